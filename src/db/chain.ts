@@ -1,0 +1,10 @@
+import type { Db } from './sql.ts'
+
+/**
+ * The one ordered list of migrations. Each creates what is missing and leaves what exists, so the whole list runs at
+ * every start, in one transaction.
+ */
+export const migrations: readonly ((db: Db) => void)[] = []
+
+/** These run after that transaction, on the open connection. */
+export const lateMigrations: readonly ((db: Db) => void)[] = []

@@ -1,0 +1,53 @@
+import { all, type Db, tx, value } from './sql.ts'
+
+export function hasTable(db: Db, table: string): boolean {
+  return value(db, "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?", table) !== undefined
+}
+
+export function columnsOf(db: Db, table: string): Set<string> {
+  return new Set(all<{ name: string }>(db, 'SELECT name FROM pragma_table_info(?)', table).map((column) => column.name))
+}
+
+export function hasColumn(db: Db, table: string, column: string): boolean {
+  return columnsOf(db, table).has(column)
+}
+
+/** Adds the columns that are missing, in order, and answers their names. A definition starts with the column's name. */
+export function addColumns(db: Db, table: string, definitions: readonly string[]): Set<string> {
+  const present = columnsOf(db, table)
+  const added = new Set<string>()
+  for (const definition of definitions) {
+    const name = definition.slice(0, definition.indexOf(' '))
+    if (present.has(name)) continue
+    db.exec(`ALTER TABLE ${table} ADD COLUMN ${definition}`)
+    added.add(name)
+  }
+  return added
+}
+
+/** Writes the two triggers that keep a table of facts as it was written. */
+export function immutable(db: Db, table: string, message: string, prefix: string = table): void {
+  for (const change of ['UPDATE', 'DELETE']) {
+    db.exec(
+      `CREATE TRIGGER IF NOT EXISTS ${prefix}_no_${change.toLowerCase()} BEFORE ${change} ON ${table}
+       BEGIN SELECT RAISE(ABORT, '${message.replaceAll("'", "''")}'); END`,
+    )
+  }
+}
+
+/** Takes the tables' triggers off by their stored text, runs the work and puts them back, all in one transaction. */
+export function withGuardsLifted<Result>(db: Db, tables: readonly string[], work: () => Result): Result {
+  return tx(db, () => {
+    const triggers = tables.flatMap((table) =>
+      all<{ name: string; sql: string }>(
+        db,
+        "SELECT name, sql FROM sqlite_master WHERE type = 'trigger' AND tbl_name = ? ORDER BY rowid",
+        table,
+      ),
+    )
+    for (const trigger of triggers) db.exec(`DROP TRIGGER "${trigger.name.replaceAll('"', '""')}"`)
+    const result = work()
+    for (const trigger of triggers) db.exec(trigger.sql)
+    return result
+  })
+}

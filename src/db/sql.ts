@@ -1,0 +1,94 @@
+import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
+
+export type Db = DatabaseSync
+export type SqlValue = string | number | bigint | boolean | null | undefined | Uint8Array
+
+/** Statements stay compiled per connection: a sale runs the same fifty again and again. */
+const compiled = new WeakMap<Db, Map<string, StatementSync>>()
+const MOST_COMPILED = 600
+
+function statement(db: Db, sql: string): StatementSync {
+  let known = compiled.get(db)
+  if (!known) {
+    known = new Map()
+    compiled.set(db, known)
+  }
+  let found = known.get(sql)
+  if (!found) {
+    if (known.size >= MOST_COMPILED) known.clear()
+    found = db.prepare(sql)
+    known.set(sql, found)
+  }
+  return found
+}
+
+/** The driver binds 42 as a real, which a text column would keep as "42.0": whole numbers go in as BigInt. */
+function bound(value: SqlValue): SQLInputValue {
+  if (value === undefined) return null
+  if (typeof value === 'boolean') return value ? 1n : 0n
+  if (typeof value === 'number' && Number.isSafeInteger(value)) return BigInt(value)
+  return value
+}
+
+export function all<Row = Record<string, unknown>>(db: Db, sql: string, ...args: SqlValue[]): Row[] {
+  return statement(db, sql).all(...args.map(bound)) as Row[]
+}
+
+export function get<Row = Record<string, unknown>>(db: Db, sql: string, ...args: SqlValue[]): Row | undefined {
+  return statement(db, sql).get(...args.map(bound)) as Row | undefined
+}
+
+/** The first column of the first row. */
+export function value<Value = unknown>(db: Db, sql: string, ...args: SqlValue[]): Value | undefined {
+  const row = get<Record<string, Value>>(db, sql, ...args)
+  if (!row) return undefined
+  for (const column in row) return row[column]
+  return undefined
+}
+
+export function run(db: Db, sql: string, ...args: SqlValue[]): { id: number; changes: number } {
+  const result = statement(db, sql).run(...args.map(bound))
+  return { id: Number(result.lastInsertRowid), changes: Number(result.changes) }
+}
+
+/**
+ * Runs the work in one transaction; inside another one as a savepoint. Synchronous only: gather first, then write.
+ * After some errors (a full disk, say) SQLite has already rolled everything back: then the error simply goes on.
+ */
+export function tx<Result>(db: Db, work: () => Result): Result {
+  const nested = db.isTransaction
+  db.exec(nested ? 'SAVEPOINT nested' : 'BEGIN')
+  let result: Result
+  try {
+    result = work()
+    if (result instanceof Promise) throw new Error('A transaction cannot wait')
+    db.exec(nested ? 'RELEASE nested' : 'COMMIT')
+  } catch (error) {
+    if (db.isTransaction) db.exec(nested ? 'ROLLBACK TO nested; RELEASE nested' : 'ROLLBACK')
+    throw error
+  }
+  return result
+}
+
+/** A stored row with its columns in camel case, as the page receives records. */
+export function camel<Answer = Record<string, unknown>>(row: object): Answer {
+  const record: Record<string, unknown> = {}
+  for (const [column, content] of Object.entries(row)) record[camelName(column)] = content
+  return record as Answer
+}
+
+const camelNames = new Map<string, string>()
+function camelName(column: string): string {
+  let name = camelNames.get(column)
+  if (name === undefined) {
+    name = column.replace(/_([a-z0-9])/g, (_, letter: string) => letter.toUpperCase())
+    camelNames.set(column, name)
+  }
+  return name
+}
+
+/** True for the failure of a UNIQUE constraint, which most editors answer with a message of their own. */
+export function isDuplicate(error: unknown): boolean {
+  const code = (error as { errcode?: number } | null)?.errcode
+  return code === 2067 || code === 1555
+}

@@ -1,0 +1,145 @@
+/** Readers of what the page sends: each answers a clean value or refuses with the user's text. */
+
+/** Units counted only in whole numbers. */
+export const discreteUnits: ReadonlySet<string> = new Set(['pcs', 'pack', 'box', 'bottle', 'carton', 'cup'])
+export const allowedUnits: ReadonlySet<string> = new Set([...discreteUnits, 'g', 'kg', 'ml', 'litre'])
+export const recipeUnits = allowedUnits
+export const closingSectionKeys: ReadonlySet<string> = new Set(['performance', 'purchases', 'cash', 'control', 'staff'])
+/** The stock movements that a person may record by hand. */
+export const movementTypes: ReadonlySet<string> = new Set([
+  'RECEIVE',
+  'DAMAGE',
+  'EXPIRED',
+  'LOST',
+  'INTERNAL_USE',
+  'RETURN_SUPPLIER',
+  'CUSTOMER_RETURN',
+  'CORRECTION',
+])
+export const businessTypes: ReadonlySet<string> = new Set(['retail', 'cafe', 'hybrid'])
+export const workspacePresets: ReadonlySet<string> = new Set([
+  'standard',
+  'fast_cashier',
+  'inventory_focus',
+  'service_focus',
+])
+/** The sections of the day-closing report that a preset starts with. */
+export const defaultWorkspaceSections: Readonly<Record<string, readonly string[]>> = {
+  standard: ['performance', 'purchases', 'cash', 'control', 'staff'],
+  fast_cashier: ['performance', 'cash', 'control'],
+  inventory_focus: ['performance', 'purchases', 'control'],
+  service_focus: ['performance', 'cash', 'control', 'staff'],
+}
+export const defaultPreparationStation = 'Kitchen / Chef'
+
+const controlCharacter = /[\u0000-\u001f\u007f]/
+const colour = /^#[0-9a-f]{6}$/i
+
+/** Any value as text; nothing, a record or a list is the empty text. */
+export function asText(value: unknown): string {
+  if (value === null || value === undefined || typeof value === 'object' || typeof value === 'function') return ''
+  return String(value)
+}
+
+export function safeText(value: unknown, name: string, max = 120): string {
+  const text = asText(value).normalize('NFKC').trim()
+  if (!text) throw new Error(`${name} is required`)
+  if (text.length > max) throw new Error(`${name} must be ${max} characters or fewer`)
+  if (controlCharacter.test(text)) throw new Error(`${name} contains an invalid character`)
+  return text
+}
+
+export function safeUsername(value: unknown): string {
+  const username = safeLoginUsername(value)
+  if (!/^[\p{L}\p{N}][\p{L}\p{N}._@+-]*$/u.test(username))
+    throw new Error('Username may contain letters, numbers, dot, underscore, @, + or -')
+  return username
+}
+
+export function safeLoginUsername(value: unknown): string {
+  return safeText(value, 'Username', 40)
+}
+
+export function optionalText(value: unknown, max = 200): string | null {
+  const text = asText(value).trim()
+  if (text.length > max) throw new Error('Text is too long')
+  return text || null
+}
+
+/** The value when it is one of the set, else the fallback. */
+export function oneOf<Value extends string>(set: ReadonlySet<string>, value: unknown, fallback: Value): Value {
+  return typeof value === 'string' && set.has(value) ? (value as Value) : fallback
+}
+
+export function isColour(value: unknown): value is string {
+  return typeof value === 'string' && colour.test(value)
+}
+
+/** A record's id: a whole number above zero, also when it arrives as text; 0 finds no row. */
+export function idOf(value: unknown): number {
+  const id = typeof value === 'string' && value.trim() ? Number(value) : value
+  return typeof id === 'number' && Number.isSafeInteger(id) && id > 0 ? id : 0
+}
+
+export function normalizeUnit(value: unknown): string {
+  const unit = asText(value ?? 'pcs')
+    .trim()
+    .toLowerCase()
+  if (!allowedUnits.has(unit)) throw new Error('Invalid product unit')
+  return unit
+}
+
+export function normalizeRecipeUnit(value: unknown): string {
+  const unit = asText(value).trim().toLowerCase()
+  if (!recipeUnits.has(unit)) throw new Error('Invalid recipe unit')
+  return unit
+}
+
+export function normalizeServingUnit(value: unknown): string {
+  const unit = asText(value ?? 'serving')
+    .trim()
+    .toLowerCase()
+  if (!/^[a-z][a-z -]{0,29}$/.test(unit)) throw new Error('Invalid serving unit')
+  return unit
+}
+
+export function normalizePreparationStation(value: unknown): string {
+  const station = asText(value ?? defaultPreparationStation)
+    .trim()
+    .replace(/\s+/g, ' ')
+  if (!station || station.length > 80)
+    throw new Error('Preparation station is required and must be 80 characters or fewer')
+  return station
+}
+
+/** A number as the page means it: blank text and null are zero, a missing value is none. */
+export function asNumber(value: unknown): number {
+  if (value === undefined || typeof value === 'object') return value === null ? 0 : Number.NaN
+  return Number(value)
+}
+
+export function quantityForUnit(value: unknown, unit: string, name: string, allowZero = false): number {
+  const refuseUnlessPositive = (quantity: number) => {
+    if (Number.isFinite(quantity) && (allowZero ? quantity >= 0 : quantity > 0)) return
+    throw new Error(allowZero ? `${name} must be zero or greater` : `${name} must be greater than zero`)
+  }
+  const quantity = asNumber(value)
+  refuseUnlessPositive(quantity)
+  if (discreteUnits.has(unit)) {
+    if (!Number.isInteger(quantity)) throw new Error(`${name} must be a whole number for ${unit}`)
+    return quantity
+  }
+  const rounded = Math.round(quantity * 1000) / 1000
+  refuseUnlessPositive(rounded)
+  return rounded
+}
+
+/** Two spellings of a business category that differ only in case, accents or spacing give the same key. */
+export function normalizeBusinessProfile(value: unknown): string {
+  return asText(value)
+    .trim()
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .replace(/\s+/g, ' ')
+}

@@ -1,0 +1,51 @@
+/**
+ * The desktop shell and the operating system, behind one interface. The real one is desktop.ts; tests install their
+ * own with the answers that a person or the system would give.
+ */
+export interface FileType {
+  readonly name: string
+  readonly extensions: readonly string[]
+}
+
+/** Short secrets sealed for the current user. Both refuse where the system would keep plain text. */
+export interface ProtectedStorage {
+  available(): boolean
+  seal(text: string): Buffer
+  open(sealed: Uint8Array): string
+}
+
+export interface Platform {
+  /** An installed build, as opposed to a run from the source tree. */
+  readonly packaged: boolean
+  readonly version: string
+  readonly folders: {
+    /** Where the current user's documents are. */
+    readonly documents: string
+    /** Where the current user's application data is. */
+    readonly appData: string
+    readonly temporary: string
+  }
+  readonly protectedStorage: ProtectedStorage
+  /** Answers the chosen file, or nothing when the person cancelled. */
+  chooseFile(options: { title?: string; types?: readonly FileType[]; folder?: string }): Promise<string | undefined>
+  chooseSaveFile(options: { title?: string; types?: readonly FileType[]; path?: string }): Promise<string | undefined>
+  chooseFolder(options: { title?: string; folder?: string }): Promise<string | undefined>
+  /** Prints a complete HTML page to an A4 PDF in a hidden page without scripts or network. */
+  printToPdf(html: string): Promise<Buffer>
+  openFolder(path: string): Promise<void>
+  /** Starts the application anew and ends this process with code 0. */
+  relaunch(): void
+  /** Sends the page the one message that it gets unasked: the token of a session that ended. */
+  sessionExpired(token: string): void
+}
+
+let current: Platform | undefined
+
+export function installPlatform(platform: Platform): void {
+  current = platform
+}
+
+export function platform(): Platform {
+  if (!current) throw new Error('The platform is not ready')
+  return current
+}
