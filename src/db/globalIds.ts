@@ -1,0 +1,96 @@
+import { randomUUID } from 'node:crypto'
+import { hasTable } from './schema.ts'
+import { type Db, run, type SqlValue, value } from './sql.ts'
+
+/**
+ * A random version-4 UUID made inside SQLite, so that a row gets its global id in the statement that creates it,
+ * whoever inserts it.
+ */
+export const mintGlobalId = `(lower(hex(randomblob(4))) || '-' || lower(hex(randomblob(2))) || '-4' ||
+  substr(lower(hex(randomblob(2))), 2) || '-' || substr('89ab', abs(random() % 4) + 1, 1) ||
+  substr(lower(hex(randomblob(2))), 2) || '-' || lower(hex(randomblob(6))))`
+
+/**
+ * The tables whose rows can travel to other devices, with the name under which they are mapped. A contract with every
+ * other client of the sync protocol: names and order stay. The last four tables belong to other clients only.
+ */
+export const mappedTables: readonly (readonly [table: string, type: string, idColumn?: string])[] = [
+  ['users', 'staff'],
+  ['suppliers', 'supplier'],
+  ['categories', 'category'],
+  ['products', 'product'],
+  ['menu_recipes', 'menu_recipe'],
+  ['sales', 'sale'],
+  ['sale_items', 'sale_item'],
+  ['sale_payments', 'sale_payment'],
+  ['inventory_movements', 'inventory_movement'],
+  ['expenses', 'expense'],
+  ['expense_categories', 'expense_category'],
+  ['expense_revisions', 'expense_revision'],
+  ['customer_credit_payments', 'customer_credit_payment'],
+  ['supplier_credit_payments', 'supplier_credit_payment'],
+  ['stock_receipts', 'stock_receipt'],
+  ['stock_receipt_items', 'stock_receipt_item'],
+  ['shifts', 'shift'],
+  ['shift_cash_movements', 'shift_cash_movement'],
+  ['sale_returns', 'sale_return'],
+  ['sale_return_items', 'sale_return_item'],
+  ['sale_voids', 'sale_void', 'sale_id'],
+  ['stock_counts', 'stock_count'],
+  ['stock_count_items', 'stock_count_item'],
+  ['business_day_closings', 'report_snapshot'],
+  ['audit_logs', 'activity'],
+  ['service_orders', 'service_order'],
+  ['service_order_items', 'service_order_item'],
+  ['price_history', 'price_history'],
+  ['cost_history', 'cost_history'],
+  ['prepared_menu_productions', 'prepared_menu_production'],
+  ['prepared_menu_production_ingredients', 'prepared_menu_production_ingredient'],
+  ['prepared_menu_reports', 'prepared_menu_report'],
+  ['prepared_menu_report_lines', 'prepared_menu_report_line'],
+  ['product_sale_options', 'product_sale_option'],
+  ['sale_option_components', 'sale_option_component'],
+  ['sale_item_component_effects', 'sale_item_component_effect'],
+  ['product_media', 'product_media'],
+]
+
+/** Gives every row of a table its global id, now and whenever one is inserted, and freezes its local id. */
+export function mapTable(db: Db, table: string, type: string, idColumn = 'id'): void {
+  const unmapped = (id: string) =>
+    `NOT EXISTS (SELECT 1 FROM sync_entity_map WHERE entity_type = '${type}' AND local_id = CAST(${id} AS TEXT))`
+  db.exec(`
+    INSERT INTO sync_entity_map (entity_type, local_id, global_id)
+      SELECT '${type}', CAST(${idColumn} AS TEXT), ${mintGlobalId} FROM ${table} WHERE ${unmapped(`${table}.${idColumn}`)};
+    CREATE TRIGGER IF NOT EXISTS v2_id_${table} AFTER INSERT ON ${table} WHEN ${unmapped(`NEW.${idColumn}`)}
+      BEGIN
+        INSERT INTO sync_entity_map (entity_type, local_id, global_id)
+          VALUES ('${type}', CAST(NEW.${idColumn} AS TEXT), ${mintGlobalId});
+      END;
+    CREATE TRIGGER IF NOT EXISTS v2_pk_${table} BEFORE UPDATE OF ${idColumn} ON ${table}
+      WHEN NEW.${idColumn} IS NOT OLD.${idColumn}
+      BEGIN SELECT RAISE(ABORT, 'V2 local entity key is immutable'); END;`)
+}
+
+export function mapTables(db: Db): void {
+  for (const [table, type, idColumn] of mappedTables) if (hasTable(db, table)) mapTable(db, table, type, idColumn)
+}
+
+/** The global id of any row, made on first need. */
+export function ensureEntityGlobalIdV24(db: Db, type: string, localId: SqlValue): string {
+  const known = value<string>(
+    db,
+    'SELECT global_id FROM sync_entity_map WHERE entity_type = ? AND local_id = ?',
+    type,
+    String(localId),
+  )
+  if (known) return known
+  const globalId = randomUUID()
+  run(
+    db,
+    'INSERT INTO sync_entity_map (entity_type, local_id, global_id) VALUES (?, ?, ?)',
+    type,
+    String(localId),
+    globalId,
+  )
+  return globalId
+}
