@@ -1,0 +1,57 @@
+import type { Texts } from './texts.ts'
+
+export const menu = {
+  menuSubtitle: [
+    'Sell prepared items while ORVANTA automatically consumes their ingredients.',
+    'Sell prepared items while ORVANTA automatically consumes their ingredients.',
+  ],
+  menuItems: ['Menu items', 'Menu items'],
+  ingredients: ['ingredients', 'ingredients'],
+  noMenuItems: ['No menu items yet', 'No menu items yet'],
+  addMenuItem: ['Add menu item', 'Add menu item'],
+  menuItemHelp: [
+    'Menu items are sold by the cashier and consume recipe ingredients automatically.',
+    'Menu items are sold by the cashier and consume recipe ingredients automatically.',
+  ],
+  menuItemName: ['Menu item name', 'Menu item name'],
+  recipe: ['Recipe / BOM', 'Recipe / BOM'],
+  estimatedCost: ['Estimated ingredient cost', 'Estimated ingredient cost'],
+  estimatedMargin: ['Estimated gross margin', 'Estimated gross margin'],
+  recipeHelp: [
+    'Define how much raw stock one serving consumes. kg↔g and litre↔ml are converted automatically.',
+    'Define how much raw stock one serving consumes. kg↔g and litre↔ml are converted automatically.',
+  ],
+  selectIngredient: ['Select ingredient', 'Select ingredient'],
+  recipeQuantity: ['Per-serving quantity', 'Per-serving quantity'],
+  stockUnit: ['Inventory unit', 'Inventory unit'],
+  recipeEmpty: ['Recipe not configured', 'Recipe not configured'],
+  saveRecipe: ['Save recipe', 'Save recipe'],
+  priceHistoryHelp: [
+    'Price changes are owner-only, audited and never rewrite historical sales.',
+    'Price changes are owner-only, audited and never rewrite historical sales.',
+  ],
+  currentPrice: ['Current price', 'Current price'],
+  priceHistory: ['Price history', 'Price history'],
+  menuItemCreated: ['Menu item created', 'Menu item created'],
+  recipeSaved: ['Recipe saved', 'Recipe saved'],
+  editMenuItem: ['Edit menu item', 'Edit menu item'],
+  menuItemUpdated: ['Menu item updated', 'Menu item updated'],
+  menuItemArchived: ['Menu item archived', 'Menu item archived'],
+  menuItemReactivated: ['Menu item reactivated', 'Menu item reactivated'],
+  searchMenu: ['Search menu', 'Search menu'],
+  servingUnit: ['Serving unit', 'Serving unit'],
+  servingUnitHelp: [
+    'How one menu item is sold: cup, plate, bowl, glass, slice, piece, portion or a custom word.',
+    'How one menu item is sold: cup, plate, bowl, glass, slice, piece, portion or a custom word.',
+  ],
+  chooseServingUnit: ['Choose serving unit', 'Choose serving unit'],
+  customServingUnit: ['Custom…', 'Custom…'],
+  customServingUnitPlaceholder: ['Custom serving unit placeholder', 'Custom serving unit placeholder'],
+  preparationStation: ['Preparation station', 'Preparation station'],
+  preparationStationHelp: [
+    'Where this menu item must be prepared. Existing menu items default to Kitchen / Chef.',
+    'Where this menu item must be prepared. Existing menu items default to Kitchen / Chef.',
+  ],
+  customPreparationStation: ['Custom station…', 'Custom station…'],
+  preparationStationPlaceholder: ['Preparation station placeholder', 'Preparation station placeholder'],
+} as const satisfies Texts

@@ -1,0 +1,37 @@
+import type { Texts } from './texts.ts'
+
+export const shifts = {
+  activeShift: ['Active shift', 'Active shift'],
+  open: ['Open', 'Open'],
+  openingFloat: ['Opening float', 'Opening float'],
+  cashSales: ['Cash sales', 'Cash sales'],
+  cashIn: ['Cash in', 'Cash in'],
+  cashOut: ['Cash out', 'Cash out'],
+  cashRefunds: ['Cash refunds', 'Cash refunds'],
+  expectedCash: ['Expected cash', 'Expected cash'],
+  tillMovement: ['Till cash movement', 'Till cash movement'],
+  record: ['Record', 'Record'],
+  closeShift: ['Close shift', 'Close shift'],
+  countedCash: ['Counted cash', 'Counted cash'],
+  varianceReason: ['Variance reason', 'Variance reason'],
+  varianceReasonHelp: [
+    'Required when the cash difference exceeds the configured tolerance.',
+    'Required when the cash difference exceeds the configured tolerance.',
+  ],
+  noOpenShift: ['No open cashier shift', 'No open cashier shift'],
+  openShiftHelp: [
+    'Open a shift to attach sales and reconcile cash at closing.',
+    'Open a shift to attach sales and reconcile cash at closing.',
+  ],
+  openShift: ['Open shift', 'Open shift'],
+  shiftOpened: ['Cashier shift opened', 'Cashier shift opened'],
+  cashMovementRecorded: ['Till cash movement recorded', 'Till cash movement recorded'],
+  shiftClosed: ['Cashier shift closed', 'Shift ya cashier yafunzwe'],
+  recentShifts: ['Recent shifts', 'Recent shifts'],
+  opened: ['Opened', 'Opened'],
+  cashVariance: ['Cash variance', 'Cash variance'],
+  closed: ['Closed', 'Byarangiye'],
+  approve: ['Approve', 'Approve'],
+  shiftApproved: ['Shift approved', 'Shift approved'],
+  noShiftsYet: ['No cashier shifts yet', 'No cashier shifts yet'],
+} as const satisfies Texts
