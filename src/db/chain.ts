@@ -1,10 +1,16 @@
+import { dropOrphanedV2CaptureTriggers, ensureSchema } from './baseSchema.ts'
+import { migrateFoundation } from './identity.ts'
 import type { Db } from './sql.ts'
 
 /**
  * The one ordered list of migrations. Each creates what is missing and leaves what exists, so the whole list runs at
  * every start, in one transaction.
  */
-export const migrations: readonly ((db: Db) => void)[] = []
+export const migrations: readonly ((db: Db) => void)[] = [
+  dropOrphanedV2CaptureTriggers,
+  ensureSchema,
+  migrateFoundation,
+]
 
 /** These run after that transaction, on the open connection. */
 export const lateMigrations: readonly ((db: Db) => void)[] = []

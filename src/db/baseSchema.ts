@@ -1,0 +1,340 @@
+import { randomUUID } from 'node:crypto'
+import { baseTables } from './baseTables.ts'
+import { addColumns, hasTable } from './schema.ts'
+import { all, type Db, get, run, value } from './sql.ts'
+
+const indexes = [
+  'idx_sync_entity_global ON sync_entity_map (global_id)',
+  'idx_linked_devices_status ON linked_devices (status, platform)',
+  'idx_sync_outbox_status_sequence ON sync_outbox (status, sequence)',
+  'idx_sync_outbox_batch ON sync_outbox (batch_id, sequence)',
+  'idx_sales_created_at ON sales (created_at)',
+  'idx_sales_salesperson ON sales (salesperson_id)',
+  'idx_service_orders_status ON service_orders (status, created_at)',
+  'idx_service_orders_sale ON service_orders (sale_id)',
+  'idx_service_order_items_order ON service_order_items (order_id)',
+  'idx_service_order_items_station ON service_order_items (order_id, preparation_station, status)',
+  'idx_movements_product ON inventory_movements (product_id)',
+  'idx_movements_created_at ON inventory_movements (created_at)',
+  'idx_audit_created_at ON audit_logs (created_at)',
+  'idx_report_delivery_date ON report_delivery_log (business_date, status)',
+  'idx_offsite_backup_vault ON offsite_backup_log (vault_id, created_at)',
+  'idx_recipes_menu_item ON menu_recipes (menu_item_id)',
+  'idx_recipes_ingredient ON menu_recipes (ingredient_product_id)',
+  'idx_prepared_production_date_item ON prepared_menu_productions (business_date, menu_item_id)',
+  'idx_prepared_production_ingredient ON prepared_menu_production_ingredients (ingredient_product_id, production_id)',
+  'idx_prepared_menu_date ON prepared_menu_reports (business_date, status)',
+  'idx_prepared_menu_lines_report ON prepared_menu_report_lines (report_id, menu_item_id)',
+  'idx_transaction_email_outbox_status ON transaction_email_outbox (status, next_attempt_at, id)',
+  'idx_price_history_product ON price_history (product_id)',
+  'idx_expenses_date ON expenses (expense_date)',
+  'idx_expenses_category ON expenses (category_id)',
+  'idx_suppliers_active ON suppliers (is_active, name)',
+  'idx_expense_revisions_expense ON expense_revisions (expense_id)',
+  'idx_shifts_user_status ON shifts (user_id, status)',
+  'idx_shift_cash_shift ON shift_cash_movements (shift_id)',
+  'idx_returns_sale ON sale_returns (sale_id)',
+  'idx_return_items_return ON sale_return_items (return_id)',
+  'idx_credit_payments_sale ON customer_credit_payments (sale_id, created_at)',
+  'idx_stock_counts_status ON stock_counts (status, created_at)',
+  'idx_stock_count_items_count ON stock_count_items (count_id)',
+  'idx_stock_receipts_supplier ON stock_receipts (supplier_id, created_at)',
+  'idx_cost_history_product ON cost_history (product_id, created_at)',
+]
+
+/** A column's definition from its table's, one column a line. */
+function definitionOf(table: string, column: string): string {
+  const line = baseTables[table]?.split('\n').find((text) => text.trim().startsWith(`${column} `))
+  if (!line) throw new Error(`No column ${column} in ${table}`)
+  return line.trim().replace(/,$/, '')
+}
+
+/**
+ * Columns that later versions brought, by table and in order. SQLite adds no column that defaults to the current time:
+ * those are filled by hand. Old rows must pass a check that comes with a column, so most come without theirs.
+ */
+function addBaseColumns(db: Db, table: string, columns: string): Set<string> {
+  const definitions = columns.split(' ').map((column) => {
+    const definition = definitionOf(table, column)
+    if (definition.includes('DEFAULT CURRENT_TIMESTAMP')) return `${column} TEXT`
+    if (column === 'settlement_status' || column === 'ask_customer_name_on_receipt') return definition
+    return definition.replace(/ CHECK \(.*\)$/, '')
+  })
+  return addColumns(db, table, definitions)
+}
+
+/** Fills a new `updated_at` from the column that tells when the row was made. */
+function fillUpdatedAt(db: Db, table: string, added: Set<string>, from: string): void {
+  if (added.has('updated_at')) db.exec(`UPDATE ${table} SET updated_at = COALESCE(${from}, CURRENT_TIMESTAMP)`)
+}
+
+/**
+ * Rows of the two longest tables that an upgrade step may still concern. An index over just these rows (indexes.ts)
+ * keeps a start fast however long the history is, so every step on these tables names the text as it stands.
+ */
+export const unfinishedSales = `(standard_total = 0 OR tax_gross_total = 0 OR COALESCE(payment_method_label, '') = '')`
+export const unfinishedSaleItems = `(standard_unit_price = 0 OR tax_gross_total = 0 OR
+  TRIM(COALESCE(unit_snapshot, '')) = '' OR (price_variance = 0 AND unit_price <> standard_unit_price))`
+
+function upgradeColumns(db: Db): void {
+  addBaseColumns(db, 'expenses', 'correction_of_expense_id')
+  addBaseColumns(db, 'cloud_continuity', 'recovery_key_exported_at vault_id')
+  db.exec(`UPDATE cloud_continuity SET vault_id = store_id WHERE COALESCE(vault_id, '') = '' AND store_id <> ''`)
+  addBaseColumns(
+    db,
+    'business_settings',
+    'background_theme business_type business_category business_subcategory workspace_preset starter_data_profile ' +
+      'salesperson_show_stock salesperson_price_override_policy contact_phone contact_email tin address ' +
+      'require_shift_before_sale cash_variance_tolerance refund_approval_threshold stock_variance_approval_threshold ' +
+      'auto_generate_sku show_sku_field show_barcode_field business_logo_data_url receipt_logo_enabled ' +
+      'ask_customer_name_on_receipt closing_report_sections',
+  )
+  addBaseColumns(
+    db,
+    'products',
+    'item_type min_sell_price max_sell_price preferred_supplier_id archived_at preparation_station menu_production_mode',
+  )
+  db.exec('CREATE INDEX IF NOT EXISTS idx_products_supplier ON products (preferred_supplier_id)')
+  addBaseColumns(db, 'users', 'last_login_at deactivated_at updated_by')
+  const debtsAreNew = addBaseColumns(db, 'business_settings', 'debts_enabled').size > 0
+  addBaseColumns(db, 'customer_credit_payments', 'reference')
+  addBaseColumns(db, 'stock_receipts', 'credit_opened credit_due_date credit_note')
+  addBaseColumns(
+    db,
+    'sales',
+    'standard_total price_variance_total payment_method_label shift_id settlement_status credit_customer_name ' +
+      'receipt_customer_name credit_customer_phone credit_due_date credit_note tax_profile_id tax_name_snapshot ' +
+      'tax_rate_bps_snapshot tax_price_mode_snapshot tax_net_total tax_amount tax_gross_total',
+  )
+  db.exec(`
+    CREATE INDEX IF NOT EXISTS idx_sales_settlement ON sales (settlement_status, status, created_at);
+    UPDATE sales SET standard_total = total
+      WHERE ${unfinishedSales} AND standard_total = 0 AND total > 0 AND price_variance_total = 0;
+    UPDATE sales SET tax_net_total = total, tax_gross_total = total
+      WHERE ${unfinishedSales} AND tax_rate_bps_snapshot = 0 AND tax_amount = 0 AND tax_net_total = 0
+        AND tax_gross_total = 0 AND total <> 0;`)
+  addBaseColumns(
+    db,
+    'sale_items',
+    'standard_unit_price price_variance price_override_reason price_approved_by unit_snapshot tax_net_total tax_amount ' +
+      'tax_gross_total',
+  )
+  db.exec(`
+    UPDATE sale_items SET unit_snapshot = (SELECT unit FROM products WHERE products.id = sale_items.product_id)
+      WHERE ${unfinishedSaleItems} AND TRIM(COALESCE(unit_snapshot, '')) = '';
+    UPDATE sale_items SET tax_net_total = line_total, tax_gross_total = line_total
+      WHERE ${unfinishedSaleItems} AND tax_amount = 0 AND tax_net_total = 0 AND tax_gross_total = 0 AND line_total <> 0;`)
+  addBaseColumns(db, 'inventory_movements', 'supplier_id supplier_name_snapshot supplier_reference purchase_unit_cost')
+  // A standard price of 0 with a variance is a fact: only lines that record no variance come from an older version.
+  db.exec(`
+    UPDATE sale_items SET
+        standard_unit_price = CASE standard_unit_price WHEN 0 THEN unit_price ELSE standard_unit_price END,
+        price_variance = CASE standard_unit_price WHEN 0 THEN 0 ELSE unit_price - standard_unit_price END
+      WHERE ${unfinishedSaleItems} AND price_variance = 0 AND unit_price <> standard_unit_price;`)
+  fillUpdatedAt(
+    db,
+    'expenses',
+    addBaseColumns(
+      db,
+      'expenses',
+      'payment_method_label status void_reason voided_by voided_at updated_at shift_id from_till',
+    ),
+    'created_at',
+  )
+  addBaseColumns(
+    db,
+    'shifts',
+    'opening_float counted_cash expected_cash variance close_reason closing_note closed_by approved_by summary_json',
+  )
+  addBaseColumns(db, 'sale_returns', 'shift_id')
+  addBaseColumns(db, 'shift_cash_movements', 'expense_id stock_receipt_id')
+  fillUpdatedAt(db, 'service_orders', addBaseColumns(db, 'service_orders', 'revision updated_at'), 'created_at')
+  fillUpdatedAt(
+    db,
+    'service_order_items',
+    addBaseColumns(db, 'service_order_items', 'cancel_reason cancelled_by cancelled_at updated_at'),
+    'sent_at',
+  )
+  addBaseColumns(
+    db,
+    'sale_returns',
+    'cash_refund_amount credit_adjustment_amount tax_net_refund tax_refund tax_gross_refund',
+  )
+  db.exec(`
+    UPDATE sale_returns SET cash_refund_amount = total_refund
+      WHERE cash_refund_amount = 0 AND credit_adjustment_amount = 0 AND total_refund <> 0;
+    UPDATE sale_returns SET tax_net_refund = total_refund, tax_gross_refund = total_refund
+      WHERE tax_refund = 0 AND tax_net_refund = 0 AND tax_gross_refund = 0 AND total_refund <> 0;`)
+  addBaseColumns(db, 'sale_return_items', 'tax_net_total tax_amount tax_gross_total')
+  db.exec(`
+    UPDATE sale_return_items SET tax_net_total = line_total, tax_gross_total = line_total
+      WHERE tax_amount = 0 AND tax_net_total = 0 AND tax_gross_total = 0 AND line_total <> 0;`)
+  addBaseColumns(db, 'stock_counts', 'cancelled_at cancelled_by cancel_reason superseded_by_count_id')
+  addBaseColumns(db, 'stock_receipts', 'payment_status payment_method payment_method_label shift_id')
+  db.exec(`UPDATE stock_receipts SET credit_opened = 1 WHERE payment_status = 'credit' AND credit_opened <> 1`)
+  // Debts go on by themselves only in the version that brings the switch: afterwards the owner's choice stands.
+  if (debtsAreNew)
+    db.exec(`
+      UPDATE business_settings SET debts_enabled = 1
+      WHERE EXISTS (SELECT 1 FROM sales WHERE credit_customer_name IS NOT NULL)
+         OR EXISTS (SELECT 1 FROM stock_receipts WHERE credit_opened = 1 OR payment_status = 'credit')`)
+  db.exec('UPDATE business_settings SET debts_enabled = 0 WHERE debts_enabled NOT IN (0, 1)')
+  if (addBaseColumns(db, 'stock_receipt_items', 'item_type_snapshot').size > 0)
+    db.exec(`
+      UPDATE stock_receipt_items SET item_type_snapshot =
+        COALESCE((SELECT item_type FROM products WHERE products.id = stock_receipt_items.product_id), 'retail')`)
+  db.exec(`
+    UPDATE stock_receipt_items SET item_type_snapshot = 'retail'
+      WHERE item_type_snapshot IS NULL OR item_type_snapshot NOT IN ('retail', 'stock');
+    CREATE INDEX IF NOT EXISTS idx_products_item_type ON products (item_type)`)
+  addBaseColumns(
+    db,
+    'online_services',
+    'report_language business_pulse_enabled business_pulse_mode business_pulse_dashboard business_pulse_email ' +
+      'business_pulse_pdf report_daily_enabled report_weekly_enabled report_weekly_day report_weekly_time ' +
+      'report_monthly_enabled report_monthly_time transaction_email_enabled transaction_email_policy ' +
+      'transaction_email_last_error',
+  )
+  addBaseColumns(db, 'report_delivery_log', 'report_kind period_key')
+  db.exec(
+    'CREATE INDEX IF NOT EXISTS idx_report_delivery_period ON report_delivery_log (recipient, report_kind, period_key, status)',
+  )
+}
+
+/** Brings values outside their sets back into them: table, column, the values that stand, what any other becomes. */
+const legalValues: readonly (readonly [table: string, column: string, legal: string, fallback: string])[] = [
+  ['business_settings', 'business_type', "'retail', 'cafe', 'hybrid'", "'retail'"],
+  ['business_settings', 'salesperson_show_stock', '0, 1', '1'],
+  ['business_settings', 'salesperson_price_override_policy', "'none', 'within_range', 'owner_approval'", "'none'"],
+  ['business_settings', 'require_shift_before_sale', '0, 1', '0'],
+  ['business_settings', 'auto_generate_sku', '0, 1', '1'],
+  ['business_settings', 'show_sku_field', '0, 1', '1'],
+  ['business_settings', 'show_barcode_field', '0, 1', '1'],
+  ['online_services', 'backup_interval_hours', '24, 168, 336, 720', '24'],
+  ['online_services', 'report_language', "'follow', 'en', 'rw'", "'follow'"],
+  ['online_services', 'business_pulse_mode', "'important', 'full'", "'important'"],
+  ['online_services', 'business_pulse_enabled', '0, 1', '1'],
+  ['online_services', 'business_pulse_dashboard', '0, 1', '1'],
+  ['online_services', 'business_pulse_email', '0, 1', '1'],
+  ['online_services', 'business_pulse_pdf', '0, 1', '1'],
+  ['online_services', 'report_daily_enabled', '0, 1', '1'],
+  ['online_services', 'report_weekly_enabled', '0, 1', '0'],
+  ['online_services', 'report_monthly_enabled', '0, 1', '0'],
+  ['online_services', 'report_weekly_day', '0, 1, 2, 3, 4, 5, 6', '0'],
+  ['online_services', 'transaction_email_enabled', '0, 1', '0'],
+  ['products', 'item_type', "'retail', 'stock', 'menu'", "'retail'"],
+  ['products', 'menu_production_mode', "'made_to_order', 'batch_prepared'", "'made_to_order'"],
+]
+
+const thresholds: readonly (readonly [column: string, missing: number])[] = [
+  ['cash_variance_tolerance', 500],
+  ['refund_approval_threshold', 50000],
+  ['stock_variance_approval_threshold', 0],
+]
+
+function normalizeValues(db: Db): void {
+  for (const [table, column, legal, fallback] of legalValues)
+    db.exec(`UPDATE ${table} SET ${column} = ${fallback} WHERE ${column} IS NULL OR ${column} NOT IN (${legal})`)
+  for (const [column, missing] of thresholds)
+    db.exec(
+      `UPDATE business_settings SET ${column} = MAX(0, COALESCE(${column}, ${missing})) WHERE ${column} IS NULL OR ${column} < 0`,
+    )
+}
+
+export const defaultExpenseCategories = [
+  'Rent',
+  'Utilities',
+  'Transport',
+  'Salaries / Wages',
+  'Internet',
+  'Cleaning',
+  'Maintenance',
+  'Packaging',
+  'Marketing',
+  'Supplier-related expense',
+  'Bank / MoMo charges',
+  'Staff welfare',
+  'Taxes / Fees',
+  'Other',
+]
+export const defaultPaymentMethods = [
+  ['cash', 'Cash'],
+  ['momo', 'Mobile Money'],
+  ['card', 'Card / Bank'],
+  ['other', 'Other'],
+] as const
+
+/** Also what a full business reset starts again from. */
+export function seedDefaults(db: Db): void {
+  for (const name of defaultExpenseCategories)
+    run(
+      db,
+      'INSERT INTO expense_categories (name) SELECT ?1 WHERE NOT EXISTS (SELECT 1 FROM expense_categories WHERE name = ?1)',
+      name,
+    )
+  for (const [code, label] of defaultPaymentMethods)
+    run(
+      db,
+      'INSERT INTO payment_methods (code, label) SELECT ?1, ?2 WHERE NOT EXISTS (SELECT 1 FROM payment_methods WHERE code = ?1)',
+      code,
+      label,
+    )
+}
+
+/** Fixed texts, whatever the owner calls the methods today. */
+function labelOldPayments(db: Db): void {
+  const label = `CASE payment_method ${defaultPaymentMethods
+    .slice(0, 3)
+    .map(([code, text]) => `WHEN '${code}' THEN '${text}'`)
+    .join(' ')} ELSE 'Other' END`
+  const unlabelled = "COALESCE(payment_method_label, '') = ''"
+  db.exec(`
+    UPDATE sales SET payment_method_label = ${label} WHERE ${unfinishedSales} AND ${unlabelled};
+    UPDATE expenses SET payment_method_label = ${label} WHERE ${unlabelled};`)
+}
+
+/** Every database has an identity from its first start on; nothing here ever changes one. */
+function identify(db: Db): void {
+  if (!get(db, 'SELECT 1 FROM business_identity WHERE id = 1'))
+    run(db, 'INSERT INTO business_identity (id, business_id, store_id) VALUES (1, ?, ?)', randomUUID(), randomUUID())
+  if (!get(db, 'SELECT 1 FROM mobile_sync_state WHERE id = 1'))
+    run(db, 'INSERT INTO mobile_sync_state (id, local_device_id) VALUES (1, ?)', randomUUID())
+  const device = value<string>(db, 'SELECT local_device_id FROM mobile_sync_state WHERE id = 1')
+  run(
+    db,
+    `INSERT OR IGNORE INTO linked_devices (device_id, device_name, platform, device_role, status)
+     VALUES (?, 'Shop Laptop', 'windows', 'desktop_authority', 'active')`,
+    device,
+  )
+}
+
+/**
+ * Capture triggers whose outbox is missing would make every write to their table fail. They are dropped by name; the
+ * sync migration makes them again.
+ */
+export function dropOrphanedV2CaptureTriggers(db: Db): void {
+  if (hasTable(db, 'v2_sync_outbox')) return
+  const orphans = all<{ name: string }>(
+    db,
+    "SELECT name FROM sqlite_master WHERE type = 'trigger' AND sql LIKE '%v2_sync_outbox%'",
+  )
+  for (const { name } of orphans) {
+    if (!/^[A-Za-z0-9_]+$/.test(name)) throw new Error('Unsafe SQLite trigger name during V2 migration repair')
+    db.exec(`DROP TRIGGER ${name}`)
+  }
+}
+
+/** Brings a database, new or from any earlier version, to the base schema. A second run changes nothing. */
+export function ensureSchema(db: Db): void {
+  for (const [table, columns] of Object.entries(baseTables)) {
+    db.exec(`CREATE TABLE IF NOT EXISTS ${table} (${columns})`)
+    if (table === 'cloud_continuity' || table === 'online_services')
+      db.exec(`INSERT OR IGNORE INTO ${table} (id) VALUES (1)`)
+  }
+  for (const index of indexes) db.exec(`CREATE INDEX IF NOT EXISTS ${index}`)
+  identify(db)
+  upgradeColumns(db)
+  normalizeValues(db)
+  seedDefaults(db)
+  labelOldPayments(db)
+}

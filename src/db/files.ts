@@ -1,0 +1,31 @@
+import { closeSync, copyFileSync, fsyncSync, openSync, renameSync, rmSync } from 'node:fs'
+
+export function flush(path: string): void {
+  const file = openSync(path, 'r+')
+  try {
+    fsyncSync(file)
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** A name beside the target that no reader takes for the finished file. */
+export function temporaryName(target: string): string {
+  return `${target}.tmp-${process.pid}-${Date.now()}`
+}
+
+/** Writes a file whole or not at all: `write` makes it under a temporary name, then it is flushed and renamed. */
+export function writeWhole(target: string, write: (temporary: string) => void): void {
+  const temporary = temporaryName(target)
+  try {
+    write(temporary)
+    flush(temporary)
+    renameSync(temporary, target)
+  } finally {
+    rmSync(temporary, { force: true })
+  }
+}
+
+export function copyWhole(source: string, target: string): void {
+  writeWhole(target, (temporary) => copyFileSync(source, temporary))
+}

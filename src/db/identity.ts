@@ -1,0 +1,288 @@
+import { sqlTime } from './clock.ts'
+import { getDb } from './connection.ts'
+import { mapTables } from './globalIds.ts'
+import { hasTable } from './schema.ts'
+import { all, type Db, get, run, tx, value } from './sql.ts'
+
+/** Whose data a database holds: the scope of signed documents, of same-device restores and of every sync event. */
+export interface InstallationIdentity {
+  readonly businessId: string
+  readonly branchId: string
+  readonly deviceId: string
+  readonly dataEpoch: number
+}
+
+const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/
+
+/** Only reads: at start-up it runs before anything is copied or changed. */
+export function checkFoundationCompatibility(db: Db): void {
+  if (!hasTable(db, 'v2_foundation')) return
+  const known = get(
+    db,
+    `SELECT 1 FROM v2_foundation WHERE id = 1 AND foundation_schema IS 1 AND contract_version IS 1
+       AND event_envelope_version IS 1 AND legacy_protocol_version IS 1`,
+  )
+  if (!known)
+    throw new Error(
+      'Unsupported or newer Quillmart foundation. Open with the matching accepted application; do not downgrade this database.',
+    )
+}
+
+const foundationTables = `
+  CREATE TABLE IF NOT EXISTS v2_foundation (
+    id INTEGER PRIMARY KEY CHECK (id = 1),
+    app_version TEXT NOT NULL,
+    foundation_schema INTEGER NOT NULL CHECK (foundation_schema > 0),
+    contract_version INTEGER NOT NULL,
+    event_envelope_version INTEGER NOT NULL,
+    legacy_protocol_version INTEGER NOT NULL,
+    business_id TEXT NOT NULL,
+    branch_id TEXT NOT NULL,
+    device_id TEXT NOT NULL,
+    sync_enabled INTEGER NOT NULL DEFAULT 0 CHECK (sync_enabled = 0),
+    created_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP
+  );
+  CREATE TABLE IF NOT EXISTS v2_migrations (
+    migration_id TEXT PRIMARY KEY,
+    source_schema INTEGER NOT NULL,
+    target_schema INTEGER NOT NULL,
+    contract_version INTEGER NOT NULL,
+    applied_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP
+  );
+  INSERT OR IGNORE INTO v2_foundation
+      (id, app_version, foundation_schema, contract_version, event_envelope_version, legacy_protocol_version,
+       business_id, branch_id, device_id)
+    SELECT 1, '2.0.0', 1, 1, 1, b.sync_protocol_version, b.business_id, b.store_id, m.local_device_id
+    FROM business_identity b, mobile_sync_state m WHERE b.id = 1 AND m.id = 1;
+  CREATE TABLE IF NOT EXISTS v2_identity_recovery_context (
+    id INTEGER PRIMARY KEY CHECK (id = 1),
+    replacement_device_authorized INTEGER NOT NULL DEFAULT 0 CHECK (replacement_device_authorized IN (0, 1))
+  );
+  CREATE TABLE IF NOT EXISTS v2_identity_enrollment_context (
+    id INTEGER PRIMARY KEY CHECK (id = 1),
+    fresh_peer_authorized INTEGER NOT NULL DEFAULT 0 CHECK (fresh_peer_authorized IN (0, 1))
+  );
+  INSERT OR IGNORE INTO v2_identity_recovery_context (id) VALUES (1);
+  INSERT OR IGNORE INTO v2_identity_enrollment_context (id) VALUES (1);`
+
+/** The flags are rows, not memory, so that the triggers can read them. */
+const freshPeer = '(SELECT fresh_peer_authorized FROM v2_identity_enrollment_context WHERE id = 1) IS 1'
+const replacement = '(SELECT replacement_device_authorized FROM v2_identity_recovery_context WHERE id = 1) IS 1'
+
+const identityGuards: readonly (readonly [name: string, table: string, when: string, message: string])[] = [
+  [
+    'v2_business_identity_immutable',
+    'business_identity',
+    `(NEW.business_id IS NOT OLD.business_id OR NEW.store_id IS NOT OLD.store_id) AND NOT ${freshPeer}`,
+    'V2 business/branch identity is immutable',
+  ],
+  [
+    'v2_device_identity_immutable',
+    'mobile_sync_state',
+    `NEW.local_device_id IS NOT OLD.local_device_id AND NOT ${replacement}`,
+    'V2 device identity is immutable',
+  ],
+  [
+    'v2_metadata_identity_immutable',
+    'v2_foundation',
+    `((NEW.business_id IS NOT OLD.business_id OR NEW.branch_id IS NOT OLD.branch_id) AND NOT ${freshPeer})
+       OR (NEW.device_id IS NOT OLD.device_id AND NOT ${replacement})`,
+    'V2 foundation identity is immutable',
+  ],
+  [
+    'v2_entity_identity_immutable',
+    'sync_entity_map',
+    `NEW.entity_type IS NOT OLD.entity_type OR NEW.local_id IS NOT OLD.local_id OR NEW.global_id IS NOT OLD.global_id`,
+    'V2 entity identity is immutable',
+  ],
+]
+
+/** An older form of a guard is replaced; an unchanged one is left alone, so that an idle start writes nothing. */
+function guardIdentity(db: Db): void {
+  for (const [name, table, when, message] of identityGuards) {
+    const sql = `CREATE TRIGGER ${name} BEFORE UPDATE ON ${table} WHEN ${when} BEGIN SELECT RAISE(ABORT, '${message}'); END`
+    const standing = value<string>(db, "SELECT sql FROM sqlite_master WHERE type = 'trigger' AND name = ?", name)
+    if (standing === sql) continue
+    db.exec(`DROP TRIGGER IF EXISTS ${name}; ${sql}`)
+  }
+}
+
+interface IdentityRow {
+  business_id: string
+  store_id: string
+  device_id: string
+  data_epoch: number
+  protocol: number
+}
+
+function identityRow(db: Db): IdentityRow | undefined {
+  return get<IdentityRow>(
+    db,
+    `SELECT b.business_id, b.store_id, m.local_device_id AS device_id, b.data_epoch, b.sync_protocol_version AS protocol
+     FROM business_identity b, mobile_sync_state m WHERE b.id = 1 AND m.id = 1`,
+  )
+}
+
+export function migrateFoundation(db: Db): void {
+  tx(db, () => {
+    checkFoundationCompatibility(db)
+    const identity = identityRow(db)
+    if (!identity?.business_id || !identity.store_id || !identity.device_id || identity.protocol !== 1)
+      throw new Error('V2 requires valid inherited business, branch, device and protocol identities')
+    db.exec(foundationTables)
+    guardIdentity(db)
+    const agrees = get(
+      db,
+      'SELECT 1 FROM v2_foundation WHERE id = 1 AND business_id IS ? AND branch_id IS ? AND device_id IS ?',
+      identity.business_id,
+      identity.store_id,
+      identity.device_id,
+    )
+    if (!agrees) throw new Error('Foundation identity mismatch; restore an intact backup')
+    mapTables(db)
+    if (get(db, 'SELECT 1 FROM pragma_foreign_key_check LIMIT 1'))
+      throw new Error('V2 migration rejected inconsistent linked records')
+    run(
+      db,
+      `INSERT OR IGNORE INTO v2_migrations (migration_id, source_schema, target_schema, contract_version)
+       VALUES ('v2.0.0-foundation', 0, 1, 1)`,
+    )
+  })
+}
+
+/** What makes an installation more than an empty one. A table that doesn't exist counts as empty. */
+const factTables = [
+  'products',
+  'customers',
+  'suppliers',
+  'sales',
+  'sale_items',
+  'sale_payments',
+  'inventory_movements',
+  'expenses',
+  'expense_revisions',
+  'customer_credit_payments',
+  'supplier_credit_payments',
+  'stock_receipts',
+  'stock_receipt_items',
+  'sale_returns',
+  'sale_return_items',
+  'sale_voids',
+  'shifts',
+  'shift_cash_movements',
+  'stock_counts',
+  'stock_count_items',
+  'service_orders',
+  'service_order_items',
+  'prepared_menu_productions',
+  'prepared_menu_reports',
+  'v2_stock_transfers',
+  'v2_sync_outbox',
+  'v2_sync_inbox',
+]
+
+export interface FreshPeerEligibility {
+  readonly eligible: boolean
+  readonly connected: boolean
+  readonly populated: readonly { readonly table: string; readonly count: number }[]
+}
+
+export function freshPeerEligibility(db: Db): FreshPeerEligibility {
+  const populated = factTables
+    .filter((table) => hasTable(db, table))
+    .map((table) => ({ table, count: value<number>(db, `SELECT COUNT(*) FROM ${table}`) ?? 0 }))
+    .filter(({ count }) => count > 0)
+  const connected =
+    hasTable(db, 'v2_sync_enrollment') &&
+    get(
+      db,
+      "SELECT 1 FROM v2_sync_enrollment WHERE id = 1 AND (enrolled_at IS NOT NULL OR TRIM(COALESCE(server_url, '')) <> '')",
+    ) !== undefined
+  return { eligible: !connected && populated.length === 0, connected, populated }
+}
+
+/** The flag is lowered again also when the work fails; the caller's transaction undoes the rest. */
+function authorized(db: Db, table: string, flag: string, work: () => void): void {
+  run(db, `UPDATE ${table} SET ${flag} = 1 WHERE id = 1`)
+  try {
+    work()
+  } finally {
+    if (db.isTransaction) run(db, `UPDATE ${table} SET ${flag} = 0 WHERE id = 1`)
+  }
+}
+
+/** Makes this empty installation a peer of an existing business. */
+export function adoptFreshPeerIdentity(
+  db: Db,
+  identity: { businessId: string; branchId: string; dataEpoch: number },
+): void {
+  const businessId = identity.businessId.trim().toLowerCase()
+  const branchId = identity.branchId.trim().toLowerCase()
+  if (!uuid.test(businessId) || !uuid.test(branchId))
+    throw new Error('Fresh-peer business or branch identity is invalid')
+  const { dataEpoch } = identity
+  if (!Number.isSafeInteger(dataEpoch) || dataEpoch < 1) throw new Error('Fresh-peer data epoch is invalid')
+  const { eligible, connected, populated } = freshPeerEligibility(db)
+  if (!eligible) {
+    const detail = connected ? 'this installation is already connected' : populated.map(({ table }) => table).join(', ')
+    throw new Error(`Fresh-peer enrollment is allowed only before business facts exist (${detail})`)
+  }
+  tx(db, () => {
+    authorized(db, 'v2_identity_enrollment_context', 'fresh_peer_authorized', () => {
+      run(
+        db,
+        'UPDATE business_identity SET business_id = ?, store_id = ?, data_epoch = ?, updated_at = ? WHERE id = 1',
+        businessId,
+        branchId,
+        dataEpoch,
+        sqlTime(),
+      )
+      run(db, 'UPDATE v2_foundation SET business_id = ?, branch_id = ? WHERE id = 1', businessId, branchId)
+    })
+    const converged = get(
+      db,
+      `SELECT 1 FROM business_identity b, v2_foundation f WHERE b.id = 1 AND f.id = 1 AND b.business_id = ?1
+         AND b.store_id = ?2 AND b.data_epoch = ?3 AND f.business_id = ?1 AND f.branch_id = ?2`,
+      businessId,
+      branchId,
+      dataEpoch,
+    )
+    if (!converged) throw new Error('Fresh-peer identity adoption did not converge locally')
+  })
+}
+
+/** Lets this computer take over the device id of a lost one. */
+export function adoptReplacementDeviceIdentity(db: Db, newDeviceId: string): void {
+  const deviceId = newDeviceId.trim().toLowerCase()
+  if (!uuid.test(deviceId)) throw new Error('Replacement device identity is invalid')
+  tx(db, () => {
+    authorized(db, 'v2_identity_recovery_context', 'replacement_device_authorized', () => {
+      run(db, 'UPDATE mobile_sync_state SET local_device_id = ? WHERE id = 1', deviceId)
+      run(db, 'UPDATE v2_foundation SET device_id = ? WHERE id = 1', deviceId)
+    })
+    const held = all<{ id: string }>(
+      db,
+      `SELECT local_device_id AS id FROM mobile_sync_state WHERE id = 1
+       UNION ALL SELECT device_id FROM v2_foundation WHERE id = 1`,
+    )
+    if (held.length !== 2 || held.some(({ id }) => id !== deviceId))
+      throw new Error('Replacement device identity adoption did not converge locally')
+  })
+}
+
+/** The identity of a database; its JSON text is the fingerprint by which long operations see a replaced business. */
+export function installationIdentity(db: Db): InstallationIdentity {
+  const row = identityRow(db)
+  if (!row?.business_id || !row.store_id || !row.device_id)
+    throw new Error('Orvanta installation identity is unavailable')
+  return {
+    businessId: row.business_id,
+    branchId: row.store_id,
+    deviceId: row.device_id,
+    dataEpoch: Number(row.data_epoch),
+  }
+}
+
+export function sameDeviceRestoreIdentity(): InstallationIdentity {
+  return installationIdentity(getDb())
+}
