@@ -1,0 +1,41 @@
+import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto'
+import { asText } from '../gateway/input.ts'
+
+export const PASSWORD_MIN_LENGTH = 8
+export const PASSWORD_MAX_LENGTH = 256
+
+/** A password as it is stored: salt and hash as hexadecimal text. */
+export interface StoredPassword {
+  readonly salt: string
+  readonly hash: string
+}
+
+/** The salt enters as its text, not as the bytes that it spells: approvals and published credentials rely on it. */
+function derive(password: string, salt: string): Buffer {
+  return scryptSync(password, salt, 64, { N: 16384, r: 8, p: 1 })
+}
+
+export function hashPassword(typed: unknown, salt: string = randomBytes(16).toString('hex')): StoredPassword {
+  const password = asText(typed)
+  if (password.length < PASSWORD_MIN_LENGTH) throw new Error('Password must be at least 8 characters')
+  if (password.length > PASSWORD_MAX_LENGTH) throw new Error('Password must be 256 characters or fewer')
+  if (password.includes('\0')) throw new Error('Password contains an invalid character')
+  return { salt, hash: derive(password, salt).toString('hex') }
+}
+
+export function verifyPassword(password: string, salt: string, expectedHash: string): boolean {
+  if (!password || password.length > PASSWORD_MAX_LENGTH || password.includes('\0')) return false
+  try {
+    const expected = Buffer.from(expectedHash, 'hex')
+    const actual = derive(password, salt)
+    return expected.length === actual.length && timingSafeEqual(expected, actual)
+  } catch {
+    return false
+  }
+}
+
+/** Checked in place of an account that doesn't exist, so that the answer's time never tells which names do. */
+export const DUMMY_LOGIN_CREDENTIAL: StoredPassword = hashPassword(
+  'no account has this password, ever!!',
+  '6f1d0c5b92e84a37b0c9d2e7f4a81536',
+)

@@ -1,0 +1,103 @@
+import { requireRole, requireSession } from '../auth/sessions.ts'
+import { getDb } from '../db/connection.ts'
+import { installationIdentity } from '../db/identity.ts'
+import type { Db } from '../db/sql.ts'
+import { platform } from '../platform/platform.ts'
+import { SESSION_EXPIRED, type Session } from '../shared/session.ts'
+import { runInRequest } from './context.ts'
+import type { Access, Operation, Request, Untrusted } from './operation.ts'
+import { registry } from './registry.ts'
+
+/** Where a request came from, as the window system tells it. */
+export interface Sender {
+  /** A window of the application shows the sending page, and it is still open. */
+  readonly window: boolean
+  readonly mainFrame: boolean
+  readonly address: string
+  readonly pageAddress: string
+}
+
+const operations = new Map<string, Operation>(
+  Object.entries(registry as Record<string, Record<string, Operation>>).flatMap(([group, methods]) =>
+    Object.entries(methods).map(([method, operation]) => [`${group}.${method}`, operation] as const),
+  ),
+)
+
+/** The address of the application's own page; `trustPage` names it once the start has chosen the page. */
+let trustedPage: { readonly address: string; readonly byOrigin: boolean } | undefined
+
+export function trustPage(address: string, byOrigin: boolean): void {
+  trustedPage = { address, byOrigin }
+}
+
+/** Only the application's own page, in its own window and in no embedded frame, is answered. */
+export function trustedIpcRenderer(sender: Sender): boolean {
+  if (!trustedPage || !sender.window || !sender.mainFrame) return false
+  const address = URL.parse(sender.address || sender.pageAddress)
+  if (!address) return false
+  if (trustedPage.byOrigin) return address.origin === new URL(trustedPage.address).origin
+  address.hash = ''
+  address.search = ''
+  return address.href === trustedPage.address
+}
+
+function admit(access: Access, token: unknown, input: Untrusted, db: Db): { session: Session; token: string } {
+  const session = 'roles' in access ? requireRole(token, access.roles) : requireSession(token)
+  const request = { db, token: token as string, session, hold: neverHolds }
+  if ('authorize' in access) access.authorize(request, input)
+  for (const check of access.checks ?? []) check(request, input)
+  return { session, token: token as string }
+}
+
+const neverHolds = () => {
+  throw new Error('A check cannot wait')
+}
+
+function recordOf(value: unknown): Untrusted {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Untrusted) : {}
+}
+
+function serve(operation: Operation, args: readonly unknown[]): unknown {
+  const db = getDb()
+  const { access, takes } = operation
+  const run = operation.run as (request: unknown, input: unknown) => unknown
+  if (!access) return run({ db }, recordOf(args[0]))
+  const [token, given] = args
+  const input = takes === 'record' ? recordOf(given) : given
+  const checked = recordOf(input)
+  const request: Request = {
+    db,
+    ...admit(access, token, checked, db),
+    hold(message) {
+      const scope = JSON.stringify(installationIdentity(db))
+      return () => {
+        if (getDb() !== db || JSON.stringify(installationIdentity(db)) !== scope) throw new Error(message)
+        admit(access, token, checked, db)
+      }
+    },
+  }
+  return run(request, input)
+}
+
+/**
+ * Answers one request of the page: plain data, or a failure whose message is written for the user. When the request's
+ * session has ended, the page is told at once, with the token, so that it leaves its protected screens.
+ */
+export async function handleRequest(
+  sender: Sender,
+  group: string,
+  method: string,
+  args: readonly unknown[],
+): Promise<unknown> {
+  if (!trustedIpcRenderer(sender)) throw new Error('Blocked IPC request from an untrusted renderer')
+  const operation = operations.get(`${group}.${method}`)
+  if (!operation) throw new Error(`Unknown operation ${group}.${method}`)
+  try {
+    return await runInRequest(() => serve(operation, args))
+  } catch (error) {
+    const [token] = args
+    const expired = error instanceof Error && error.message === SESSION_EXPIRED
+    if (expired && typeof token === 'string' && `${group}.${method}` !== 'auth.logout') platform().sessionExpired(token)
+    throw error
+  }
+}
