@@ -42,10 +42,10 @@ export function trustedIpcRenderer(sender: Sender): boolean {
 }
 
 function admit(access: Access, token: unknown, input: Untrusted, db: Db): { session: Session; token: string } {
-  const session = 'roles' in access ? requireRole(token, access.roles) : requireSession(token)
-  const request = { db, token: token as string, session, hold: neverHolds }
-  if ('authorize' in access) access.authorize(request, input)
-  for (const check of access.checks ?? []) check(request, input)
+  const checked = 'roles' in access ? requireRole(token, access.roles) : requireSession(token)
+  const request = { db, token: token as string, session: checked, hold: neverHolds }
+  const session = 'authorize' in access ? access.authorize(request) : checked
+  for (const check of access.checks ?? []) check({ ...request, session }, input)
   return { session, token: token as string }
 }
 

@@ -30,10 +30,17 @@ export interface Request extends OpenRequest {
 /** A test made after the access rule, before any work. It refuses by throwing. */
 export type Check = (request: Request, input: Untrusted) => void
 
-/** Who may call an operation, and what else must hold; the gateway tests it in this order. */
+/**
+ * Who may call an operation, and what else must hold; the gateway tests it in this order. `authorize` is a rule finer
+ * than the role; it answers the session to go on with.
+ */
 export type Access = {
   readonly checks?: readonly Check[]
-} & ({ readonly roles: readonly UserRole[] } | { readonly session: true } | { readonly authorize: Check })
+} & (
+  | { readonly roles: readonly UserRole[] }
+  | { readonly session: true }
+  | { readonly authorize: (request: Request) => Session }
+)
 
 type Handler = (request: never, input: never) => unknown
 

@@ -1,0 +1,39 @@
+import type { Db } from '../../db/sql.ts'
+import type { Check } from '../../gateway/operation.ts'
+import { type BusinessSettings, getSettings } from './record.ts'
+
+type Workflow = 'quotations' | 'tenders'
+const titles = { quotations: 'Quotations', tenders: 'Tenders' }
+
+export function requireBusinessWorkflow(db: Db, kind: Workflow): BusinessSettings {
+  const settings = getSettings(db)
+  if (!settings?.[`${kind}Enabled`]) throw new Error(`${titles[kind]} are not enabled for this business profile`)
+  return settings
+}
+
+export function requireBusinessWorkflowCreation(db: Db, kind: Workflow): BusinessSettings {
+  const settings = getSettings(db)
+  if (!settings?.[`${kind}CreateEnabled`]) throw new Error(`New ${kind} are not enabled for this business profile`)
+  return settings
+}
+
+export function requireDebtsEnabled(db: Db): BusinessSettings {
+  const settings = getSettings(db)
+  if (!settings?.debtsEnabled) throw new Error('Debts / Amadeni are disabled by the Owner in Settings')
+  return settings
+}
+
+export function requireMenuMode(db: Db): BusinessSettings {
+  const settings = getSettings(db)
+  if (!settings || settings.businessType === 'retail')
+    throw new Error('Menu is not enabled for the current business mode')
+  return settings
+}
+
+/** The same guards as checks of an operation. */
+export const quotationsOn: Check = ({ db }) => void requireBusinessWorkflow(db, 'quotations')
+export const tendersOn: Check = ({ db }) => void requireBusinessWorkflow(db, 'tenders')
+export const newQuotations: Check = ({ db }) => void requireBusinessWorkflowCreation(db, 'quotations')
+export const newTenders: Check = ({ db }) => void requireBusinessWorkflowCreation(db, 'tenders')
+export const debtsOn: Check = ({ db }) => void requireDebtsEnabled(db)
+export const menuMode: Check = ({ db }) => void requireMenuMode(db)

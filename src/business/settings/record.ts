@@ -1,0 +1,137 @@
+import { type Db, get } from '../../db/sql.ts'
+import { closingSectionKeys, defaultWorkspaceSections, normalizeBusinessProfile } from '../../gateway/input.ts'
+import type { TenderPolicy } from '../../shared/tenders/access.ts'
+import { readTenderPolicyV24 } from '../../tenders/policy.ts'
+
+export interface BusinessSettings {
+  readonly shopName: string
+  readonly language: 'en' | 'rw'
+  readonly primaryColor: string
+  readonly secondaryColor: string
+  readonly backgroundTheme: 'neutral' | 'warm' | 'cool'
+  readonly businessType: 'retail' | 'cafe' | 'hybrid'
+  readonly businessCategory: string
+  readonly businessSubcategory: string | null
+  readonly workspacePreset: 'standard' | 'fast_cashier' | 'inventory_focus' | 'service_focus'
+  readonly starterDataProfile: string
+  readonly salespersonShowStock: boolean
+  readonly salespersonPriceOverridePolicy: 'none' | 'within_range' | 'owner_approval'
+  readonly currency: string
+  readonly contactPhone: string | null
+  readonly contactEmail: string | null
+  readonly tin: string | null
+  readonly address: string | null
+  readonly requireShiftBeforeSale: boolean
+  readonly cashVarianceTolerance: number
+  readonly refundApprovalThreshold: number
+  readonly stockVarianceApprovalThreshold: number
+  readonly autoGenerateSku: boolean
+  readonly showSkuField: boolean
+  readonly showBarcodeField: boolean
+  readonly debtsEnabled: boolean
+  readonly businessLogoDataUrl: string | null
+  readonly receiptLogoEnabled: boolean
+  readonly askCustomerNameOnReceipt: boolean
+  readonly closingReportSections: readonly string[]
+  readonly quotationsEnabled: boolean
+  readonly tendersEnabled: boolean
+  readonly quotationsCreateEnabled: boolean
+  readonly tendersCreateEnabled: boolean
+  readonly tenderPolicy: TenderPolicy
+}
+
+/** The columns of the settings row that the record carries under the same name, in its order. */
+const storedFields = `shop_name AS shopName, language, primary_color AS primaryColor, secondary_color AS secondaryColor,
+  background_theme AS backgroundTheme, business_type AS businessType, business_category AS businessCategory,
+  business_subcategory AS businessSubcategory, workspace_preset AS workspacePreset,
+  starter_data_profile AS starterDataProfile, salesperson_show_stock AS salespersonShowStock,
+  salesperson_price_override_policy AS salespersonPriceOverridePolicy, currency, contact_phone AS contactPhone,
+  contact_email AS contactEmail, tin, address, require_shift_before_sale AS requireShiftBeforeSale,
+  cash_variance_tolerance AS cashVarianceTolerance, refund_approval_threshold AS refundApprovalThreshold,
+  stock_variance_approval_threshold AS stockVarianceApprovalThreshold, auto_generate_sku AS autoGenerateSku,
+  show_sku_field AS showSkuField, show_barcode_field AS showBarcodeField, debts_enabled AS debtsEnabled,
+  business_logo_data_url AS businessLogoDataUrl, receipt_logo_enabled AS receiptLogoEnabled,
+  ask_customer_name_on_receipt AS askCustomerNameOnReceipt`
+
+const flags = [
+  'salespersonShowStock',
+  'requireShiftBeforeSale',
+  'autoGenerateSku',
+  'showSkuField',
+  'showBarcodeField',
+  'debtsEnabled',
+  'receiptLogoEnabled',
+  'askCustomerNameOnReceipt',
+] as const
+
+/** The sections of the day-closing report that were asked for, never without the first one. */
+export function normalizeClosingSections(chosen: unknown): string[] {
+  if (!Array.isArray(chosen)) return ['performance']
+  const sections = [...new Set(chosen.map(String).filter((key) => closingSectionKeys.has(key)))]
+  return sections.includes('performance') ? sections : ['performance', ...sections]
+}
+
+function storedSections(text: string): string[] {
+  try {
+    return normalizeClosingSections(JSON.parse(text || '[]'))
+  } catch {
+    return [...(defaultWorkspaceSections.standard ?? [])]
+  }
+}
+
+function hasHistory(db: Db, table: 'quotations_v24' | 'tenders'): boolean {
+  try {
+    return get(db, `SELECT 1 FROM ${table} LIMIT 1`) !== undefined
+  } catch {
+    return false
+  }
+}
+
+const tradingCategories: ReadonlySet<string> = new Set(['trading & distribution', 'ubucuruzi & ikwirakwiza'])
+
+/**
+ * Which trading workflows a business profile opens. Records that exist keep their workflow reachable when the profile
+ * changes, but only the profile lets new ones be made.
+ */
+export function businessWorkflowCapabilities(
+  db: Db,
+  profile: { businessCategory: unknown; businessSubcategory: unknown },
+): Pick<BusinessSettings, 'quotationsEnabled' | 'tendersEnabled' | 'quotationsCreateEnabled' | 'tendersCreateEnabled'> {
+  const subcategory = normalizeBusinessProfile(profile.businessSubcategory)
+  const quotations =
+    tradingCategories.has(normalizeBusinessProfile(profile.businessCategory)) || /quotation|devis/.test(subcategory)
+  const tenders = /tender|amasoko/.test(subcategory)
+  return {
+    quotationsEnabled: quotations || hasHistory(db, 'quotations_v24'),
+    tendersEnabled: tenders || hasHistory(db, 'tenders'),
+    quotationsCreateEnabled: quotations,
+    tendersCreateEnabled: tenders,
+  }
+}
+
+/** The business profile and its switches, read anew at every call; null before the business is set up. */
+export function getSettings(db: Db): BusinessSettings | null {
+  const row = get<Record<string, unknown> & { closing_report_sections: string }>(
+    db,
+    `SELECT ${storedFields}, closing_report_sections FROM business_settings WHERE id = 1`,
+  )
+  if (!row) return null
+  const { closing_report_sections, ...stored } = row
+  for (const flag of flags) stored[flag] = Boolean(stored[flag])
+  const workflows = businessWorkflowCapabilities(db, {
+    businessCategory: stored.businessCategory,
+    businessSubcategory: stored.businessSubcategory,
+  })
+  const tenderPolicy = readTenderPolicyV24(db)
+  const tendersDecided =
+    tenderPolicy.enabled === null
+      ? {}
+      : { tendersEnabled: tenderPolicy.enabled, tendersCreateEnabled: tenderPolicy.enabled }
+  return {
+    ...(stored as unknown as BusinessSettings),
+    closingReportSections: storedSections(closing_report_sections),
+    ...workflows,
+    ...tendersDecided,
+    tenderPolicy,
+  }
+}
