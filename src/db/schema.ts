@@ -25,11 +25,11 @@ export function addColumns(db: Db, table: string, definitions: readonly string[]
   return added
 }
 
-/** Writes the two triggers that keep a table of facts as it was written. */
-export function immutable(db: Db, table: string, message: string, prefix: string = table): void {
+/** Writes the two triggers that keep a table of facts as it was written; names ends where "_update" and "_delete" begin. */
+export function immutable(db: Db, table: string, message: string, names = `${table}_no`): void {
   for (const change of ['UPDATE', 'DELETE']) {
     db.exec(
-      `CREATE TRIGGER IF NOT EXISTS ${prefix}_no_${change.toLowerCase()} BEFORE ${change} ON ${table}
+      `CREATE TRIGGER IF NOT EXISTS ${names}_${change.toLowerCase()} BEFORE ${change} ON ${table}
        BEGIN SELECT RAISE(ABORT, '${message.replaceAll("'", "''")}'); END`,
     )
   }
