@@ -1,3 +1,5 @@
+import { formatLocalDate } from '../shared/format/dates.ts'
+
 /**
  * The application's one clock. Times reach SQL as values of this clock, never as datetime('now'), so that a test can
  * move it.
@@ -27,8 +29,7 @@ export function readSqlTime(text: unknown): Date | undefined {
 
 /** The day on the computer's own calendar, which is the business day: "2026-12-26". */
 export function localDateIso(time: Date = now()): string {
-  const two = (part: number) => String(part).padStart(2, '0')
-  return `${time.getFullYear()}-${two(time.getMonth() + 1)}-${two(time.getDate())}`
+  return formatLocalDate(time)
 }
 
 export function utcDateIso(time: Date = now()): string {

@@ -1,0 +1,21 @@
+export const TOAST_EVENT = 'quillmart:toast'
+
+export interface ToastEvent {
+  readonly id: number
+  readonly message: string
+  readonly kind: 'success' | 'error' | 'info'
+}
+
+let lastId = 0
+
+/** Any code of the page may raise a toast; the one viewport listens on the window. */
+export function showToast(message: string, kind: ToastEvent['kind']): void {
+  lastId += 1
+  window.dispatchEvent(new CustomEvent<ToastEvent>(TOAST_EVENT, { detail: { id: lastId, message, kind } }))
+}
+
+export const toast = {
+  success: (message: string) => showToast(message, 'success'),
+  error: (message: string) => showToast(message, 'error'),
+  info: (message: string) => showToast(message, 'info'),
+}

@@ -1,0 +1,49 @@
+/** Units that are handed over in whole pieces. */
+const countUnits: ReadonlySet<string> = new Set([
+  'pcs',
+  'pack',
+  'box',
+  'bottle',
+  'carton',
+  'cup',
+  'plate',
+  'bowl',
+  'glass',
+  'piece',
+  'slice',
+  'portion',
+  'serving',
+  'packet',
+])
+
+export function isCountUnit(unit: string): boolean {
+  return countUnits.has(unit)
+}
+
+export function isFractionalCountQuantity(quantity: number, unit: string): boolean {
+  return isCountUnit(unit) && !Number.isInteger(quantity)
+}
+
+/** One and many, in English and in Kinyarwanda. */
+const unitPlurals: ReadonlyMap<string, readonly [string, string, string, string]> = new Map([
+  ['serving', ['serving', 'servings', 'igaburo', 'amagaburo']],
+  ['cup', ['cup', 'cups', 'igikombe', 'ibikombe']],
+  ['plate', ['plate', 'plates', 'isahani', 'amasahani']],
+  ['bowl', ['bowl', 'bowls', 'agakombe', 'udukombe']],
+  ['glass', ['glass', 'glasses', 'ikirahure', 'ibirahure']],
+  ['piece', ['piece', 'pieces', 'agace', 'uduce']],
+  ['slice', ['slice', 'slices', 'igice', 'ibice']],
+  ['portion', ['portion', 'portions', 'igaburo', 'amagaburo']],
+  ['bottle', ['bottle', 'bottles', 'icupa', 'amacupa']],
+  ['packet', ['packet', 'packets', 'ipaki', 'amapaki']],
+])
+
+/** The unit as it reads behind a quantity: "1 cup", "2 cups", "ibikombe 2". */
+export function unitLabel(unit: string, quantity: number, language = 'en'): string {
+  const name = unit.trim()
+  const one = Math.abs(quantity) === 1
+  const words = unitPlurals.get(name.toLowerCase())
+  if (words) return words[(language === 'rw' ? 2 : 0) + (one ? 0 : 1)] as string
+  if (!name || language === 'rw' || one || name.endsWith('s')) return name
+  return /(x|z|ch|sh)$/i.test(name) ? `${name}es` : `${name}s`
+}
