@@ -1,5 +1,7 @@
+import { migrateSyncV201 } from '../sync/journal.ts'
 import { dropOrphanedV2CaptureTriggers, ensureSchema } from './baseSchema.ts'
 import { migrateFoundation } from './identity.ts'
+import { createHotIndexes } from './indexes.ts'
 import type { Db } from './sql.ts'
 
 /**
@@ -10,7 +12,8 @@ export const migrations: readonly ((db: Db) => void)[] = [
   dropOrphanedV2CaptureTriggers,
   ensureSchema,
   migrateFoundation,
+  migrateSyncV201,
 ]
 
 /** These run after that transaction, on the open connection. */
-export const lateMigrations: readonly ((db: Db) => void)[] = []
+export const lateMigrations: readonly ((db: Db) => void)[] = [createHotIndexes]

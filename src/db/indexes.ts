@@ -1,0 +1,18 @@
+import { hasTable } from './schema.ts'
+import type { Db } from './sql.ts'
+
+/**
+ * What a long history needs to stay fast, beside the indexes that come with the tables. They are made last, when every
+ * table stands.
+ */
+const hotIndexes: readonly (readonly [name: string, table: string, columns: string])[] = [
+  ['idx_v2_outbox_entity', 'v2_sync_outbox', 'entity_id, event_type'],
+  ['idx_sale_items_sale', 'sale_items', 'sale_id'],
+  ['idx_movements_sale', 'inventory_movements', 'sale_id'],
+  ['idx_receipt_items_receipt', 'stock_receipt_items', 'receipt_id, product_id'],
+]
+
+export function createHotIndexes(db: Db): void {
+  for (const [name, table, columns] of hotIndexes)
+    if (hasTable(db, table)) db.exec(`CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${columns})`)
+}

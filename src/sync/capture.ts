@@ -1,0 +1,168 @@
+import { mintGlobalId } from '../db/globalIds.ts'
+import { type Db, value } from '../db/sql.ts'
+import type { SyncEntityType, SyncEventType, SyncOperation } from './events.ts'
+
+/** A column of the row under its own name, or a name with the SQL text of its value. In the order of the wire. */
+export type PayloadField = string | readonly [name: string, sql: string]
+
+/** One kind of change in a business table and the event that it becomes. SQL texts read the row as NEW and OLD. */
+export interface Capture {
+  readonly trigger: string
+  /** "INSERT ON products" or "UPDATE OF name, sku ON products": an assignment counts, also one of the same value. */
+  readonly after: string
+  readonly when?: string
+  readonly entity: SyncEntityType
+  /** The entity's local id, unless it is the row's own. */
+  readonly id?: string
+  /** The types under which the row gets a global id when it has none; the entity's own, if nothing is said. */
+  readonly mints?: readonly SyncEntityType[]
+  readonly event: SyncEventType | { readonly sql: string }
+  /** CREATE and UPDATE are changes of shared records, whose versions are counted; every other operation is a fact. */
+  readonly operation: SyncOperation
+  /** The user who acted. */
+  readonly actor?: string
+  /** When it happened; now, if nothing is said. */
+  readonly at?: string
+  /**
+   * Local ids of other rows that must have a global id, or there is no event. The payload reads each under its type:
+   * "sale.global_id".
+   */
+  readonly needs?: Partial<Record<SyncEntityType, string>>
+  /** Further joins that the payload reads. Each must find its row by an index: this runs within every sale. */
+  readonly joins?: string
+  readonly payload: readonly PayloadField[]
+}
+
+const mapped = (alias: string, type: string, id: string) =>
+  `${alias}.entity_type = '${type}' AND ${alias}.local_id = CAST(${id} AS TEXT)`
+
+/** The global id of a row that an event names, or no value. */
+export const globalId = (type: string, id: string) =>
+  `(SELECT m.global_id FROM sync_entity_map m WHERE ${mapped('m', type, id)})`
+
+const mint = (type: SyncEntityType, from: string, when: string) =>
+  `INSERT INTO sync_entity_map (entity_type, local_id, global_id)
+    SELECT '${type}', CAST(NEW.id AS TEXT), ${mintGlobalId} ${from} WHERE ${when} AND ${globalId(type, 'NEW.id')} IS NULL;`
+
+/**
+ * Creates a trigger or replaces its older form. An unchanged one stays, so that an idle start writes nothing and
+ * compiled statements stay valid.
+ */
+function ensureTrigger(db: Db, name: string, definition: string): void {
+  const sql = `CREATE TRIGGER ${name} ${definition}`
+  if (value(db, "SELECT sql FROM sqlite_master WHERE type = 'trigger' AND name = ?", name) === sql) return
+  db.exec(`DROP TRIGGER IF EXISTS ${name}; ${sql}`)
+}
+
+const raiseVersion = (entity: SyncEntityType, id: string, created: boolean) =>
+  `INSERT INTO v2_entity_versions (entity_type, entity_id, entity_version, updated_at)
+    SELECT '${entity}', m.global_id, ${created ? 1 : 2}, v2_sql_time() FROM sync_entity_map m WHERE ${mapped('m', entity, id)}
+    ON CONFLICT (entity_type, entity_id) DO ${
+      created ? 'NOTHING' : 'UPDATE SET entity_version = entity_version + 1, updated_at = excluded.updated_at'
+    };`
+
+/**
+ * Writes the trigger that queues the event within the very statement that changes the row. It is silent while changes
+ * of other devices are being written.
+ */
+export function capture(db: Db, change: Capture): void {
+  const { entity, id = 'NEW.id', mints = [entity], event, operation, needs = {} } = change
+  const versioned = operation === 'CREATE' || operation === 'UPDATE'
+  const version =
+    operation === 'UPDATE'
+      ? `(SELECT v.entity_version FROM v2_entity_versions v WHERE v.entity_type = '${entity}' AND v.entity_id = self.global_id)`
+      : '1'
+  const payload = change.payload.map((field) => {
+    const [name, sql] = typeof field === 'string' ? [field, `NEW.${field}`] : field
+    return `'${name}', ${sql}`
+  })
+  ensureTrigger(
+    db,
+    change.trigger,
+    `AFTER ${change.after}
+  WHEN (SELECT remote_apply FROM v2_sync_apply_context WHERE id = 1) = 0${change.when ? ` AND (${change.when})` : ''}
+BEGIN
+  ${mints.map((type) => mint(type, '', 'true')).join('\n  ')}
+  ${versioned ? raiseVersion(entity, id, operation === 'CREATE') : ''}
+  INSERT INTO v2_sync_outbox
+      (event_id, idempotency_key, business_id, branch_id, device_id, actor_id, data_epoch, entity_type, entity_id,
+       event_type, operation, entity_version, occurred_at, recorded_at, payload_json)
+    SELECT ${mintGlobalId}, ${mintGlobalId}, b.business_id, b.store_id, d.local_device_id,
+      ${change.actor ? globalId('staff', change.actor) : 'NULL'}, b.data_epoch, '${entity}', self.global_id,
+      ${typeof event === 'string' ? `'${event}'` : event.sql}, '${operation}', ${version},
+      v2_utc_timestamp(${change.at ?? 'NULL'}), v2_utc_timestamp(NULL),
+      json_object(${payload.join(', ')})
+    FROM business_identity b
+    JOIN mobile_sync_state d ON d.id = 1
+    JOIN sync_entity_map self ON ${mapped('self', entity, id)}
+    ${Object.entries(needs)
+      .map(([type, local]) => `JOIN sync_entity_map ${type} ON ${mapped(type, type, local)}`)
+      .join('\n    ')}
+    ${change.joins ?? ''}
+    WHERE b.id = 1;
+END`,
+  )
+}
+
+/** A record that devices share and edit, with one event when it is made and one whenever it is changed. */
+export interface SharedRecord {
+  readonly table: string
+  readonly entity: SyncEntityType
+  /** What the names of its two triggers begin with. */
+  readonly triggers: string
+  readonly created: SyncEventType
+  readonly updated: SyncEventType
+  readonly creator?: string
+  readonly editor?: string
+  readonly needs?: Capture['needs']
+  readonly joins?: string
+  readonly payload: readonly PayloadField[]
+  /** The columns whose assignment is a change: those of the payload, if nothing is said. */
+  readonly changes?: readonly string[]
+}
+
+export function captureRecord(db: Db, record: SharedRecord): void {
+  const { table, triggers, created, updated, creator, editor, changes, ...shared } = record
+  const assigned = changes ?? record.payload.map((field) => (typeof field === 'string' ? field : field[0]))
+  capture(db, {
+    ...shared,
+    trigger: `${triggers}_insert`,
+    after: `INSERT ON ${table}`,
+    event: created,
+    operation: 'CREATE',
+    actor: creator,
+    at: 'NEW.created_at',
+  })
+  capture(db, {
+    ...shared,
+    trigger: `${triggers}_update`,
+    after: `UPDATE OF ${assigned.join(', ')} ON ${table}`,
+    event: updated,
+    operation: 'UPDATE',
+    actor: editor,
+  })
+}
+
+/** Rows that need a global id of their own beside the ones that every mapped table gives. */
+export interface Identified {
+  readonly trigger: string
+  readonly table: string
+  readonly after?: string
+  readonly when?: string
+  /** A row may stand for several things: a delivery on credit is a receipt and a payable. */
+  readonly types: readonly [SyncEntityType, ...SyncEntityType[]]
+}
+
+/** Gives those rows their global ids, now and whenever one is written, by whomever. */
+export function identify(db: Db, { trigger, table, after = 'INSERT', when = 'true', types }: Identified): void {
+  // A table read under the name NEW lets the trigger's own condition pick the rows that stand already.
+  for (const type of types) db.exec(mint(type, `FROM ${table} AS NEW`, `(${when})`))
+  ensureTrigger(
+    db,
+    trigger,
+    `AFTER ${after} ON ${table} WHEN ${when}
+BEGIN
+  ${types.map((type) => mint(type, '', 'true')).join('\n  ')}
+END`,
+  )
+}

@@ -1,0 +1,139 @@
+import { randomUUID } from 'node:crypto'
+import { now } from '../db/clock.ts'
+import { getDb } from '../db/connection.ts'
+import { normalizeUtcTimestamp } from '../db/functions.ts'
+import type { InstallationIdentity } from '../db/identity.ts'
+import { type Db, get, run, type SqlValue, value } from '../db/sql.ts'
+import type { SyncEntityType, SyncEventEnvelope, SyncEventType, SyncOperation } from './events.ts'
+
+/** Who speaks in every event of this database. */
+export function identity(db: Db = getDb()): InstallationIdentity {
+  const known = get<InstallationIdentity>(
+    db,
+    `SELECT b.business_id AS businessId, b.store_id AS branchId, m.local_device_id AS deviceId, b.data_epoch AS dataEpoch
+     FROM business_identity b, mobile_sync_state m WHERE b.id = 1 AND m.id = 1`,
+  )
+  if (!known) throw new Error('Quillmart V2 identity is unavailable')
+  return known
+}
+
+/** The global id of a local row, if it has one. */
+export function mapId(db: Db, type: string, localId: SqlValue): string | undefined {
+  return value(
+    db,
+    'SELECT global_id FROM sync_entity_map WHERE entity_type = ? AND local_id = ?',
+    type,
+    String(localId),
+  )
+}
+
+/** The acting member of staff as other devices know them. */
+export function actorId(db: Db, userId: number | null | undefined): string | null {
+  return userId ? (mapId(db, 'staff', userId) ?? null) : null
+}
+
+/** Whether an event was ever queued: also a delivered or refused one counts. */
+export function hasOutboxEvent(
+  db: Db,
+  entityType: SyncEntityType,
+  entityId: string,
+  eventType: SyncEventType,
+): boolean {
+  return (
+    value(
+      db,
+      'SELECT 1 FROM v2_sync_outbox WHERE entity_id = ? AND event_type = ? AND entity_type = ? LIMIT 1',
+      entityId,
+      eventType,
+      entityType,
+    ) !== undefined
+  )
+}
+
+export interface OutboxEventInput {
+  readonly entityType: SyncEntityType
+  readonly entityId: string
+  readonly eventType: SyncEventType
+  readonly operation: SyncOperation
+  readonly entityVersion: number
+  readonly actorId?: string | null
+  /** Any stored time; absent means now. */
+  readonly occurredAt?: string | null
+  readonly payload: Readonly<Record<string, unknown>>
+}
+
+/**
+ * Queues one event, inside the transaction of the change that it tells of. It never looks for duplicates: ask
+ * hasOutboxEvent first.
+ */
+export function insertOutbox(db: Db, event: OutboxEventInput): void {
+  const { businessId, branchId, deviceId, dataEpoch } = identity(db)
+  const eventId = randomUUID()
+  run(
+    db,
+    `INSERT INTO v2_sync_outbox
+       (event_id, idempotency_key, business_id, branch_id, device_id, actor_id, data_epoch, entity_type, entity_id,
+        event_type, operation, entity_version, occurred_at, recorded_at, payload_json)
+     VALUES (?1, ?1, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    eventId,
+    businessId,
+    branchId,
+    deviceId,
+    event.actorId || null,
+    dataEpoch,
+    event.entityType,
+    event.entityId,
+    event.eventType,
+    event.operation,
+    event.entityVersion,
+    normalizeUtcTimestamp(event.occurredAt),
+    now().toISOString(),
+    JSON.stringify(event.payload),
+  )
+}
+
+/** The columns of a stored event that travel. */
+export interface OutboxRow {
+  readonly event_id: string
+  readonly idempotency_key: string
+  readonly business_id: string
+  readonly branch_id: string
+  readonly device_id: string
+  readonly actor_id: string | null
+  readonly data_epoch: number
+  readonly entity_type: string
+  readonly entity_id: string
+  readonly event_type: string
+  readonly operation: string
+  readonly entity_version: number
+  readonly payload_version: number | null
+  readonly occurred_at: string
+  readonly recorded_at: string
+  readonly causation_id: string | null
+  readonly payload_json: string
+}
+
+/** A stored event in the form that the server takes. */
+export function outboxEnvelope(row: OutboxRow): SyncEventEnvelope {
+  return {
+    event_id: row.event_id,
+    idempotency_key: row.idempotency_key,
+    business_id: row.business_id,
+    branch_id: row.branch_id,
+    device_id: row.device_id,
+    actor_id: row.actor_id || null,
+    data_epoch: Number(row.data_epoch),
+    entity_type: row.entity_type,
+    entity_id: row.entity_id,
+    event_type: row.event_type,
+    operation: row.operation,
+    entity_version: Number(row.entity_version),
+    schema_version: 2,
+    envelope_version: 2,
+    payload_version: Number(row.payload_version) || 1,
+    occurred_at: normalizeUtcTimestamp(row.occurred_at),
+    recorded_at: normalizeUtcTimestamp(row.recorded_at),
+    causation_id: row.causation_id || null,
+    payload: JSON.parse(row.payload_json),
+  }
+}
