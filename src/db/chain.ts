@@ -1,5 +1,6 @@
 import { migrateSyncV201 } from '../sync/journal.ts'
 import { dropOrphanedV2CaptureTriggers, ensureSchema } from './baseSchema.ts'
+import { migrateTenderPolicyV24 } from '../tenders/policy.ts'
 import { migrateFoundation } from './identity.ts'
 import { createHotIndexes } from './indexes.ts'
 import type { Db } from './sql.ts'
@@ -12,6 +13,7 @@ export const migrations: readonly ((db: Db) => void)[] = [
   dropOrphanedV2CaptureTriggers,
   ensureSchema,
   migrateFoundation,
+  migrateTenderPolicyV24,
   migrateSyncV201,
 ]
 

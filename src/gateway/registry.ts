@@ -1,6 +1,18 @@
+import { bootstrap, setup } from '../app/setup.ts'
+import { system } from '../app/system.ts'
+import { workspace } from '../app/workspaceRequests.ts'
+import { auth } from '../auth/signIn.ts'
+import { users } from '../auth/users.ts'
 import type { Bridge } from './operation.ts'
 
 /** Every operation of the application, by group and method, as the page calls them. One line a group. */
-export const registry = {}
+export const registry = {
+  bootstrap,
+  workspace,
+  setup,
+  auth,
+  users,
+  system,
+}
 
 export type BridgeApi = Bridge<typeof registry>

@@ -55,7 +55,7 @@ export function assertTenderCapabilityV24(
   capability: TenderCapability,
 ): { userId: number; role: UserRole } {
   const user = get<{ role: UserRole; is_active: number }>(db, 'SELECT role, is_active FROM users WHERE id = ?', userId)
-  if (!user || user.is_active !== 1 || !userRoles.has(user.role)) throw new Error('An active business user is required')
+  if (user?.is_active !== 1 || !userRoles.has(user.role)) throw new Error('An active business user is required')
   const tenderPolicy = readTenderPolicyV24(db)
   if (tenderPolicy.enabled === false) throw new Error('Tender module is disabled by Owner Settings')
   const access = tenderAccessV24({ tenderPolicy, tendersEnabled: true, tendersCreateEnabled: true }, user.role)

@@ -1,0 +1,8 @@
+/** Values of the build that the maker sets before a release. */
+export const build = {
+  /**
+   * The maker's Ed25519 public key (SPKI, base64) for the approvals that give an owner back the access. Its other half
+   * stays with the maker; this one's was thrown away, so that nobody can approve until the maker's own stands here.
+   */
+  recoveryPublicKey: 'MCowBQYDK2VwAyEA4UAoZe2Q34HLnvHslVbnoGdttHFD8gJsFkdCN0DKhx0=',
+} as const

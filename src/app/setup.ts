@@ -1,0 +1,152 @@
+import { hashPassword } from '../auth/passwords.ts'
+import { type BusinessSettings, getSettings } from '../business/settings/record.ts'
+import { sqlTime } from '../db/clock.ts'
+import { type Db, get, run, tx } from '../db/sql.ts'
+import { audit } from '../gateway/audit.ts'
+import {
+  businessTypes,
+  defaultWorkspaceSections,
+  isColour,
+  oneOf,
+  optionalText,
+  safeText,
+  safeUsername,
+  workspacePresets,
+} from '../gateway/input.ts'
+import { type OpenRequest, openOperation, type Untrusted } from '../gateway/operation.ts'
+import { currentWorkspace, listWorkspaces, type WorkspaceSummary } from './workspaces.ts'
+
+/** What the page must know to choose its first screen. */
+export interface BootstrapPayload {
+  readonly needsSetup: boolean
+  readonly settings: BusinessSettings | null
+  readonly workspace: WorkspaceSummary
+  readonly workspaces: readonly WorkspaceSummary[]
+}
+
+function startState({ db }: OpenRequest): BootstrapPayload {
+  return {
+    needsSetup: !get(db, 'SELECT 1 FROM users LIMIT 1'),
+    settings: getSettings(db),
+    workspace: currentWorkspace(),
+    workspaces: listWorkspaces(),
+  }
+}
+
+export interface OwnerSetup {
+  readonly fullName: string
+  readonly username: string
+  readonly password: string
+  readonly shopName: string
+  readonly language?: string
+  readonly primaryColor?: string
+  readonly secondaryColor?: string
+  readonly businessType?: string
+  readonly salespersonShowStock?: boolean
+  readonly salespersonPriceOverridePolicy?: string
+  readonly backgroundTheme?: string
+  readonly businessCategory?: string
+  readonly businessSubcategory?: string | null
+  readonly workspacePreset?: string
+  readonly seedStarterData?: boolean
+}
+
+const unitsOf: Readonly<Record<string, readonly string[]>> = {
+  cafe: ['pcs', 'cup', 'bottle', 'litre', 'ml', 'kg', 'g'],
+  retail: ['pcs', 'pack', 'box', 'carton', 'bottle', 'kg', 'g', 'litre', 'ml'],
+  hybrid: ['pcs', 'pack', 'box', 'carton', 'cup', 'bottle', 'kg', 'g', 'litre', 'ml'],
+}
+
+const overridePolicies: ReadonlySet<string> = new Set(['none', 'within_range', 'owner_approval'])
+const themes: ReadonlySet<string> = new Set(['neutral', 'warm', 'cool'])
+
+/** Fields are read in this order, so that the first refusal is the one of the topmost field. */
+function readSetup(input: Untrusted<OwnerSetup>) {
+  const owner = { fullName: safeText(input.fullName, 'Full name'), username: safeUsername(input.username) }
+  const business = {
+    shopName: safeText(input.shopName, 'Shop name'),
+    language: input.language === 'rw' ? 'rw' : 'en',
+    primaryColor: isColour(input.primaryColor) ? input.primaryColor : '#1D4ED8',
+    secondaryColor: isColour(input.secondaryColor) ? input.secondaryColor : '#0F172A',
+    businessType: oneOf(businessTypes, input.businessType, 'retail'),
+    salespersonShowStock: input.salespersonShowStock !== false,
+    salespersonPriceOverridePolicy: oneOf(overridePolicies, input.salespersonPriceOverridePolicy, 'none'),
+    backgroundTheme: oneOf(themes, input.backgroundTheme, 'neutral'),
+    businessCategory: optionalText(input.businessCategory, 80) ?? 'General',
+    businessSubcategory: optionalText(input.businessSubcategory, 100),
+    workspacePreset: oneOf(workspacePresets, input.workspacePreset, 'standard'),
+  }
+  return {
+    owner,
+    business: {
+      ...business,
+      starterDataProfile: input.seedStarterData === true ? business.businessType : 'none',
+      closingReportSections: defaultWorkspaceSections[business.workspacePreset] ?? [],
+    },
+    password: hashPassword(input.password),
+  }
+}
+
+function seedStarterData(db: Db, businessType: string, ownerId: number): void {
+  const time = sqlTime()
+  run(db, 'INSERT OR IGNORE INTO categories (name, created_at) VALUES (?, ?)', '[Example] Starter', time)
+  run(
+    db,
+    `INSERT INTO products (sku, name, category_id, item_type, unit, cost_price, selling_price, stock_quantity,
+       low_stock_threshold, is_active, created_by, created_at, updated_at)
+     SELECT 'EXAMPLE-001', ?1, id, 'retail', 'pcs', 0, 0, 0, 0, 0, ?2, ?3, ?3 FROM categories WHERE name = ?4`,
+    businessType === 'cafe' ? '[Example] Ingredient — edit or archive' : '[Example] Product — edit or archive',
+    ownerId,
+    time,
+    '[Example] Starter',
+  )
+}
+
+function createOwner({ db }: OpenRequest, input: Untrusted<OwnerSetup>): { ok: true } {
+  if (get(db, 'SELECT 1 FROM users LIMIT 1')) throw new Error('Initial setup has already been completed')
+  const { owner, business, password } = readSetup(input)
+  tx(db, () => {
+    const time = sqlTime()
+    const { id } = run(
+      db,
+      `INSERT INTO users (full_name, username, password_hash, password_salt, role, created_at, updated_at)
+       VALUES (?1, ?2, ?3, ?4, 'owner', ?5, ?5)`,
+      owner.fullName,
+      owner.username,
+      password.hash,
+      password.salt,
+      time,
+    )
+    run(
+      db,
+      `INSERT INTO business_settings (id, shop_name, language, primary_color, secondary_color, background_theme,
+         business_type, business_category, business_subcategory, workspace_preset, starter_data_profile,
+         salesperson_show_stock, salesperson_price_override_policy, closing_report_sections, updated_by, updated_at)
+       VALUES (1, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      business.shopName,
+      business.language,
+      business.primaryColor,
+      business.secondaryColor,
+      business.backgroundTheme,
+      business.businessType,
+      business.businessCategory,
+      business.businessSubcategory,
+      business.workspacePreset,
+      business.starterDataProfile,
+      business.salespersonShowStock,
+      business.salespersonPriceOverridePolicy,
+      JSON.stringify(business.closingReportSections),
+      id,
+      time,
+    )
+    for (const unit of unitsOf[business.businessType] ?? [])
+      run(db, 'INSERT OR IGNORE INTO units (name, symbol) VALUES (?1, ?1)', unit)
+    if (business.starterDataProfile !== 'none') seedStarterData(db, business.businessType, id)
+    const { primaryColor: _primary, secondaryColor: _secondary, ...details } = business
+    audit(db, { user: id, action: 'INITIAL_SETUP', type: 'business_settings', id: 1, details })
+  })
+  return { ok: true }
+}
+
+export const bootstrap = { get: openOperation(startState) }
+export const setup = { createOwner: openOperation(createOwner) }

@@ -1,0 +1,57 @@
+import { now, readSqlTime, sqlTime } from '../db/clock.ts'
+import { type Db, get, run } from '../db/sql.ts'
+
+const WINDOW_MS = 15 * 60 * 1000
+const FREE_FAILURES = 4
+
+interface ThrottleRow {
+  readonly failure_count: number
+  readonly window_started_at: string
+  readonly locked_until: string | null
+}
+
+function rowOf(db: Db, key: string): ThrottleRow | undefined {
+  return get<ThrottleRow>(
+    db,
+    'SELECT failure_count, window_started_at, locked_until FROM auth_login_throttle WHERE login_key = ?',
+    key,
+  )
+}
+
+export function lockMessage(seconds: number): string {
+  return `Too many sign-in attempts. Try again in ${seconds} seconds.`
+}
+
+/** Refuses while a lock runs, before a password is looked at. */
+export function refuseWhileLocked(db: Db, key: string): void {
+  const until = readSqlTime(rowOf(db, key)?.locked_until)
+  const left = until ? until.getTime() - now().getTime() : 0
+  if (left > 0) throw new Error(lockMessage(Math.max(1, Math.ceil(left / 1000))))
+}
+
+/** Counts one failure; from the fifth in a window on, each locks the name for twice as long. */
+export function countFailure(db: Db, key: string): { failures: number; lockSeconds: number } {
+  const row = rowOf(db, key)
+  const time = now()
+  const started = readSqlTime(row?.window_started_at)
+  const running = row && started && time.getTime() - started.getTime() < WINDOW_MS
+  const failures = running ? row.failure_count + 1 : 1
+  const lockSeconds = failures <= FREE_FAILURES ? 0 : Math.min(900, 30 * 2 ** Math.min(5, failures - FREE_FAILURES - 1))
+  run(
+    db,
+    `INSERT INTO auth_login_throttle (login_key, failure_count, window_started_at, locked_until, updated_at)
+     VALUES (?1, ?2, ?3, ?4, ?5)
+     ON CONFLICT (login_key) DO UPDATE
+       SET failure_count = ?2, window_started_at = ?3, locked_until = ?4, updated_at = ?5`,
+    key,
+    failures,
+    running ? row.window_started_at : sqlTime(time),
+    lockSeconds ? sqlTime(new Date(time.getTime() + lockSeconds * 1000)) : null,
+    sqlTime(time),
+  )
+  return { failures, lockSeconds }
+}
+
+export function forgetFailures(db: Db, key: string): void {
+  run(db, 'DELETE FROM auth_login_throttle WHERE login_key = ?', key)
+}

@@ -1,0 +1,177 @@
+import { now, sqlTime } from '../db/clock.ts'
+import { all, type Db, get, isDuplicate, run, tx, value } from '../db/sql.ts'
+import { audit } from '../gateway/audit.ts'
+import { idOf, safeText, safeUsername } from '../gateway/input.ts'
+import { type Access, operation, type Request, type Untrusted } from '../gateway/operation.ts'
+import { type UserRole, userRoles } from '../shared/roles.ts'
+import { hashPassword } from './passwords.ts'
+import { destroySessionsForUser } from './sessions.ts'
+
+export interface UserAccount {
+  readonly id: number
+  readonly fullName: string
+  readonly username: string
+  readonly role: UserRole
+  readonly isActive: number
+  readonly createdAt: string
+  readonly lastLoginAt: string | null
+  readonly deactivatedAt: string | null
+}
+
+interface StoredUser {
+  readonly id: number
+  readonly full_name: string
+  readonly username: string
+  readonly role: UserRole
+  readonly is_active: number
+}
+
+function userOf(db: Db, id: unknown): StoredUser {
+  const user = get<StoredUser>(db, 'SELECT id, full_name, username, role, is_active FROM users WHERE id = ?', idOf(id))
+  if (!user) throw new Error('User not found')
+  return user
+}
+
+function roleOf(role: unknown): UserRole {
+  if (typeof role !== 'string' || !userRoles.has(role)) throw new Error('Invalid role')
+  return role as UserRole
+}
+
+/** A business must always have somebody who can do everything. */
+function keepAnOwner(db: Db, leaving: StoredUser): void {
+  if (leaving.role !== 'owner' || leaving.is_active !== 1) return
+  const active = value<number>(db, "SELECT COUNT(*) FROM users WHERE role = 'owner' AND is_active = 1") ?? 0
+  if (active <= 1) throw new Error('At least one active Owner account is required')
+}
+
+function listUsers({ db }: Request): UserAccount[] {
+  return all<UserAccount>(
+    db,
+    `SELECT id, full_name AS fullName, username, role, is_active AS isActive, created_at AS createdAt,
+       last_login_at AS lastLoginAt, deactivated_at AS deactivatedAt
+     FROM users ORDER BY full_name`,
+  )
+}
+
+function createUser(
+  { db, session }: Request,
+  input: Untrusted<{ fullName: string; username: string; role: UserRole; password: string }>,
+): { id: number } {
+  const fullName = safeText(input.fullName, 'Full name')
+  const username = safeUsername(input.username)
+  const role = roleOf(input.role)
+  const { salt, hash } = hashPassword(input.password)
+  return tx(db, () => {
+    let id: number
+    try {
+      id = run(
+        db,
+        `INSERT INTO users (full_name, username, password_hash, password_salt, role, created_by, created_at, updated_at)
+         VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?7)`,
+        fullName,
+        username,
+        hash,
+        salt,
+        role,
+        session.userId,
+        sqlTime(),
+      ).id
+    } catch (error) {
+      if (isDuplicate(error)) throw new Error('That username already exists')
+      throw error
+    }
+    audit(db, { user: session.userId, action: 'USER_CREATED', type: 'user', id, details: { fullName, username, role } })
+    return { id }
+  })
+}
+
+function setUserActive(
+  { db, session }: Request,
+  input: Untrusted<{ userId: number; isActive: boolean }>,
+): { ok: true } {
+  const user = userOf(db, input.userId)
+  const isActive = Boolean(input.isActive)
+  if (!isActive && user.id === session.userId) throw new Error('You cannot disable your own account')
+  if (!isActive) keepAnOwner(db, user)
+  tx(db, () => {
+    run(
+      db,
+      'UPDATE users SET is_active = ?, deactivated_at = ?, updated_by = ?, updated_at = ? WHERE id = ?',
+      isActive,
+      isActive ? null : now().toISOString(),
+      session.userId,
+      sqlTime(),
+      user.id,
+    )
+    audit(db, { user: session.userId, action: isActive ? 'USER_ENABLED' : 'USER_DISABLED', type: 'user', id: user.id })
+  })
+  if (!isActive) destroySessionsForUser(user.id)
+  return { ok: true }
+}
+
+function updateUser(
+  { db, session }: Request,
+  input: Untrusted<{ userId: number; fullName: string; role: UserRole }>,
+): { ok: true } {
+  const user = userOf(db, input.userId)
+  const fullName = safeText(input.fullName, 'Full name')
+  const role = roleOf(input.role)
+  const isSelf = user.id === session.userId
+  if (isSelf && role !== user.role) throw new Error('You cannot change your own role while signed in')
+  if (role !== 'owner') keepAnOwner(db, user)
+  tx(db, () => {
+    run(
+      db,
+      'UPDATE users SET full_name = ?, role = ?, updated_by = ?, updated_at = ? WHERE id = ?',
+      fullName,
+      role,
+      session.userId,
+      sqlTime(),
+      user.id,
+    )
+    audit(db, {
+      user: session.userId,
+      action: 'USER_UPDATED',
+      type: 'user',
+      id: user.id,
+      details: { before: { fullName: user.full_name, role: user.role }, after: { fullName, role } },
+    })
+  })
+  if (!isSelf) destroySessionsForUser(user.id)
+  return { ok: true }
+}
+
+function resetPassword({ db, session }: Request, input: Untrusted<{ userId: number; password: string }>): { ok: true } {
+  const user = userOf(db, input.userId)
+  const { salt, hash } = hashPassword(input.password)
+  tx(db, () => {
+    run(
+      db,
+      'UPDATE users SET password_hash = ?, password_salt = ?, updated_by = ?, updated_at = ? WHERE id = ?',
+      hash,
+      salt,
+      session.userId,
+      sqlTime(),
+      user.id,
+    )
+    audit(db, {
+      user: session.userId,
+      action: 'USER_PASSWORD_RESET',
+      type: 'user',
+      id: user.id,
+      details: { username: user.username },
+    })
+  })
+  if (user.id !== session.userId) destroySessionsForUser(user.id)
+  return { ok: true }
+}
+
+const owner: Access = { roles: ['owner'] }
+
+export const users = {
+  list: operation(owner, listUsers),
+  create: operation(owner, createUser),
+  update: operation(owner, updateUser),
+  resetPassword: operation(owner, resetPassword),
+  setActive: operation(owner, setUserActive),
+}

@@ -1,0 +1,153 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { MessageChannel, type MessagePort, receiveMessageOnPort, Worker } from 'node:worker_threads'
+import type { BackEndOptions, FromBackEnd, ToBackEnd } from './protocol.ts'
+
+/** The answers that a person or the system would give, and what the application asked of them. */
+export interface TestPlatform {
+  /** The file that every following open or save dialog answers; nothing means cancelled. */
+  chooseFile(path?: string): void
+  /** Whether the system can keep secrets. */
+  protectSecrets(available: boolean): void
+  /** The HTML of each printed document. */
+  readonly printed: string[]
+  readonly openedFolders: string[]
+  /** Tokens of sessions that the page was told have ended. */
+  readonly expiredSessions: string[]
+  /** How often the application relaunched itself. */
+  readonly relaunches: number
+}
+
+export interface TestApp {
+  /** The install data root. */
+  readonly folder: string
+  /** The page's way: calling form, sender check, plain data, same failures. */
+  // biome-ignore lint/suspicious/noExplicitAny: a test reads the answer as it needs it
+  call(group: string, method: string, ...args: unknown[]): Promise<any>
+  /** Runs on the application's own connection. */
+  // biome-ignore lint/suspicious/noExplicitAny: the same
+  sql(text: string, ...args: unknown[]): any[]
+  /** Stops the application's clock at a time. */
+  at(time: Date): void
+  /** Everything in memory is gone, without a word to the application; the folder stays. */
+  restart(): Promise<void>
+  stop(): Promise<void>
+  readonly platform: TestPlatform
+}
+
+interface Running {
+  readonly worker: Worker
+  readonly port: MessagePort
+}
+
+/**
+ * Starts the real back end without a window, in a thread of its own: several can run side by side, and a restart loses
+ * exactly what a killed process would lose.
+ */
+export async function startApp(
+  options: { folder?: string; now?: Date; recoveryPublicKey?: string } = {},
+): Promise<TestApp> {
+  const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'orvanta-test-'))
+  let clock = options.now
+  let running: Running
+  let relaunches = 0
+  let relaunchDue = false
+  let lastCall = 0
+  const printed: string[] = []
+  const openedFolders: string[] = []
+  const expiredSessions: string[] = []
+  const waiting = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>()
+
+  function hear(message: FromBackEnd): void {
+    if (message.kind === 'answer') {
+      const request = waiting.get(message.id)
+      waiting.delete(message.id)
+      if (message.error === undefined) request?.resolve(message.answer && JSON.parse(message.answer))
+      else request?.reject(new Error(message.error))
+    } else if (message.kind === 'printed') printed.push(message.html)
+    else if (message.kind === 'openedFolder') openedFolders.push(message.path)
+    else if (message.kind === 'sessionExpired') expiredSessions.push(message.token)
+    else if (message.kind === 'relaunch') {
+      relaunches++
+      relaunchDue = true
+    }
+  }
+
+  async function start(): Promise<void> {
+    const { port1: port, port2 } = new MessageChannel()
+    const workerData: BackEndOptions = { port: port2, folder, now: clock, recoveryPublicKey: options.recoveryPublicKey }
+    const worker = new Worker(new URL('./backEnd.ts', import.meta.url), { workerData, transferList: [port2] })
+    running = { worker, port }
+    await new Promise<void>((ready, failed) => {
+      worker.once('error', failed)
+      port.on('message', (message: FromBackEnd) => {
+        if (message.kind === 'ready') ready()
+        else if (message.kind === 'failed') failed(new Error(message.message))
+        else hear(message)
+      })
+    }).catch(async (error) => {
+      await end()
+      throw error
+    })
+  }
+
+  async function end(): Promise<void> {
+    running.port.close()
+    await running.worker.terminate()
+    for (const { reject } of waiting.values()) reject(new Error('The application stopped'))
+    waiting.clear()
+  }
+
+  async function restart(): Promise<void> {
+    relaunchDue = false
+    await end()
+    await start()
+  }
+
+  const tell = (message: ToBackEnd) => running.port.postMessage(message)
+
+  await start()
+  return {
+    folder,
+    async call(group, method, ...args) {
+      if (relaunchDue) await restart()
+      const id = ++lastCall
+      return new Promise((resolve, reject) => {
+        waiting.set(id, { resolve, reject })
+        tell({ kind: 'call', id, group, method, args: JSON.stringify(args) })
+      })
+    },
+    sql(text, ...args) {
+      const done = new SharedArrayBuffer(4)
+      tell({ kind: 'sql', text, args, done })
+      Atomics.wait(new Int32Array(done), 0, 0)
+      for (;;) {
+        const received = receiveMessageOnPort(running.port)?.message as FromBackEnd | undefined
+        if (!received) throw new Error('The back end gave no rows')
+        if (received.kind !== 'rows') hear(received)
+        else if (received.error !== undefined) throw new Error(received.error)
+        else return received.rows ?? []
+      }
+    },
+    at(time) {
+      clock = time
+      tell({ kind: 'at', time })
+    },
+    restart,
+    async stop() {
+      await end()
+      if (!options.folder) rmSync(folder, { recursive: true, force: true })
+    },
+    platform: {
+      chooseFile: (path) => tell({ kind: 'file', path }),
+      protectSecrets: (available) => tell({ kind: 'protection', available }),
+      printed,
+      openedFolders,
+      expiredSessions,
+      get relaunches() {
+        return relaunches
+      },
+    },
+  }
+}

@@ -1,0 +1,88 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import { workerData } from 'node:worker_threads'
+import { openBusiness } from '../../src/app/backEnd.ts'
+import { setClock } from '../../src/db/clock.ts'
+import { getDb } from '../../src/db/connection.ts'
+import { all } from '../../src/db/sql.ts'
+import { handleRequest, trustPage } from '../../src/gateway/gateway.ts'
+import { installPlatform } from '../../src/platform/platform.ts'
+import type { BackEndOptions, FromBackEnd, ToBackEnd } from './protocol.ts'
+
+const { port, folder, now, recoveryPublicKey } = workerData as BackEndOptions
+const say = (message: FromBackEnd) => port.postMessage(message)
+
+const page = 'file:///orvanta/dist/index.html'
+let chosenFile: string | undefined
+let protection = true
+const key = Buffer.alloc(32, 7)
+
+installPlatform({
+  packaged: true,
+  version: '2.4.0',
+  ...(recoveryPublicKey ? { recoveryPublicKey } : {}),
+  folders: { documents: join(folder, 'Documents'), appData: folder, temporary: join(folder, 'tmp'), dataRoot: folder },
+  protectedStorage: {
+    available: () => protection,
+    seal(text) {
+      if (!protection) throw new Error('Protected storage is unavailable')
+      const iv = randomBytes(12)
+      const cipher = createCipheriv('aes-256-gcm', key, iv)
+      const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+      return Buffer.concat([iv, cipher.getAuthTag(), sealed])
+    },
+    open(bytes) {
+      const sealed = Buffer.from(bytes)
+      const decipher = createDecipheriv('aes-256-gcm', key, sealed.subarray(0, 12))
+      decipher.setAuthTag(sealed.subarray(12, 28))
+      return decipher.update(sealed.subarray(28)).toString('utf8') + decipher.final('utf8')
+    },
+  },
+  chooseFile: async () => chosenFile,
+  chooseSaveFile: async () => chosenFile,
+  chooseFolder: async () => chosenFile,
+  async printToPdf(html) {
+    say({ kind: 'printed', html })
+    return Buffer.from('%PDF-1.4\n%%EOF\n')
+  },
+  openFolder: async (path) => say({ kind: 'openedFolder', path }),
+  relaunch: () => say({ kind: 'relaunch' }),
+  sessionExpired: (token) => say({ kind: 'sessionExpired', token }),
+})
+
+async function call({ id, group, method, args }: ToBackEnd & { kind: 'call' }): Promise<void> {
+  try {
+    const sender = { window: true, mainFrame: true, address: page, pageAddress: page }
+    say({ kind: 'answer', id, answer: JSON.stringify(await handleRequest(sender, group, method, JSON.parse(args))) })
+  } catch (error) {
+    say({ kind: 'answer', id, error: (error as Error).message })
+  }
+}
+
+function sql({ text, args, done }: ToBackEnd & { kind: 'sql' }): void {
+  try {
+    say({ kind: 'rows', rows: all(getDb(), text, ...(args as string[])).map((row) => ({ ...row })) })
+  } catch (error) {
+    say({ kind: 'rows', error: (error as Error).message })
+  }
+  const flag = new Int32Array(done)
+  Atomics.store(flag, 0, 1)
+  Atomics.notify(flag, 0)
+}
+
+port.on('message', (message: ToBackEnd) => {
+  if (message.kind === 'call') void call(message)
+  else if (message.kind === 'sql') sql(message)
+  else if (message.kind === 'at') setClock(message.time)
+  else if (message.kind === 'file') chosenFile = message.path
+  else protection = message.available
+})
+
+try {
+  setClock(now)
+  trustPage(page, false)
+  openBusiness()
+  say({ kind: 'ready' })
+} catch (error) {
+  say({ kind: 'failed', message: (error as Error).message })
+}

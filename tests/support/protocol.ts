@@ -1,0 +1,32 @@
+import type { MessagePort } from 'node:worker_threads'
+
+/** What a test and its back end, which runs in a thread of its own, say to each other. */
+export interface BackEndOptions {
+  readonly port: MessagePort
+  readonly folder: string
+  readonly now: Date | undefined
+  readonly recoveryPublicKey: string | undefined
+}
+
+export type ToBackEnd =
+  | {
+      readonly kind: 'call'
+      readonly id: number
+      readonly group: string
+      readonly method: string
+      readonly args: string
+    }
+  | { readonly kind: 'sql'; readonly text: string; readonly args: readonly unknown[]; readonly done: SharedArrayBuffer }
+  | { readonly kind: 'at'; readonly time: Date }
+  | { readonly kind: 'file'; readonly path: string | undefined }
+  | { readonly kind: 'protection'; readonly available: boolean }
+
+export type FromBackEnd =
+  | { readonly kind: 'ready' }
+  | { readonly kind: 'failed'; readonly message: string }
+  | { readonly kind: 'answer'; readonly id: number; readonly answer?: string; readonly error?: string }
+  | { readonly kind: 'rows'; readonly rows?: unknown[]; readonly error?: string }
+  | { readonly kind: 'printed'; readonly html: string }
+  | { readonly kind: 'openedFolder'; readonly path: string }
+  | { readonly kind: 'sessionExpired'; readonly token: string }
+  | { readonly kind: 'relaunch' }
