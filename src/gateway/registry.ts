@@ -3,6 +3,9 @@ import { system } from '../app/system.ts'
 import { workspace } from '../app/workspaceRequests.ts'
 import { auth } from '../auth/signIn.ts'
 import { users } from '../auth/users.ts'
+import { trading } from '../business/money/currencies.ts'
+import { payments } from '../business/payments.ts'
+import { settings } from '../business/settings/settings.ts'
 import type { Bridge } from './operation.ts'
 
 /** Every operation of the application, by group and method, as the page calls them. One line a group. */
@@ -13,6 +16,9 @@ export const registry = {
   auth,
   users,
   system,
+  settings,
+  trading,
+  payments,
 }
 
 export type BridgeApi = Bridge<typeof registry>

@@ -1,0 +1,180 @@
+import { now, sqlTime } from '../../db/clock.ts'
+import { type Db, run } from '../../db/sql.ts'
+import { asText } from '../../gateway/input.ts'
+import { decimalToMinorV24, FX_RATE_SCALE_V24, fxRateScaledV24, normalizeCurrencyCodeV24 } from '../../shared/money.ts'
+import { baseCurrency, enabledCurrency, knownCurrency } from './currencies.ts'
+import { baseAmountMinorV24, originalAmountMinor, wholeBaseAmount } from './exact.ts'
+
+/** An amount in two currencies, with the rate between them. */
+export interface ConvertedAmount {
+  readonly originalCurrency: string
+  readonly originalAmountMinor: number
+  readonly originalPrecision: number
+  readonly exchangeRateScaled: number
+  readonly exchangeRateScale: number
+  readonly baseCurrency: string
+  readonly baseAmountMinor: number
+  readonly basePrecision: number
+}
+
+/**
+ * One money fact of one record, frozen as it was agreed: today's rates and precisions never change what an old sale or
+ * delivery was worth.
+ */
+export interface MoneySnapshot extends ConvertedAmount {
+  readonly id: number
+  readonly ownerType: string
+  readonly ownerId: string
+  readonly componentKey: string
+  readonly rateEffectiveAt: string
+  readonly rateSource: ExchangeRateSource
+}
+
+export type ExchangeRateSource = 'MANUAL' | 'BANK' | 'SUPPLIER' | 'REFERENCE'
+const rateSources: ReadonlySet<string> = new Set(['MANUAL', 'BANK', 'SUPPLIER', 'REFERENCE'])
+
+/** The record that an amount belongs to, and which of its amounts it is. */
+export interface SnapshotOwner {
+  readonly ownerType: string
+  readonly ownerId: string | number
+  readonly componentKey?: string
+}
+
+/** Freezes an amount agreed in any currency; its worth in the base currency follows from the rate. */
+export function recordMoneySnapshotV24(
+  db: Db,
+  input: SnapshotOwner & {
+    readonly originalCurrency: unknown
+    /** Decimal text, as for every rate. */
+    readonly originalAmount: unknown
+    readonly exchangeRate?: unknown
+    readonly baseCurrency?: string
+    readonly rateEffectiveAt: unknown
+    readonly rateSource: unknown
+  },
+): MoneySnapshot {
+  const owner = ownerOf(input)
+  const originalCode = normalizeCurrencyCodeV24(input.originalCurrency)
+  const baseCode = baseCodeOf(db, input)
+  const original = enabledCurrency(db, originalCode)
+  const base = enabledCurrency(db, baseCode)
+  const originalAmount = decimalToMinorV24(input.originalAmount, original.decimalPrecision, 'Original amount')
+  const exchangeRateScaled = rateBetween(originalCode, baseCode, input.exchangeRate)
+  const amounts = {
+    originalAmountMinor: originalAmount,
+    originalPrecision: original.decimalPrecision,
+    exchangeRateScaled,
+    basePrecision: base.decimalPrecision,
+  }
+  return insert(db, {
+    ...owner,
+    ...amounts,
+    originalCurrency: originalCode,
+    exchangeRateScale: FX_RATE_SCALE_V24,
+    baseCurrency: baseCode,
+    baseAmountMinor: baseAmountMinorV24(amounts),
+    rateSource: rateSourceOf(input.rateSource),
+    rateEffectiveAt: rateTimeOf(input.rateEffectiveAt),
+  })
+}
+
+interface BaseAnchoredInput {
+  readonly baseAmountMinor: number
+  /** The base currency when it is missing. */
+  readonly originalCurrency?: unknown
+  readonly exchangeRate?: unknown
+  readonly baseCurrency?: string
+}
+
+/** Freezes an amount of the business's own books as the customer saw it in another currency. */
+export function recordBaseAnchoredMoneySnapshotV24(
+  db: Db,
+  input: SnapshotOwner & BaseAnchoredInput & { readonly rateEffectiveAt?: unknown; readonly rateSource?: unknown },
+): MoneySnapshot {
+  const owner = ownerOf(input)
+  const baseCode = baseCodeOf(db, input)
+  enabledCurrency(db, normalizeCurrencyCodeV24(input.originalCurrency ?? baseCode))
+  enabledCurrency(db, baseCode)
+  return insert(db, {
+    ...owner,
+    ...baseAnchoredOriginalAmountV24(db, input),
+    rateSource: rateSourceOf(input.rateSource ?? 'MANUAL'),
+    rateEffectiveAt: rateTimeOf(input.rateEffectiveAt ?? now().toISOString()),
+  })
+}
+
+/** The same conversion without a record: for a preview, or to refuse a bad currency or rate before anything starts. */
+export function baseAnchoredOriginalAmountV24(db: Db, input: BaseAnchoredInput): ConvertedAmount {
+  const baseCode = baseCodeOf(db, input)
+  const originalCode = normalizeCurrencyCodeV24(input.originalCurrency ?? baseCode)
+  const original = knownCurrency(db, originalCode)
+  const base = knownCurrency(db, baseCode)
+  const amounts = {
+    baseAmountMinor: wholeBaseAmount(input.baseAmountMinor),
+    basePrecision: base.decimalPrecision,
+    exchangeRateScaled: rateBetween(originalCode, baseCode, input.exchangeRate),
+    originalPrecision: original.decimalPrecision,
+  }
+  return {
+    ...amounts,
+    originalCurrency: originalCode,
+    originalAmountMinor: originalAmountMinor(amounts),
+    exchangeRateScale: FX_RATE_SCALE_V24,
+    baseCurrency: baseCode,
+  }
+}
+
+/** Between a currency and itself there is no rate to ask for. */
+export function rateBetween(original: string, base: string, rate: unknown): number {
+  return original === base ? FX_RATE_SCALE_V24 : fxRateScaledV24(rate)
+}
+
+export function rateSourceOf(value: unknown): ExchangeRateSource {
+  const source = asText(value).trim().toUpperCase()
+  if (!rateSources.has(source)) throw new Error('Unsupported exchange-rate source')
+  return source as ExchangeRateSource
+}
+
+export function rateTimeOf(value: unknown): string {
+  const time = asText(value).trim()
+  if (Number.isNaN(Date.parse(time))) throw new Error('Exchange-rate effective time is required')
+  return time
+}
+
+function baseCodeOf(db: Db, input: { readonly baseCurrency?: string }): string {
+  return normalizeCurrencyCodeV24(input.baseCurrency ?? baseCurrency(db).code)
+}
+
+function ownerOf(input: SnapshotOwner) {
+  const ownerType = asText(input.ownerType).trim()
+  const ownerId = asText(input.ownerId).trim()
+  const componentKey = asText(input.componentKey).trim() || 'total'
+  if (!ownerType || !ownerId || ownerType.length > 80 || ownerId.length > 160 || componentKey.length > 80)
+    throw new Error('Money snapshot owner is invalid')
+  return { ownerType, ownerId, componentKey }
+}
+
+function insert(db: Db, snapshot: Omit<MoneySnapshot, 'id'>): MoneySnapshot {
+  const { id } = run(
+    db,
+    `INSERT INTO transaction_money_snapshots (owner_type, owner_id, component_key, original_currency,
+       original_amount_minor, original_precision, exchange_rate_scaled, exchange_rate_scale, base_currency,
+       base_amount_minor, base_precision, rate_effective_at, rate_source, created_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    snapshot.ownerType,
+    snapshot.ownerId,
+    snapshot.componentKey,
+    snapshot.originalCurrency,
+    snapshot.originalAmountMinor,
+    snapshot.originalPrecision,
+    snapshot.exchangeRateScaled,
+    snapshot.exchangeRateScale,
+    snapshot.baseCurrency,
+    snapshot.baseAmountMinor,
+    snapshot.basePrecision,
+    snapshot.rateEffectiveAt,
+    snapshot.rateSource,
+    sqlTime(),
+  )
+  return { id, ...snapshot }
+}
