@@ -1,4 +1,10 @@
 import { migrateTradingMoneyV24 } from '../business/money/tables.ts'
+import { migrateTaxAssignmentsV24 } from '../business/tax/assignments.ts'
+import { migrateTaxBulkV24 } from '../business/tax/bulkChanges.ts'
+import { migrateTaxDelegationsV24 } from '../business/tax/delegation.ts'
+import { migrateTaxPolicyV24 } from '../business/tax/groupTables.ts'
+import { migrateTaxSaleSnapshotsV24 } from '../business/tax/saleSnapshots.ts'
+import { migrateTaxProfiles } from '../business/tax/taxProfiles.ts'
 import { migrateUnitsV3 } from '../business/units/tables.ts'
 import { migrateSyncV201 } from '../sync/journal.ts'
 import { migrateTenderPolicyV24 } from '../tenders/policy.ts'
@@ -17,8 +23,14 @@ export const migrations: readonly ((db: Db) => void)[] = [
   migrateFoundation,
   migrateTradingMoneyV24,
   migrateTenderPolicyV24,
+  migrateTaxProfiles,
   migrateSyncV201,
   migrateUnitsV3,
+  migrateTaxPolicyV24,
+  migrateTaxAssignmentsV24,
+  migrateTaxBulkV24,
+  migrateTaxSaleSnapshotsV24,
+  migrateTaxDelegationsV24,
 ]
 
 /** These run after that transaction, on the open connection. */

@@ -1,0 +1,120 @@
+import { hash } from 'node:crypto'
+import { isMinorAmount } from '../../shared/money.ts'
+import {
+  FULL_RATE_BPS,
+  MOST_COMPONENTS,
+  TAX_TREATMENTS_V24,
+  type TaxComponentRef,
+  type TaxedComponent,
+  type TaxLineResult,
+} from '../../shared/tax/policy.ts'
+import { divideHalfUp, exactNumber } from '../money/exact.ts'
+
+/** An assigned policy is one. Policies frozen in older documents come back as plain data, so everything is checked. */
+export interface TaxRule {
+  readonly treatment: string
+  readonly priceMode: string
+  readonly components?: readonly TaxComponentRef[]
+}
+
+const fullRate = BigInt(FULL_RATE_BPS)
+
+/** The exact tax of one line. The amount is the gross where prices include tax, else the net. */
+export function calculateTaxLineV24(amountMinor: number, rule: TaxRule): TaxLineResult {
+  if (!isMinorAmount(amountMinor)) throw new Error('Amounts must be safe, nonnegative minor units')
+  const components = rule.components ?? []
+  checkRule(rule, components)
+  if (rule.treatment !== 'STANDARD_RATED') return { net: amountMinor, tax: 0, gross: amountMinor, components: [] }
+  return rule.priceMode === 'exclusive' ? addTax(amountMinor, components) : takeTaxOut(amountMinor, components)
+}
+
+function checkRule({ treatment, priceMode }: TaxRule, components: readonly TaxComponentRef[]): void {
+  if (!TAX_TREATMENTS_V24.some((known) => known === treatment)) throw new Error('Invalid tax treatment')
+  if (priceMode !== 'inclusive' && priceMode !== 'exclusive') throw new Error('Invalid tax price mode')
+  if (treatment !== 'STANDARD_RATED') {
+    if (components.length > 0) throw new Error('Nonstandard tax treatment cannot add components')
+    return
+  }
+  if (components.length === 0 || components.length > MOST_COMPONENTS) throw new Error('Invalid tax component count')
+  const seen = new Set<string>()
+  for (const { id, revision, rateBps, base } of components) {
+    const sound =
+      id &&
+      !seen.has(id) &&
+      Number.isSafeInteger(revision) &&
+      revision >= 1 &&
+      isMinorAmount(rateBps) &&
+      rateBps <= FULL_RATE_BPS &&
+      (base === 'NET' || base === 'NET_PLUS_PRIOR')
+    if (!sound) throw new Error('Invalid tax component')
+    seen.add(id)
+  }
+  if (components.every(({ rateBps }) => rateBps === 0)) throw new Error('Use explicit zero-rated treatment')
+  if (priceMode === 'inclusive' && components.some(({ base }) => base !== 'NET'))
+    throw new Error('Inclusive compound taxation is unsupported')
+}
+
+function addTax(net: number, components: readonly TaxComponentRef[]): TaxLineResult {
+  let total = 0n
+  const taxed = components.map((component) => {
+    const base = BigInt(net) + (component.base === 'NET_PLUS_PRIOR' ? total : 0n)
+    const tax = divideHalfUp(base * BigInt(component.rateBps), fullRate)
+    total += tax
+    return withTax(component, Number(tax))
+  })
+  const gross = exactNumber(BigInt(net) + total, 'Tax amount exceeds supported monetary limits')
+  return { net, tax: gross - net, gross, components: taxed }
+}
+
+/** The tax is what the net leaves over; it goes to the components by their rates, the last units by largest remainder. */
+function takeTaxOut(gross: number, components: readonly TaxComponentRef[]): TaxLineResult {
+  const rates = BigInt(components.reduce((sum, { rateBps }) => sum + rateBps, 0))
+  const net = Number(divideHalfUp(BigInt(gross) * fullRate, fullRate + rates))
+  const tax = gross - net
+  const shares = components.map((component) => {
+    const share = BigInt(tax) * BigInt(component.rateBps)
+    return { component, tax: Number(share / rates), remainder: share % rates }
+  })
+  let left = tax - shares.reduce((sum, share) => sum + share.tax, 0)
+  const byRemainder = [...shares].sort((a, b) => Number(b.remainder - a.remainder))
+  for (const share of byRemainder) {
+    if (left === 0) break
+    share.tax += 1
+    left -= 1
+  }
+  return { net, tax, gross, components: shares.map((share) => withTax(share.component, share.tax)) }
+}
+
+/** Frozen with the sale and covered by the digest: these members, in this order. */
+function withTax({ id, revision, name, rateBps, base }: TaxComponentRef, tax: number): TaxedComponent {
+  return { id, revision, name, rateBps, base, tax }
+}
+
+/** One line taxed by its product's group, as the cart's preview showed it and the sale must repeat it. */
+export interface TaxDigestLine {
+  readonly productId: number
+  readonly amountMinor: number
+  readonly groupId: string
+  readonly revision: number
+  readonly treatment: string
+  readonly priceMode: string
+  readonly components: readonly TaxedComponent[]
+  readonly tax: number
+  readonly gross: number
+}
+
+/** The digest by which a sale proves that it charges the taxes that the cashier saw. Its member order is fixed. */
+export function previewDigestTaxV24(lines: readonly TaxDigestLine[]): string {
+  const records = lines.map((line) => ({
+    productId: line.productId,
+    amountMinor: line.amountMinor,
+    groupId: line.groupId,
+    revision: line.revision,
+    treatment: line.treatment,
+    priceMode: line.priceMode,
+    components: line.components.map((component) => withTax(component, component.tax)),
+    tax: line.tax,
+    gross: line.gross,
+  }))
+  return hash('sha256', JSON.stringify(records))
+}
