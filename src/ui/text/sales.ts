@@ -1,11 +1,11 @@
 import type { Texts } from './texts.ts'
 
 export const sales = {
-  salespersonName: ['Sales person', 'Sales person'],
-  saleDetails: ['Sale details', 'Sale details'],
-  noSalesYet: ['No sales yet', 'No sales yet'],
-  noSalesYetHelp: ['Completed transactions will appear here.', 'Completed transactions will appear here.'],
-  searchSales: ['Search sale number, salesperson or payment…', 'Search sale number, salesperson or payment…'],
-  reprintReceipt: ['Reprint receipt', 'Reprint receipt'],
-  receiptReprintRecorded: ['Receipt reprint recorded', 'Receipt reprint recorded'],
+  salespersonName: ['Sales person', 'Umugurisha'],
+  saleDetails: ['Sale details', 'Ibisobanuro by’igurisha'],
+  noSalesYet: ['No sales yet', 'Nta gurisha riraba'],
+  noSalesYetHelp: ['Completed transactions will appear here.', 'Amagurisha yarangiye azagaragara hano.'],
+  searchSales: ['Search sale number, salesperson or payment…', 'Shaka nimero y’igurisha, umugurisha cyangwa ubwishyu…'],
+  reprintReceipt: ['Reprint receipt', 'Ongera ucape inyemezabuguzi'],
+  receiptReprintRecorded: ['Receipt reprint recorded', 'Kongera gucapa inyemezabuguzi byanditswe'],
 } as const satisfies Texts

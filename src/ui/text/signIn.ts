@@ -37,7 +37,10 @@ export const signIn = {
     'Nyir’ubucuruzi ashobora guhindurira abakozi ijambo ry’ibanga mu gice cy’Abakoresha.',
   ],
   ownerLockedOut: ['Owner locked out?', 'Nyir’ubucuruzi ntiyabashije kwinjira?'],
-  ownerLockedOutHelp: ['Owner locked out help', 'Owner locked out help'],
+  ownerLockedOutHelp: [
+    'Export an access recovery request and send it to your ORVANTA provider. The request carries this computer’s identity, never your password.',
+    'Sohora icyifuzo cyo kugarura uburenganzira maze ucyohereze ku utanga ORVANTA. Icyifuzo kirimo umwirondoro w’iyi mudasobwa; ntikibamo ijambo ry’ibanga.',
+  ],
   installationId: ['Installation ID', 'Kode y’iyi mudasobwa'],
   exportAccessRequest: ['Export access recovery request', 'Sohora icyifuzo cyo kugarura uburenganzira'],
   processing: ['Processing…', 'Birimo gukorwa…'],
