@@ -1,0 +1,98 @@
+import { type DependencyList, useCallback, useEffect, useRef, useState } from 'react'
+import { newRequestId } from '../format/requestId.ts'
+import { usePageError } from './pageError.tsx'
+
+interface Loaded<Data> {
+  /** The last answer; a later failure keeps it. */
+  readonly data: Data | undefined
+  readonly loading: boolean
+  readonly reload: () => Promise<void>
+}
+
+/**
+ * Asks when the screen opens and whenever a dependency changes. Only the latest answer counts, and none after the
+ * screen has gone. A failure shows on the page's error line, unless it is to stay silent.
+ */
+export function useLoad<Data>(
+  request: () => Promise<Data>,
+  dependencies: DependencyList,
+  options?: { silent?: boolean },
+): Loaded<Data> {
+  const { setError } = usePageError()
+  const [data, setData] = useState<Data>()
+  const [loading, setLoading] = useState(true)
+  const newest = useRef(0)
+  const asked = useRef(request)
+  asked.current = request
+  const silent = options?.silent === true
+
+  const reload = useCallback(async () => {
+    newest.current += 1
+    const turn = newest.current
+    setLoading(true)
+    try {
+      const answer = await asked.current()
+      if (turn === newest.current) setData(answer)
+    } catch (error) {
+      if (turn === newest.current && !silent) setError(error)
+    } finally {
+      if (turn === newest.current) setLoading(false)
+    }
+  }, [setError, silent])
+
+  useEffect(() => {
+    reload()
+    return () => {
+      newest.current += 1
+    }
+  }, [reload, ...dependencies])
+
+  return { data, loading, reload }
+}
+
+/**
+ * Runs one thing that the user asked for: `run(async () => { … })`. Locked from the first press on; a failure shows on
+ * the page's error line and what comes after it in the work, such as closing the form, is not done. Answers whether it
+ * succeeded.
+ */
+export function useAction(): readonly [run: (work: () => Promise<unknown>) => Promise<boolean>, busy: boolean] {
+  const { setError, clearError } = usePageError()
+  const [busy, setBusy] = useState(false)
+  const locked = useRef(false)
+  const run = useCallback(
+    async (work: () => Promise<unknown>) => {
+      if (locked.current) return false
+      locked.current = true
+      setBusy(true)
+      clearError()
+      try {
+        await work()
+        return true
+      } catch (error) {
+        setError(error)
+        return false
+      } finally {
+        locked.current = false
+        setBusy(false)
+      }
+    },
+    [setError, clearError],
+  )
+  return [run, busy]
+}
+
+/**
+ * The name of a command that moves money or stock. It changes with every change of the fields and stays after a
+ * failure, so that a second press repeats the same command. Call `renew` after a success.
+ */
+export function useRequestId(fields: unknown): { readonly id: string; readonly renew: () => void } {
+  const key = JSON.stringify(fields)
+  const [current, setCurrent] = useState(() => ({ key, id: newRequestId() }))
+  let id = current.id
+  if (current.key !== key) {
+    id = newRequestId()
+    setCurrent({ key, id })
+  }
+  const renew = useCallback(() => setCurrent((old) => ({ ...old, id: newRequestId() })), [])
+  return { id, renew }
+}

@@ -1,0 +1,60 @@
+import { useCallback, useEffect, useState } from 'react'
+import { useText } from './text.tsx'
+
+/** The value as it was once it has stood still: for searches that ask the back end. */
+export function useDebounced<Value>(value: Value, wait = 180): Value {
+  const [settled, setSettled] = useState(value)
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(value), wait)
+    return () => clearTimeout(timer)
+  }, [value, wait])
+  return settled
+}
+
+/** The fields of a form: `<Field label={…} {...field('name')} />`. */
+export function useFields<Values extends object>(initial: Values | (() => Values)) {
+  const [values, setValues] = useState(initial)
+  const set = useCallback((changes: Partial<Values>) => setValues((old) => ({ ...old, ...changes })), [])
+  const field = <Name extends keyof Values>(name: Name) => ({
+    value: values[name],
+    onChange: (value: Values[Name]) => set({ [name]: value } as unknown as Partial<Values>),
+  })
+  return { values, field, set }
+}
+
+/**
+ * Paging of a list that the back end cuts: ask for `page` and `pageSize`, then `<PaginationBar {...bar(total)} />`.
+ * A change of the filters goes back to the first page.
+ */
+export function usePages(size = 25, filters?: unknown) {
+  const { t } = useText()
+  const key = JSON.stringify(filters)
+  const [state, setState] = useState({ page: 1, key })
+  const [pageSize, setPageSize] = useState(size)
+  const page = state.key === key ? state.page : 1
+  const setPage = (next: number) => setState({ page: next, key })
+  const bar = (total: number) => ({
+    page,
+    total,
+    pageSize,
+    onPage: setPage,
+    onPageSize: (rows: number) => {
+      setPageSize(rows)
+      setPage(1)
+    },
+    showingLabel: t('showing'),
+    ofLabel: t('of'),
+    previousLabel: t('previous'),
+    nextLabel: t('next'),
+    rowsLabel: t('rowsPerPage'),
+  })
+  return { page, pageSize, bar }
+}
+
+/** Paging of a list that the page holds whole: `visible` rows and the `bar` under them. */
+export function usePaged<Row>(rows: readonly Row[], size = 25, filters?: unknown) {
+  const { page, pageSize, bar } = usePages(size, filters)
+  const last = Math.max(1, Math.ceil(rows.length / pageSize))
+  const start = (Math.min(page, last) - 1) * pageSize
+  return { visible: rows.slice(start, start + pageSize), bar: bar(rows.length) }
+}

@@ -1,0 +1,52 @@
+/** Everything that a screen is made of. See it side by side in the gallery: `npm run gallery`. */
+export { printOnly, reloadPageSoon, saveExport } from './actions.ts'
+export { newRequestId } from './format/requestId.ts'
+export { toast } from './format/toast.ts'
+export { useHotkey } from './hooks/layers.ts'
+export { PageErrorProvider, usePageError } from './hooks/pageError.tsx'
+export { useAction, useLoad, useRequestId } from './hooks/requests.ts'
+export { type Session, SessionProvider, useApi, useSession } from './hooks/session.tsx'
+export { type Language, TextProvider, useText } from './hooks/text.tsx'
+export { useDebounced, useFields, usePaged, usePages } from './hooks/values.ts'
+export { Button, IconButton } from './widgets/Button.tsx'
+export { BrandMark, BusinessLogo } from './widgets/brand.tsx'
+export { SalesTrendChart, TopItemsBarChart } from './widgets/charts.tsx'
+export {
+  Checkbox,
+  Chips,
+  type Choice,
+  ChoiceCards,
+  Segmented,
+  Switch,
+  Tabs,
+  ToggleChips,
+} from './widgets/choices.tsx'
+export { Dialog, Drawer } from './widgets/Dialog.tsx'
+export {
+  DateField,
+  Field,
+  FieldFrame,
+  NumberField,
+  type Option,
+  PasswordField,
+  ScanField,
+  Select,
+  SelectField,
+  TextAreaField,
+} from './widgets/fields.tsx'
+export { Icon, type IconName } from './widgets/Icon.tsx'
+export {
+  type Column,
+  DataTable,
+  EmptyState,
+  PaginationBar,
+  SearchField,
+  TableToolbar,
+  TwoLines,
+} from './widgets/lists.tsx'
+export { messageOf, Notice } from './widgets/Notice.tsx'
+export { Overlay } from './widgets/Overlay.tsx'
+export { Badge, Disclosure, Facts, MetricCard, MetricCardWithHelp, Page, Panel } from './widgets/page.tsx'
+export { QuantityField } from './widgets/QuantityField.tsx'
+export { askConfirm, askText, ConfirmDialog, Questions } from './widgets/questions.tsx'
+export { ToastViewport } from './widgets/ToastViewport.tsx'

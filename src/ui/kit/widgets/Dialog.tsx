@@ -1,0 +1,112 @@
+import { type FormEvent, type ReactNode, useEffect, useId } from 'react'
+import { usePageError } from '../hooks/pageError.tsx'
+import { useText } from '../hooks/text.tsx'
+import { Button, IconButton } from './Button.tsx'
+import { Notice } from './Notice.tsx'
+import { Overlay } from './Overlay.tsx'
+
+interface DialogProps {
+  readonly title: string
+  readonly description?: ReactNode
+  /** What cancel, the cross and Escape do. */
+  readonly onClose: () => void
+  /** Makes it a form: the main button and Enter submit it. */
+  readonly onSubmit?: () => void
+  readonly submitLabel?: string
+  readonly submitDisabled?: boolean
+  readonly busy?: boolean
+  readonly busyLabel?: string
+  /** Something that cannot be undone: a red button. */
+  readonly danger?: boolean
+  readonly size?: 'narrow' | 'wide'
+  /** Takes the place of cancel and submit. */
+  readonly actions?: ReactNode
+  readonly children: ReactNode
+}
+
+/** A short task above the page. Its head and foot stay, the middle scrolls, and the page's error shows at its top. */
+export function Dialog(props: DialogProps) {
+  return <Sheet {...props} drawer={false} />
+}
+
+/** A long form or a record to read, at the right side. */
+export function Drawer(props: Omit<DialogProps, 'size'>) {
+  return <Sheet {...props} drawer />
+}
+
+function Sheet({
+  title,
+  description,
+  onClose,
+  onSubmit,
+  submitLabel,
+  submitDisabled = false,
+  busy = false,
+  busyLabel,
+  danger = false,
+  size,
+  actions,
+  children,
+  drawer,
+}: DialogProps & { drawer: boolean }) {
+  const { t } = useText()
+  const { error, clearError } = usePageError()
+  const heading = useId()
+  // What went wrong before it opened, or inside it, says nothing any more once it has opened, or closed.
+  useEffect(() => {
+    clearError()
+    return clearError
+  }, [clearError])
+
+  const foot = actions ?? (
+    <>
+      <Button onClick={onClose} disabled={busy}>
+        {onSubmit ? t('cancel') : t('close')}
+      </Button>
+      {onSubmit && (
+        <Button
+          type="submit"
+          look={danger ? 'danger' : 'primary'}
+          disabled={submitDisabled}
+          busy={busy}
+          {...(busyLabel !== undefined && { busyLabel })}
+        >
+          {submitLabel ?? t('save')}
+        </Button>
+      )}
+    </>
+  )
+  const content = (
+    <>
+      <header className="dialog-head">
+        <div>
+          <h2 id={heading}>{title}</h2>
+          {description && <p>{description}</p>}
+        </div>
+        <IconButton icon="close" label={t('close')} onClick={onClose} disabled={busy} />
+      </header>
+      <div className="dialog-body">
+        <Notice message={error} />
+        {children}
+      </div>
+      <footer className="dialog-foot">{foot}</footer>
+    </>
+  )
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    onSubmit?.()
+  }
+  return (
+    <Overlay onClose={onClose} busy={busy} atSide={drawer}>
+      <div
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={heading}
+        tabIndex={-1}
+        className={['dialog', drawer ? 'drawer' : size].filter(Boolean).join(' ')}
+      >
+        {onSubmit ? <form onSubmit={submit}>{content}</form> : content}
+      </div>
+    </Overlay>
+  )
+}

@@ -1,0 +1,34 @@
+import { useEffect, useRef } from 'react'
+import { Icon } from './Icon.tsx'
+
+/** A failure in the user's words: without the marks of the request channel, of errors and of the database. */
+export function messageOf(value: unknown): string {
+  const text = value instanceof Error ? value.message : String(value ?? '')
+  return text
+    .replace(/^Error invoking remote method '[^']*':\s*(?:Error:\s*)?/i, '')
+    .replace(/^Error:\s*/i, '')
+    .replace(/SQLITE_[A-Z_]+:\s*/g, '')
+}
+
+const signs = { error: 'alert', warning: 'alert', success: 'check', info: 'info' } as const
+
+interface NoticeProps {
+  readonly message: unknown
+  readonly type?: keyof typeof signs
+}
+
+export function Notice({ message, type = 'error' }: NoticeProps) {
+  const element = useRef<HTMLDivElement>(null)
+  const text = messageOf(message)
+  // A failure below the fold would look like a button that does nothing.
+  useEffect(() => {
+    if (text && type === 'error') element.current?.scrollIntoView({ block: 'nearest' })
+  }, [text, type])
+  if (!text) return null
+  return (
+    <div ref={element} className={`notice ${type}`} role={type === 'error' ? 'alert' : 'status'}>
+      <Icon name={signs[type]} />
+      <div>{text}</div>
+    </div>
+  )
+}

@@ -1,0 +1,39 @@
+import { useEffect, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { TOAST_EVENT, type ToastEvent } from '../format/toast.ts'
+import { useText } from '../hooks/text.tsx'
+import { IconButton } from './Button.tsx'
+import { Icon } from './Icon.tsx'
+
+const SHOWN_FOR = 4200
+const signs = { success: 'check', error: 'alert', info: 'info' } as const
+
+/** Where the short messages of `toast` appear. Outside the page, so that an open dialog does not put them to sleep. */
+export function ToastViewport() {
+  const { t } = useText()
+  const [toasts, setToasts] = useState<readonly ToastEvent[]>([])
+  const remove = (id: number) => setToasts((shown) => shown.filter((toast) => toast.id !== id))
+
+  useEffect(() => {
+    const show = (event: Event) => {
+      const toast = (event as CustomEvent<ToastEvent>).detail
+      setToasts((shown) => [...shown.slice(-3), toast])
+      setTimeout(() => setToasts((shown) => shown.filter((other) => other.id !== toast.id)), SHOWN_FOR)
+    }
+    window.addEventListener(TOAST_EVENT, show)
+    return () => window.removeEventListener(TOAST_EVENT, show)
+  }, [])
+
+  return createPortal(
+    <div className="toasts" data-awake role="status" aria-live="polite">
+      {toasts.map((toast) => (
+        <div key={toast.id} className={`toast ${toast.kind}`}>
+          <Icon name={signs[toast.kind]} />
+          <span>{toast.message}</span>
+          <IconButton icon="close" small label={t('close')} onClick={() => remove(toast.id)} />
+        </div>
+      ))}
+    </div>,
+    document.body,
+  )
+}

@@ -1,0 +1,210 @@
+import { type ComponentProps, type KeyboardEvent, type ReactNode, useId, useState } from 'react'
+import { useText } from '../hooks/text.tsx'
+import { Button } from './Button.tsx'
+import { Icon } from './Icon.tsx'
+
+interface FrameProps {
+  readonly label: ReactNode
+  readonly help?: ReactNode
+  readonly error?: string | undefined
+  /** Takes both columns of `.fields`. */
+  readonly wide?: boolean
+}
+
+interface Ids {
+  readonly id: string
+  readonly 'aria-describedby': string | undefined
+  readonly 'aria-invalid': true | undefined
+}
+
+/** Label above, help and error below, for any control: `<FieldFrame label="…">{(ids) => <input {...ids} />}</FieldFrame>` */
+export function FieldFrame({
+  label,
+  help,
+  error,
+  wide,
+  children,
+}: FrameProps & { readonly children: (ids: Ids) => ReactNode }) {
+  const id = useId()
+  const notes = `${id}-notes`
+  const ids: Ids = {
+    id,
+    'aria-describedby': help || error ? notes : undefined,
+    'aria-invalid': error ? true : undefined,
+  }
+  return (
+    <div className={wide ? 'field wide' : 'field'}>
+      <label htmlFor={id}>{label}</label>
+      {children(ids)}
+      {error ? (
+        <span id={notes} className="field-error" role="alert">
+          {error}
+        </span>
+      ) : (
+        help && (
+          <span id={notes} className="field-help">
+            {help}
+          </span>
+        )
+      )}
+    </div>
+  )
+}
+
+type Control<Element extends 'input' | 'select' | 'textarea'> = FrameProps & {
+  readonly value: string
+  readonly onChange: (value: string) => void
+} & Omit<ComponentProps<Element>, 'value' | 'onChange' | 'id' | 'size'>
+
+function split<Props extends FrameProps>({ label, help, error, wide, ...control }: Props) {
+  const frame: FrameProps = {
+    label,
+    help,
+    ...(error !== undefined && { error }),
+    ...(wide !== undefined && { wide }),
+  }
+  return [frame, control] as const
+}
+
+function inputClass(extra: string | undefined): string {
+  return extra ? `input ${extra}` : 'input'
+}
+
+/** One line of text. `suggestions` are offered while typing; anything else may be typed too. */
+export function Field({ suggestions, ...props }: Control<'input'> & { readonly suggestions?: readonly string[] }) {
+  const [frame, { onChange, className, ...input }] = split(props)
+  const list = useId()
+  return (
+    <FieldFrame {...frame}>
+      {(ids) => (
+        <>
+          <input
+            type="text"
+            autoComplete="off"
+            {...input}
+            {...ids}
+            {...(suggestions && { list })}
+            className={inputClass(className)}
+            onChange={(event) => onChange(event.target.value)}
+          />
+          {suggestions && (
+            <datalist id={list}>
+              {suggestions.map((suggestion) => (
+                <option key={suggestion} value={suggestion} />
+              ))}
+            </datalist>
+          )}
+        </>
+      )}
+    </FieldFrame>
+  )
+}
+
+/** A figure, held as the text that was typed. Neither the mouse wheel nor a stray letter changes it. */
+export function NumberField(props: Control<'input'>) {
+  return <Field step="any" inputMode="decimal" {...props} type="number" />
+}
+
+export function DateField(props: Control<'input'>) {
+  return <Field {...props} type="date" />
+}
+
+/** A barcode. The Enter that a scanner sends behind the code goes to the next field and does not submit the form. */
+export function ScanField(props: Control<'input'>) {
+  return <Field spellCheck={false} {...props} onKeyDown={toNextField} />
+}
+
+function toNextField(event: KeyboardEvent<HTMLInputElement>): void {
+  if (event.key !== 'Enter') return
+  event.preventDefault()
+  const field = event.currentTarget
+  const scope = field.form ?? field.closest('.dialog, .page') ?? document.body
+  const controls = [...scope.querySelectorAll<HTMLElement>('input:enabled, select:enabled, textarea:enabled')]
+  controls[controls.indexOf(field) + 1]?.focus()
+}
+
+export function TextAreaField(props: Control<'textarea'>) {
+  const [frame, { onChange, className, ...input }] = split(props)
+  return (
+    <FieldFrame {...frame}>
+      {(ids) => (
+        <textarea
+          rows={3}
+          {...input}
+          {...ids}
+          className={inputClass(className)}
+          onChange={(event) => onChange(event.target.value)}
+        />
+      )}
+    </FieldFrame>
+  )
+}
+
+/** The stored value and the word for it. */
+export type Option<Value extends string = string> = readonly [value: Value, label: string]
+
+interface SelectProps<Value extends string>
+  extends Omit<ComponentProps<'select'>, 'value' | 'onChange' | 'size' | 'children'> {
+  readonly value: Value
+  readonly onChange: (value: Value) => void
+  readonly options: readonly Option<Value>[]
+}
+
+/** A choice without a label above it, for toolbars: give it an `aria-label`. */
+export function Select<Value extends string>({ options, onChange, className, ...select }: SelectProps<Value>) {
+  return (
+    <select {...select} className={inputClass(className)} onChange={(event) => onChange(event.target.value as Value)}>
+      {options.map(([value, label]) => (
+        <option key={value} value={value}>
+          {label}
+        </option>
+      ))}
+    </select>
+  )
+}
+
+export function SelectField<Value extends string>(props: FrameProps & Omit<SelectProps<Value>, 'id'>) {
+  const [frame, select] = split(props)
+  return <FieldFrame {...frame}>{(ids) => <Select {...select} {...ids} />}</FieldFrame>
+}
+
+/** Masked until asked for, with a word when Caps Lock is on. */
+export function PasswordField(props: Control<'input'>) {
+  const { t } = useText()
+  const [frame, { onChange, className, ...input }] = split(props)
+  const [shown, setShown] = useState(false)
+  const [capsLock, setCapsLock] = useState(false)
+  const readCapsLock = (event: KeyboardEvent) => setCapsLock(event.getModifierState('CapsLock'))
+  const toggle = t(shown ? 'hidePassword' : 'showPassword')
+  return (
+    <FieldFrame {...frame}>
+      {(ids) => (
+        <>
+          <span className="field-beside">
+            <input
+              autoComplete="off"
+              {...input}
+              {...ids}
+              type={shown ? 'text' : 'password'}
+              autoCapitalize="none"
+              spellCheck={false}
+              className={inputClass(className)}
+              onChange={(event) => onChange(event.target.value)}
+              onKeyDown={readCapsLock}
+              onKeyUp={readCapsLock}
+            />
+            <Button aria-label={toggle} onClick={() => setShown(!shown)}>
+              {toggle}
+            </Button>
+          </span>
+          {capsLock && (
+            <span className="field-warning" role="status">
+              <Icon name="alert" size={14} />
+              {t('capsLockOn')}
+            </span>
+          )}
+        </>
+      )}
+    </FieldFrame>
+  )
+}

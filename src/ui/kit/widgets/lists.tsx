@@ -1,0 +1,254 @@
+import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import { Button } from './Button.tsx'
+import { Select } from './fields.tsx'
+import { Icon, type IconName } from './Icon.tsx'
+
+interface SearchFieldProps {
+  readonly value: string
+  readonly onChange: (value: string) => void
+  readonly placeholder: string
+  /** The key that comes back to it, shown at its end. */
+  readonly hotkey?: string
+  readonly large?: boolean
+  readonly autoFocus?: boolean
+  readonly onEnter?: () => void
+  readonly ref?: React.Ref<HTMLInputElement>
+}
+
+export function SearchField({ value, onChange, placeholder, hotkey, large, onEnter, ...input }: SearchFieldProps) {
+  return (
+    <label className={large ? 'search large' : 'search'}>
+      <Icon name="search" size={large ? 20 : 17} />
+      <input
+        {...input}
+        type="search"
+        value={value}
+        placeholder={placeholder}
+        aria-label={placeholder}
+        autoComplete="off"
+        spellCheck={false}
+        onChange={(event) => onChange(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || !onEnter) return
+          event.preventDefault()
+          onEnter()
+        }}
+      />
+      {hotkey && <kbd>{hotkey}</kbd>}
+    </label>
+  )
+}
+
+interface TableToolbarProps {
+  readonly search: string
+  readonly onSearch: (text: string) => void
+  readonly placeholder: string
+  /** The filters, and at the end the list's main action in `.end`. */
+  readonly children?: ReactNode
+}
+
+export function TableToolbar({ search, onSearch, placeholder, children }: TableToolbarProps) {
+  return (
+    <div className="toolbar">
+      <SearchField value={search} onChange={onSearch} placeholder={placeholder} />
+      {children && <div className="filters">{children}</div>}
+    </div>
+  )
+}
+
+export interface Column<Row> {
+  readonly title?: string
+  readonly cell: (row: Row) => ReactNode
+  /** Figures stand at the right, digit under digit. */
+  readonly number?: boolean
+  readonly hidden?: boolean
+  /** What can be done with the row: stays in sight when the table scrolls sideways. */
+  readonly actions?: boolean
+  /** Under the column, in the closing row. */
+  readonly total?: ReactNode
+}
+
+interface DataTableProps<Row> {
+  readonly label: string
+  readonly columns: readonly Column<Row>[]
+  /** None while the first answer is awaited: grey bars stand in for the rows. */
+  readonly rows: readonly Row[] | undefined
+  readonly rowKey: (row: Row) => string | number
+  /** Makes each row a way to its details. */
+  readonly onOpen?: (row: Row) => void
+  /** Stands in the place of a table without rows. */
+  readonly empty: ReactNode
+}
+
+export function DataTable<Row>({ label, columns, rows, rowKey, onOpen, empty }: DataTableProps<Row>) {
+  const scroller = useRef<HTMLDivElement>(null)
+  const shown = columns.filter((column) => !column.hidden)
+  const waiting = rows === undefined
+
+  useLayoutEffect(() => {
+    const element = scroller.current
+    if (!element) return
+    const observer = new ResizeObserver(() =>
+      element.toggleAttribute('data-wide', element.scrollWidth > element.clientWidth),
+    )
+    observer.observe(element)
+    for (const child of element.children) observer.observe(child)
+    return () => observer.disconnect()
+  }, [])
+
+  if (rows?.length === 0) return empty
+  const className = (column: Column<Row>) => (column.actions ? 'row-actions' : column.number ? 'num' : undefined)
+  const hasTotals = shown.some((column) => column.total !== undefined)
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: a list that scrolls must scroll by keyboard too
+    <section ref={scroller} className="table-scroll" tabIndex={0} aria-label={label} aria-busy={waiting || undefined}>
+      <table className="table">
+        <thead>
+          <tr>
+            {shown.map((column, index) => (
+              <th key={column.title ?? index} scope="col" className={className(column)}>
+                {column.title}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {waiting &&
+            [46, 62, 38, 54, 70, 42].map((width) => (
+              <tr key={width}>
+                {shown.map((column, index) => (
+                  <td key={column.title ?? index}>
+                    <span className="bone" style={{ width: `${index === 0 ? width + 20 : width}%` }} />
+                  </td>
+                ))}
+              </tr>
+            ))}
+          {rows?.map((row) => (
+            <tr key={rowKey(row)} {...(onOpen && opens(() => onOpen(row)))}>
+              {shown.map((column, index) => (
+                <td key={column.title ?? index} className={className(column)}>
+                  {column.actions ? <div>{column.cell(row)}</div> : column.cell(row)}
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+        {hasTotals && rows && (
+          <tfoot>
+            <tr>
+              {shown.map((column, index) => (
+                <td key={column.title ?? index} className={className(column)}>
+                  {column.total}
+                </td>
+              ))}
+            </tr>
+          </tfoot>
+        )}
+      </table>
+    </section>
+  )
+}
+
+/** A press on a button inside the row is that button's alone. */
+function opens(open: () => void) {
+  const own = (target: EventTarget) => target instanceof Element && target.closest('button, a, input, select') !== null
+  return {
+    tabIndex: 0,
+    'data-opens': true,
+    onClick: (event: React.MouseEvent) => {
+      if (!own(event.target)) open()
+    },
+    onKeyDown: (event: KeyboardEvent) => {
+      if (event.key === 'Enter' && !own(event.target)) open()
+    },
+  }
+}
+
+/** The main cell of a row: what it is, and what tells it from its like. */
+export function TwoLines({ title, detail }: { readonly title: ReactNode; readonly detail?: ReactNode }) {
+  return (
+    <span className="two-lines">
+      <b>{title}</b>
+      {detail && <small>{detail}</small>}
+    </span>
+  )
+}
+
+interface PaginationBarProps {
+  readonly page: number
+  readonly total: number
+  readonly pageSize: number
+  readonly onPage: (page: number) => void
+  readonly onPageSize: (size: number) => void
+  readonly showingLabel: string
+  readonly ofLabel: string
+  readonly previousLabel: string
+  readonly nextLabel: string
+  readonly rowsLabel: string
+}
+
+export function PaginationBar({ page, total, pageSize, onPage, onPageSize, ...labels }: PaginationBarProps) {
+  const sizeId = useId()
+  const pages = Math.max(1, Math.ceil(total / pageSize))
+  const current = Math.min(page, pages)
+  const first = total === 0 ? 0 : (current - 1) * pageSize + 1
+  const start = Math.max(1, Math.min(current - 2, pages - 4))
+  const numbers = Array.from({ length: Math.min(5, pages) }, (_, index) => start + index)
+  return (
+    <div className="pagination">
+      <span>
+        {labels.showingLabel}{' '}
+        <b className="num">
+          {first}–{Math.min(total, current * pageSize)}
+        </b>{' '}
+        {labels.ofLabel} <b className="num">{total}</b>
+      </span>
+      <label htmlFor={sizeId}>
+        {labels.rowsLabel}
+        <Select
+          id={sizeId}
+          value={String(pageSize)}
+          onChange={(size) => onPageSize(Number(size))}
+          options={['10', '25', '50', '100'].map((size) => [size, size] as const)}
+        />
+      </label>
+      <span className="pages">
+        <Button size="small" disabled={current === 1} onClick={() => onPage(current - 1)}>
+          {labels.previousLabel}
+        </Button>
+        {numbers.map((number) => (
+          <Button
+            key={number}
+            size="small"
+            look="quiet"
+            aria-current={number === current ? 'page' : undefined}
+            onClick={() => onPage(number)}
+          >
+            {number}
+          </Button>
+        ))}
+        <Button size="small" disabled={current === pages} onClick={() => onPage(current + 1)}>
+          {labels.nextLabel}
+        </Button>
+      </span>
+    </div>
+  )
+}
+
+interface EmptyStateProps {
+  readonly title: string
+  readonly description?: string
+  readonly action?: ReactNode
+  readonly icon?: IconName
+}
+
+export function EmptyState({ title, description, action, icon = 'inventory' }: EmptyStateProps) {
+  return (
+    <div className="empty">
+      <Icon name={icon} size={32} weight={1.5} />
+      <strong>{title}</strong>
+      {description && <p>{description}</p>}
+      {action && <div className="empty-action">{action}</div>}
+    </div>
+  )
+}
