@@ -8,6 +8,7 @@ import type { Db } from './sql.ts'
 const hotIndexes: readonly (readonly [name: string, table: string, columns: string])[] = [
   ['idx_v2_outbox_entity', 'v2_sync_outbox', 'entity_id, event_type'],
   ['idx_sale_items_sale', 'sale_items', 'sale_id'],
+  ['idx_sale_items_product', 'sale_items', 'product_id'],
   ['idx_movements_sale', 'inventory_movements', 'sale_id'],
   ['idx_receipt_items_receipt', 'stock_receipt_items', 'receipt_id, product_id'],
 ]

@@ -8,6 +8,12 @@ import { payments } from '../business/payments.ts'
 import { settings } from '../business/settings/settings.ts'
 import { taxPolicy } from '../business/tax/operations.ts'
 import { taxProfileOperations } from '../business/tax/taxProfiles.ts'
+import { categories } from '../catalog/categories.ts'
+import { pricing } from '../catalog/pricing.ts'
+import { products } from '../catalog/products.ts'
+import { catalog } from '../catalog/sellable.ts'
+import { subcategories } from '../catalog/subcategories.ts'
+import { inventory } from '../stock/movements.ts'
 import type { Bridge } from './operation.ts'
 
 /** Every operation of the application, by group and method, as the page calls them. One line a group. */
@@ -23,6 +29,12 @@ export const registry = {
   payments,
   taxPolicy,
   tenders: taxProfileOperations,
+  categories,
+  subcategories,
+  products,
+  catalog,
+  pricing,
+  inventory,
 }
 
 export type BridgeApi = Bridge<typeof registry>

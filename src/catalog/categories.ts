@@ -1,0 +1,112 @@
+import { removeTaxAssignment } from '../business/tax/assignments.ts'
+import { sqlTime } from '../db/clock.ts'
+import { all, type Db, get, run, tx, value } from '../db/sql.ts'
+import { audit } from '../gateway/audit.ts'
+import { idOf, safeText } from '../gateway/input.ts'
+import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
+import { unlessTaken } from './duplicates.ts'
+
+export interface Category {
+  readonly id: number
+  readonly name: string
+  readonly isActive: 0 | 1
+  readonly productCount: number
+  readonly inventoryCount: number
+  readonly menuCount: number
+}
+
+const nameTaken = 'That category already exists'
+
+/** The inventory manager chooses only among categories in use. */
+function listCategories({ db, session }: Request): Category[] {
+  return all<Category>(
+    db,
+    `SELECT c.id, c.name, c.is_active AS isActive, COALESCE(p.products, 0) AS productCount,
+       COALESCE(p.products - p.menus, 0) AS inventoryCount, COALESCE(p.menus, 0) AS menuCount
+     FROM categories c
+     LEFT JOIN (
+       SELECT category_id, COUNT(*) AS products, SUM(item_type = 'menu') AS menus FROM products GROUP BY category_id
+     ) p ON p.category_id = c.id
+     WHERE c.is_active = 1 OR ?
+     ORDER BY c.is_active DESC, c.name COLLATE NOCASE`,
+    session.role === 'owner',
+  )
+}
+
+function insertCategory(db: Db, name: string): number {
+  return run(db, 'INSERT INTO categories (name, is_active, created_at) VALUES (?, 1, ?)', name, sqlTime()).id
+}
+
+function createCategory({ db, session }: Request, input: Untrusted<{ name: string }>): { id: number; name: string } {
+  const name = safeText(input.name, 'Category', 100)
+  return tx(db, () => {
+    const id = unlessTaken(nameTaken, () => insertCategory(db, name))
+    audit(db, { user: session.userId, action: 'CATEGORY_CREATED', type: 'category', id, details: { name } })
+    return { id, name }
+  })
+}
+
+function nameOf(db: Db, id: number): string {
+  const name = value<string>(db, 'SELECT name FROM categories WHERE id = ?', id)
+  if (name === undefined) throw new Error('Category not found')
+  return name
+}
+
+function updateCategory({ db, session }: Request, input: Untrusted<{ id: number; name: string }>): { ok: true } {
+  const name = safeText(input.name, 'Category', 100)
+  const id = idOf(input.id)
+  return tx(db, () => {
+    const before = nameOf(db, id)
+    unlessTaken(nameTaken, () => run(db, 'UPDATE categories SET name = ? WHERE id = ?', name, id))
+    const details = { before: { name: before }, after: { name } }
+    audit(db, { user: session.userId, action: 'CATEGORY_UPDATED', type: 'category', id, details })
+    return { ok: true }
+  })
+}
+
+function setCategoryActive(
+  { db, session }: Request,
+  input: Untrusted<{ id: number; isActive: boolean }>,
+): { ok: true } {
+  const id = idOf(input.id)
+  const isActive = Boolean(input.isActive)
+  return tx(db, () => {
+    nameOf(db, id)
+    run(db, 'UPDATE categories SET is_active = ? WHERE id = ?', isActive, id)
+    const action = isActive ? 'CATEGORY_ENABLED' : 'CATEGORY_DISABLED'
+    audit(db, { user: session.userId, action, type: 'category', id })
+    return { ok: true }
+  })
+}
+
+function deleteUnusedCategory({ db, session }: Request, input: Untrusted<{ id: number }>): { ok: true } {
+  const id = idOf(input.id)
+  return tx(db, () => {
+    nameOf(db, id)
+    if (get(db, 'SELECT 1 FROM products WHERE category_id = ? LIMIT 1', id))
+      throw new Error('This category is already used. Deactivate it instead.')
+    run(db, 'DELETE FROM categories WHERE id = ?', id)
+    removeTaxAssignment(db, 'category', id, session.userId)
+    audit(db, { user: session.userId, action: 'CATEGORY_DELETED', type: 'category', id })
+    return { ok: true }
+  })
+}
+
+/** The category of that name in any letter case, made when it is new. Naming one puts it back in use. */
+export function categoryNamed(db: Db, name: string): number {
+  const known = value<number>(db, 'SELECT id FROM categories WHERE name = ?', name)
+  const id = known ?? insertCategory(db, name)
+  run(db, 'UPDATE categories SET is_active = 1 WHERE id = ?', id)
+  return id
+}
+
+const keepers = { roles: ['owner', 'housekeeper'] } as const
+const owner = { roles: ['owner'] } as const
+
+export const categories = {
+  list: operation(keepers, listCategories),
+  create: operation(keepers, createCategory),
+  update: operation(owner, updateCategory),
+  setActive: operation(owner, setCategoryActive),
+  deleteUnused: operation(owner, deleteUnusedCategory),
+}

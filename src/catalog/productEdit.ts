@@ -1,0 +1,147 @@
+import { sqlTime } from '../db/clock.ts'
+import { type Db, get, run, tx } from '../db/sql.ts'
+import { audit } from '../gateway/audit.ts'
+import { asNumber, idOf, normalizeUnit } from '../gateway/input.ts'
+import type { Untrusted } from '../gateway/operation.ts'
+import type { Session } from '../shared/session.ts'
+import { readAmount } from '../stock/amounts.ts'
+import { unlessTaken } from './duplicates.ts'
+import { codeTaken, placeInCatalog } from './productCreation.ts'
+import {
+  type ItemType,
+  type ProductInput,
+  readCategoryName,
+  readPreferredSupplier,
+  readProductCode,
+  readProductName,
+  readThreshold,
+  requireItemType,
+} from './productInput.ts'
+
+interface Stored {
+  readonly name: string
+  readonly sku: string | null
+  readonly barcode: string | null
+  readonly category: string | null
+  readonly itemType: ItemType
+  readonly unit: string
+  readonly costPrice: number
+  readonly sellingPrice: number
+}
+
+/** What the business has done with an item; it decides what may still change. */
+interface History {
+  readonly inventoryMovements: number
+  readonly sales: number
+  readonly commandes: number
+  readonly recipeReferences: number
+}
+
+function historyOf(db: Db, productId: number): History {
+  return get<History>(
+    db,
+    `SELECT
+       (SELECT COUNT(*) FROM inventory_movements WHERE product_id = ?1) AS inventoryMovements,
+       (SELECT COUNT(*) FROM sale_items WHERE product_id = ?1) AS sales,
+       (SELECT COUNT(*) FROM service_order_items WHERE product_id = ?1) AS commandes,
+       (SELECT COUNT(*) FROM menu_recipes WHERE ingredient_product_id = ?1) AS recipeReferences`,
+    productId,
+  ) as History
+}
+
+function refuseTypeChange(from: ItemType, to: ItemType, history: History): void {
+  if (from === 'stock' && to === 'retail' && history.recipeReferences > 0)
+    throw new Error(
+      'This raw material is used by a menu recipe. Remove or replace it in the recipe before changing it to a retail sale item.',
+    )
+  if (from === 'retail' && to === 'stock' && history.sales + history.commandes > 0)
+    throw new Error(
+      'A retail item with sales or Commande history cannot be changed to raw material. Archive it and create a raw-material item instead.',
+    )
+}
+
+/**
+ * Replaces an item's fields; a field that is absent is cleared. Its stock, its price range and whether it is archived
+ * stay. Also applies the price changes that an owner sends from elsewhere.
+ */
+export function updateRetailProductLocal(
+  db: Db,
+  session: Session,
+  input: Untrusted<Omit<ProductInput, 'openingStock'> & { productId: number }>,
+): { ok: true } {
+  const id = idOf(input.productId)
+  return tx(db, () => {
+    const stored = get<Stored & { stockQuantity: number }>(
+      db,
+      `SELECT p.name, p.sku, p.barcode, c.name AS category, p.item_type AS itemType, p.unit, p.cost_price AS costPrice,
+         p.selling_price AS sellingPrice, p.stock_quantity AS stockQuantity
+       FROM products p LEFT JOIN categories c ON c.id = p.category_id
+       WHERE p.id = ? AND p.item_type <> 'menu'`,
+      id,
+    )
+    if (!stored) throw new Error('Product not found')
+    const { stockQuantity, ...before } = stored
+    const name = readProductName(input.name)
+    const sku = readProductCode(input.sku)
+    const barcode = readProductCode(input.barcode)
+    const category = readCategoryName(input.category)
+    const unit = normalizeUnit(input.unit)
+    const itemType = requireItemType(input.itemType ?? before.itemType)
+
+    const history = historyOf(db, id)
+    if (unit !== before.unit && Object.values(history).some((count) => count > 0))
+      throw new Error('Unit cannot be changed after this item has business history')
+    refuseTypeChange(before.itemType, itemType, history)
+
+    const place = placeInCatalog(db, category, input.subcategoryId ? asNumber(input.subcategoryId) : null)
+    const costPrice = readAmount(input.costPrice)
+    const sellingPrice = itemType === 'stock' ? 0 : readAmount(input.sellingPrice)
+    const lowStockThreshold = readThreshold(input.lowStockThreshold, unit)
+    if (before.itemType === 'stock' && itemType === 'retail' && sellingPrice === 0)
+      throw new Error('Enter a selling price greater than 0 before changing this raw material to a retail sale item')
+    const preferredSupplierId = readPreferredSupplier(db, input.preferredSupplierId)
+
+    unlessTaken(codeTaken, () =>
+      run(
+        db,
+        `UPDATE products SET name = ?, sku = ?, barcode = ?, category_id = ?, subcategory_id = ?, item_type = ?,
+           unit = ?, cost_price = ?, selling_price = ?, low_stock_threshold = ?, preferred_supplier_id = ?,
+           updated_at = ?
+         WHERE id = ?`,
+        name,
+        sku,
+        barcode,
+        place.categoryId,
+        place.subcategoryId,
+        itemType,
+        unit,
+        costPrice,
+        sellingPrice,
+        lowStockThreshold,
+        preferredSupplierId,
+        sqlTime(),
+        id,
+      ),
+    )
+    const { subcategoryId } = place
+    const after = {
+      name,
+      sku,
+      barcode,
+      category,
+      subcategoryId,
+      itemType,
+      unit,
+      costPrice,
+      sellingPrice,
+      preferredSupplierId,
+    }
+    const entry = { user: session.userId, type: 'product', id }
+    audit(db, { ...entry, action: 'PRODUCT_UPDATED', details: { before, after } })
+    if (itemType !== before.itemType) {
+      const details = { name, from: before.itemType, to: itemType, stockQuantity, history }
+      audit(db, { ...entry, action: 'PRODUCT_TYPE_CHANGED', details })
+    }
+    return { ok: true }
+  })
+}

@@ -1,0 +1,96 @@
+import { type Db, get } from '../db/sql.ts'
+import { asNumber, asText, normalizeUnit, optionalText, quantityForUnit, safeText } from '../gateway/input.ts'
+import type { Untrusted } from '../gateway/operation.ts'
+import { given, readAmount } from '../stock/amounts.ts'
+
+/** What a person may fill in of a retail or stock item; missing fields are empty. */
+export interface ProductInput {
+  readonly name: string
+  readonly sku?: string | null
+  readonly barcode?: string | null
+  readonly category?: string | null
+  readonly subcategoryId?: number | null
+  readonly itemType?: ItemType
+  readonly unit?: string
+  readonly costPrice?: number
+  readonly sellingPrice?: number
+  readonly openingStock?: number
+  readonly lowStockThreshold?: number
+  readonly preferredSupplierId?: number | null
+}
+
+/** Retail items are sold as they are; stock items are bought, counted and used up, but never sold. */
+export type ItemType = 'retail' | 'stock'
+
+export interface ProductValues {
+  readonly name: string
+  readonly sku: string | null
+  readonly barcode: string | null
+  readonly category: string | null
+  readonly subcategoryId: number | null
+  readonly itemType: ItemType
+  readonly unit: string
+  readonly costPrice: number
+  readonly sellingPrice: number
+  readonly openingStock: number
+  readonly lowStockThreshold: number
+  readonly preferredSupplierId: number | null
+}
+
+export const readProductName = (value: unknown) => safeText(value, 'Product name')
+export const readProductCode = (value: unknown) => optionalText(value, 80)
+export const readCategoryName = (value: unknown) => asText(value).trim().slice(0, 100) || null
+export const readThreshold = (value: unknown, unit: string) =>
+  quantityForUnit(value ?? 0, unit, 'Low-stock threshold', true)
+
+export function requireItemType(value: unknown): ItemType {
+  if (value === 'retail' || value === 'stock') return value
+  throw new Error('Inventory item type must be retail or stock')
+}
+
+export function readPreferredSupplier(db: Db, value: unknown): number | null {
+  if (!given(value)) return null
+  const id = asNumber(value)
+  if (!get(db, 'SELECT 1 FROM suppliers WHERE id = ? AND is_active = 1', id))
+    throw new Error('Preferred supplier is unavailable')
+  return id
+}
+
+function readSubcategory(value: unknown): number | null {
+  if (!given(value)) return null
+  const id = asNumber(value)
+  if (!Number.isSafeInteger(id) || id < 1) throw new Error('Invalid subcategory')
+  return id
+}
+
+/** Reads a new product field by field; the first wrong one refuses. An import also writes `item_type`. */
+export function parseProductInput(
+  db: Db,
+  input: Untrusted<ProductInput> & { readonly item_type?: unknown },
+): ProductValues {
+  const name = readProductName(input.name)
+  const sku = readProductCode(input.sku)
+  const barcode = readProductCode(input.barcode)
+  const category = readCategoryName(input.category)
+  const subcategoryId = readSubcategory(input.subcategoryId)
+  const itemType = requireItemType(
+    asText(input.itemType ?? input.item_type ?? 'retail')
+      .trim()
+      .toLowerCase(),
+  )
+  const unit = normalizeUnit(input.unit)
+  return {
+    name,
+    sku,
+    barcode,
+    category,
+    subcategoryId,
+    itemType,
+    unit,
+    costPrice: readAmount(input.costPrice),
+    sellingPrice: itemType === 'stock' ? 0 : readAmount(input.sellingPrice),
+    openingStock: quantityForUnit(input.openingStock ?? 0, unit, 'Opening stock', true),
+    lowStockThreshold: readThreshold(input.lowStockThreshold, unit),
+    preferredSupplierId: readPreferredSupplier(db, input.preferredSupplierId),
+  }
+}

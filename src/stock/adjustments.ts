@@ -1,0 +1,167 @@
+import { type ProductUnitChoice, resolveProductUnitV3 } from '../business/units/choices.ts'
+import { normalizeProductQuantityV3 } from '../business/units/quantities.ts'
+import { sqlTime } from '../db/clock.ts'
+import { type Db, get, run, tx } from '../db/sql.ts'
+import { audit } from '../gateway/audit.ts'
+import { asNumber, asText, idOf, movementTypes, optionalText, quantityForUnit, safeText } from '../gateway/input.ts'
+import type { Untrusted } from '../gateway/operation.ts'
+import type { Session } from '../shared/session.ts'
+import { given, readOptionalPrice } from './amounts.ts'
+import { type InventoryMovementType, recordMovement, STOCK_TOLERANCE } from './ledger.ts'
+
+export interface AdjustmentInput {
+  readonly productId: number
+  readonly type: InventoryMovementType
+  readonly quantity?: number | string
+  /** None is the product's base unit. */
+  readonly unitId?: number | null
+  /** Corrections only: what is really there; the difference is booked. */
+  readonly countedStock?: number | string
+  /** Corrections by quantity only: 1 adds, -1 takes away. */
+  readonly direction?: 1 | -1
+  readonly reason?: string
+  readonly note?: string
+  readonly reference?: string
+  readonly supplierId?: number | null
+  readonly supplierReference?: string
+  readonly purchaseUnitCost?: number | string
+}
+
+interface StockedProduct {
+  readonly id: number
+  readonly name: string
+  readonly unit: string
+  readonly costPrice: number
+  readonly sellingPrice: number
+  readonly stockQuantity: number
+}
+
+interface Change {
+  /** In base units. */
+  readonly delta: number
+  readonly displayQuantity: number
+}
+
+const additions: ReadonlySet<InventoryMovementType> = new Set(['RECEIVE', 'CUSTOMER_RETURN'])
+
+function movementType(value: unknown): InventoryMovementType {
+  const type = asText(value)
+  if (!movementTypes.has(type)) throw new Error('Invalid inventory adjustment')
+  return type as InventoryMovementType
+}
+
+function countedChange(product: StockedProduct, countedStock: unknown): Change {
+  const counted = quantityForUnit(countedStock, product.unit, 'Counted stock', true)
+  const delta = Math.round((counted - product.stockQuantity) * 1e6) / 1e6
+  if (Math.abs(delta) < STOCK_TOLERANCE) throw new Error('Counted stock is already equal to system stock')
+  return { delta, displayQuantity: delta }
+}
+
+function enteredChange(
+  type: InventoryMovementType,
+  unit: ProductUnitChoice,
+  input: Untrusted<AdjustmentInput>,
+): Change {
+  const { displayQuantity, baseQuantity } = normalizeProductQuantityV3(
+    input.quantity,
+    unit,
+    quantityForUnit,
+    'Quantity',
+  )
+  const adds =
+    additions.has(type) || (type === 'CORRECTION' && given(input.direction) && asNumber(input.direction) >= 0)
+  return adds ? { delta: baseQuantity, displayQuantity } : { delta: -baseQuantity, displayQuantity: -displayQuantity }
+}
+
+function activeSupplier(db: Db, supplierId: unknown): { id: number; name: string } | undefined {
+  if (!given(supplierId)) return undefined
+  const supplier = get<{ id: number; name: string }>(
+    db,
+    'SELECT id, name FROM suppliers WHERE id = ? AND is_active = 1',
+    asNumber(supplierId),
+  )
+  if (!supplier) throw new Error('Supplier is unavailable')
+  return supplier
+}
+
+/** One stock movement that a person records by hand. */
+export function adjustInventoryLocal(db: Db, session: Session, input: Untrusted<AdjustmentInput>): { id: number } {
+  const type = movementType(input.type)
+  const reason = safeText(asText(input.reason) || type.replaceAll('_', ' '), 'Reason')
+  const note = optionalText(input.note, 500)
+  const reference = optionalText(input.reference, 100)
+  const received = type === 'RECEIVE'
+  const supplierReference = received ? optionalText(input.supplierReference, 120) : null
+  const purchaseCost = received ? readOptionalPrice(input.purchaseUnitCost, 'Purchase cost') : null
+
+  return tx(db, () => {
+    const product = get<StockedProduct>(
+      db,
+      `SELECT id, name, unit, cost_price AS costPrice, selling_price AS sellingPrice, stock_quantity AS stockQuantity
+       FROM products WHERE id = ? AND is_active = 1`,
+      idOf(input.productId),
+    )
+    if (!product) throw new Error('Product not found')
+    const supplier = received ? activeSupplier(db, input.supplierId) : undefined
+    const corrects = type === 'CORRECTION'
+    const unit = resolveProductUnitV3(db, product, corrects ? null : input.unitId)
+    const { delta, displayQuantity } =
+      corrects && given(input.countedStock)
+        ? countedChange(product, input.countedStock)
+        : enteredChange(type, unit, input)
+    if (product.stockQuantity + delta < -STOCK_TOLERANCE)
+      throw new Error(`Insufficient stock. Available: ${product.stockQuantity} ${product.unit}`)
+
+    const unitCost =
+      purchaseCost === null ? product.costPrice : Math.max(0, Math.round(purchaseCost / unit.factorToBase))
+    const purchaseUnitCost = purchaseCost ?? Math.round(unitCost * unit.factorToBase)
+    run(
+      db,
+      `UPDATE products SET stock_quantity = ROUND(stock_quantity + ?, 6), cost_price = ?,
+         preferred_supplier_id = COALESCE(?, preferred_supplier_id), updated_at = ?
+       WHERE id = ?`,
+      delta,
+      unitCost,
+      supplier?.id,
+      sqlTime(),
+      product.id,
+    )
+    const id = recordMovement(db, {
+      productId: product.id,
+      type,
+      delta,
+      unitCost,
+      reason,
+      reference,
+      note,
+      userId: session.userId,
+      supplierId: supplier?.id,
+      supplierName: supplier?.name,
+      supplierReference,
+      purchaseUnitCost,
+      unit: {
+        displayUnit: unit.displayUnit,
+        baseUnit: unit.baseUnit,
+        factorToBase: unit.factorToBase,
+        displayQuantity,
+      },
+    })
+    const details = {
+      productId: product.id,
+      productName: product.name,
+      type,
+      delta,
+      displayQuantity,
+      displayUnit: unit.displayUnit,
+      baseUnit: unit.baseUnit,
+      conversionFactor: unit.factorToBase,
+      reason,
+      supplierId: supplier?.id ?? null,
+      supplierName: supplier?.name ?? null,
+      supplierReference,
+      purchaseUnitCost,
+    }
+    audit(db, { user: session.userId, action: 'INVENTORY_ADJUSTED', type: 'inventory_movement', id, details })
+    return { id }
+  })
+}
