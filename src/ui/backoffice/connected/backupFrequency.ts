@@ -1,0 +1,11 @@
+import type { Text } from '../../text/texts.ts'
+
+const frequencies: ReadonlyMap<number, Text> = new Map([
+  [168, ['Weekly', 'Buri cyumweru']],
+  [336, ['Biweekly', 'Buri byumweru 2']],
+  [720, ['Monthly', 'Buri kwezi']],
+])
+
+export function backupFrequencyLabel(hours: number, kinyarwanda: boolean): string {
+  return (frequencies.get(hours) ?? ['Daily', 'Buri munsi'])[kinyarwanda ? 1 : 0]
+}

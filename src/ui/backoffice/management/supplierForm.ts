@@ -1,0 +1,3 @@
+export function emptySupplierForm() {
+  return { name: '', contactPerson: '', phone: '', email: '', tin: '', address: '', notes: '', preferredCurrency: '' }
+}
