@@ -1,0 +1,226 @@
+import assert from 'node:assert/strict'
+import { beforeEach, test } from 'node:test'
+import { attachProductUnitsV3, productUnitChoicesV3, resolveProductUnitV3 } from '../../src/business/units/choices.ts'
+import { applyUnitEventV3, seedUnitsV3 } from '../../src/business/units/events.ts'
+import { normalizeProductQuantityV3, quantityForDisplayUnitV3 } from '../../src/business/units/quantities.ts'
+import { migrateUnitsV3 } from '../../src/business/units/tables.ts'
+import { openDatabase } from '../../src/db/open.ts'
+import { all, type Db, run, tx, value } from '../../src/db/sql.ts'
+import { quantityForUnit } from '../../src/gateway/input.ts'
+import type { SyncEventEnvelope } from '../../src/sync/events.ts'
+
+let db: Db
+let user: number
+beforeEach(() => {
+  db = openDatabase(':memory:')
+  user = run(
+    db,
+    "INSERT INTO users (full_name, username, password_hash, password_salt, role) VALUES ('O', 'o', '', '', 'owner')",
+  ).id
+})
+
+const addProduct = (name: string, unit = 'pcs') =>
+  run(
+    db,
+    'INSERT INTO products (name, unit, selling_price, cost_price, created_by) VALUES (?, ?, 250, 100, ?)',
+    name,
+    unit,
+    user,
+  ).id
+const addUnit = (name: string) => run(db, 'INSERT INTO units (name, symbol) VALUES (?1, ?1)', name).id
+const convert = (product: number, unit: number, factor: number, price: number | null = null) =>
+  run(
+    db,
+    'INSERT INTO product_unit_conversions (product_id, unit_id, factor_to_base, selling_price) VALUES (?, ?, ?, ?)',
+    product,
+    unit,
+    factor,
+    price,
+  ).id
+
+test('a typed quantity is counted in the unit of the screen and kept in the unit of the stock', () => {
+  const zero = 'Quantity must be greater than zero'
+  // Display unit, base unit, factor, typed, and the quantity in both units.
+  const cases: [string, string, number, unknown, [number, number] | string][] = [
+    ['crate', 'pcs', 24, 2, [2, 48]],
+    ['crate', 'pcs', 24, 1.5, 'Quantity must be a whole number for crate'],
+    [' Dozen ', 'pcs', 12, 0.5, 'Quantity must be a whole number for  Dozen '],
+    ['kg', 'g', 1000, '1.2346', [1.235, 1235]],
+    ['kg', 'g', 1000, 0.0004, zero],
+    ['tray', 'kg', 0.0001, 1, zero],
+    ['half-box', 'pcs', 0.5, 3, 'Quantity must be a whole number for pcs'],
+    ['half-box', 'pcs', 0.5, 4, [4, 2]],
+    ['pcs', 'pcs', 1, '', zero],
+    ['pcs', 'pcs', 1, 'two', zero],
+  ]
+  for (const [displayUnit, baseUnit, factorToBase, typed, expected] of cases) {
+    const count = () =>
+      normalizeProductQuantityV3(typed, { displayUnit, baseUnit, factorToBase }, quantityForUnit, 'Quantity')
+    if (typeof expected === 'string') assert.throws(count, { message: expected })
+    else assert.deepEqual(Object.values(count()), expected)
+  }
+  assert.equal(quantityForDisplayUnitV3(0.0004, 'kg', 'Count', true), 0)
+  assert.throws(() => quantityForDisplayUnitV3(-1, 'kg', 'Count', true), { message: 'Count must be zero or greater' })
+})
+
+test('a product is offered in its own unit and in every active other one', () => {
+  const [soap, rice] = [addProduct('Soap'), addProduct('Rice', 'g')]
+  const [crate, box, sack] = [addUnit('crate'), addUnit('Box'), addUnit('sack')]
+  convert(soap, crate, 6)
+  convert(soap, box, 0.333333, 90)
+  convert(rice, sack, 50_000)
+  const products = all<{ id: number; unit: string; selling_price: number; cost_price: number }>(
+    db,
+    'SELECT id, unit, selling_price, cost_price FROM products ORDER BY id',
+  )
+  const summary = (choices: readonly object[]) => choices.map((choice) => Object.values(choice).join(' '))
+  const [first, second] = attachProductUnitsV3(db, products)
+  assert.deepEqual(summary(first?.unitOptions ?? []), [
+    ' pcs pcs 1 250 100 true',
+    `${box} Box pcs 0.333333 90 33 false`,
+    `${crate} crate pcs 6 1500 600 false`,
+  ])
+  assert.deepEqual(second?.unitOptions.length, 2)
+
+  const [product] = products
+  assert.ok(product)
+  assert.equal(resolveProductUnitV3(db, product, '').isBase, true)
+  assert.equal(resolveProductUnitV3(db, product, String(crate)).displayUnit, 'crate')
+  for (const invalid of ['x', 0, 2.5, -1])
+    assert.throws(() => resolveProductUnitV3(db, product, invalid), { message: 'Invalid product unit' })
+  run(db, 'UPDATE units SET is_active = 0 WHERE id = ?', crate)
+  assert.throws(() => resolveProductUnitV3(db, product, crate), { message: 'Selected product unit is unavailable' })
+  assert.equal(productUnitChoicesV3(db, product).length, 2)
+})
+
+test('a line written without its unit has one after the next start', () => {
+  const product = addProduct('Rice', 'g')
+  run(
+    db,
+    `INSERT INTO inventory_movements (product_id, movement_type, quantity_delta, user_id)
+     VALUES (?, 'OPENING_STOCK', 12.5, ?)`,
+    product,
+    user,
+  )
+  migrateUnitsV3(db)
+  assert.deepEqual(
+    Object.values(
+      all(
+        db,
+        `SELECT display_unit_snapshot, base_unit_snapshot, conversion_factor_snapshot, display_quantity, base_quantity
+         FROM inventory_movements`,
+      )[0] ?? {},
+    ),
+    ['g', 'g', 1, 12.5, 12.5],
+  )
+})
+
+const events = () =>
+  all<{ event_type: string; entity_version: number; payload_json: string }>(
+    db,
+    "SELECT * FROM v2_sync_outbox WHERE entity_type IN ('unit', 'product_unit_conversion') ORDER BY rowid",
+  )
+const globalId = (type: string, id: number) =>
+  value<string>(db, 'SELECT global_id FROM sync_entity_map WHERE entity_type = ? AND local_id = ?', type, String(id))
+
+test('units tell other devices of every change', () => {
+  const product = addProduct('Soap')
+  const crate = addUnit('crate')
+  convert(product, crate, 24)
+  run(db, 'UPDATE units SET symbol = symbol WHERE id = ?', crate)
+  run(db, 'UPDATE product_unit_conversions SET is_active = 0')
+  run(db, 'UPDATE product_unit_conversions SET updated_at = created_at')
+  assert.deepEqual(
+    events().map((event) => [event.event_type, event.entity_version]),
+    [
+      ['unit.created', 1],
+      ['product_unit_conversion.created', 1],
+      ['unit.updated', 2],
+      ['product_unit_conversion.updated', 2],
+    ],
+  )
+  const payload = {
+    product_id: globalId('product', product),
+    unit_id: globalId('unit', crate),
+    display_unit: 'crate',
+    factor_to_base: 24,
+    selling_price: null,
+    is_active: 0,
+  }
+  assert.equal(events().at(-1)?.payload_json, JSON.stringify(payload).replace('24', '24.0'))
+
+  run(db, 'DELETE FROM v2_sync_outbox')
+  seedUnitsV3(db)
+  seedUnitsV3(db)
+  assert.deepEqual(
+    events().map((event) => [event.event_type, JSON.parse(event.payload_json)]),
+    [
+      ['unit.created', { name: 'crate', symbol: 'crate', is_active: 1 }],
+      ['product_unit_conversion.created', payload],
+    ],
+  )
+})
+
+test('units of other devices are taken over without doubling any', () => {
+  const product = addProduct('Soap')
+  const box = addUnit('box')
+  run(db, 'UPDATE v2_sync_apply_context SET remote_apply = 1')
+  let count = 0
+  const apply = (type: 'unit' | 'product_unit_conversion', id: string, version: number, payload: object) =>
+    tx(db, () =>
+      applyUnitEventV3(db, {
+        event_id: `event-${++count}`,
+        entity_type: type,
+        entity_id: id,
+        entity_version: version,
+        occurred_at: '2026-01-02T03:04:05.678Z',
+        payload,
+      } as SyncEventEnvelope),
+    )
+  const units = () =>
+    all(db, 'SELECT name, symbol, is_active FROM units ORDER BY id').map((unit) => Object.values(unit))
+
+  apply('unit', 'their-box', 1, { name: 'Box', symbol: 'ignored' })
+  assert.deepEqual(units(), [['box', 'box', 1]])
+  apply('unit', 'their-box', 2, { name: 'BOX', symbol: 'b', is_active: 0 })
+  apply('unit', 'their-box', 2, { name: 'box', symbol: 'late' })
+  apply('unit', 'their-sack', 1, { name: 'sack' })
+  assert.deepEqual(units(), [
+    ['BOX', 'b', 0],
+    ['sack', null, 1],
+  ])
+  assert.equal(value(db, "SELECT created_at FROM units WHERE name = 'sack'"), '2026-01-02 03:04:05.678')
+
+  const own = globalId('unit', box) ?? ''
+  const soap = { product_id: globalId('product', product), unit_id: 'their-box', factor_to_base: 12 }
+  for (const [type, id, payload, message] of [
+    ['unit', 'their-box', { name: 'chest' }, 'UNIT_ALIAS_RENAME_CONFLICT'],
+    ['unit', own, { name: 'SACK' }, 'UNIT_NAME_CONFLICT'],
+    ['unit', own, { name: ' ' }, 'INVALID_SYNC_UNIT_NAME'],
+    ['product_unit_conversion', 'c', { ...soap, product_id: 'unknown' }, 'MISSING_PRODUCT'],
+    ['product_unit_conversion', 'c', { ...soap, unit_id: 'unknown' }, 'MISSING_UNIT'],
+    ['product_unit_conversion', 'c', { ...soap, factor_to_base: undefined }, /NOT NULL/],
+  ] as const)
+    assert.throws(() => apply(type, id, 9, payload), { message })
+
+  apply('product_unit_conversion', 'c', 1, soap)
+  apply('product_unit_conversion', 'c', 2, { ...soap, factor_to_base: 6, selling_price: 900 })
+  assert.deepEqual(
+    all(db, 'SELECT unit_id, factor_to_base, selling_price, is_active FROM product_unit_conversions').map(
+      Object.values,
+    ),
+    [[box, 6, 900, 1]],
+  )
+
+  // A change made here that the server refused competes with an older one from there: the owner has to choose.
+  run(db, 'UPDATE v2_sync_apply_context SET remote_apply = 0')
+  run(db, "UPDATE units SET name = 'big box' WHERE id = ?", box)
+  run(db, "UPDATE v2_sync_outbox SET status = 'quarantined' WHERE event_type = 'unit.updated'")
+  run(
+    db,
+    `INSERT INTO v2_sync_quarantine (event_id, source, reason, payload_json)
+     SELECT event_id, 'outbox', 'stale_entity_version', '{}' FROM v2_sync_outbox WHERE status = 'quarantined'`,
+  )
+  assert.throws(() => apply('unit', own, 2, { name: 'carton' }), { message: 'STALE_REMOTE_UNIT' })
+  assert.equal(applyUnitEventV3(db, { entity_type: 'product' } as SyncEventEnvelope), false)
+})
