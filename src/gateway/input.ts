@@ -75,6 +75,11 @@ export function isColour(value: unknown): value is string {
   return typeof value === 'string' && colour.test(value)
 }
 
+/** Text of the form "2026-12-26", which compares as text; whether the calendar has that day is not asked. */
+export function isDateText(value: unknown): value is string {
+  return typeof value === 'string' && /^\d{4}-\d\d-\d\d$/.test(value)
+}
+
 /** A record's id: a whole number above zero, also when it arrives as text; 0 finds no row. */
 export function idOf(value: unknown): number {
   const id = typeof value === 'string' && value.trim() ? Number(value) : value

@@ -1,5 +1,12 @@
 import { type Db, get } from '../../db/sql.ts'
-import type { ProductTaxPolicy, TaxAssignmentScope, TaxPriceMode, TaxTreatment } from '../../shared/tax/policy.ts'
+import { isDateText } from '../../gateway/input.ts'
+import {
+  isInForce,
+  type ProductTaxPolicy,
+  type TaxAssignmentScope,
+  type TaxPriceMode,
+  type TaxTreatment,
+} from '../../shared/tax/policy.ts'
 import { revisionComponents } from './groups.ts'
 import { type TaxHome, taxHome } from './history.ts'
 
@@ -45,7 +52,7 @@ export function resolveBusinessTaxV24(db: Db, atDate: string): ProductTaxPolicy 
 }
 
 function checkDate(date: unknown): void {
-  if (typeof date !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(date)) throw new Error('Invalid tax valuation date')
+  if (!isDateText(date)) throw new Error('Invalid tax valuation date')
 }
 
 interface AssignedGroupRow {
@@ -83,9 +90,7 @@ function policyAt(
   )
   if (!group) return undefined
   const { groupId, groupRevision, name, treatment, priceMode } = group
-  const inForce =
-    group.isActive === 1 && group.effectiveFrom <= atDate && (group.effectiveTo === null || group.effectiveTo >= atDate)
-  if (!inForce)
+  if (!isInForce(group, atDate))
     return {
       status: 'invalid',
       source,

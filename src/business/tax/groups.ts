@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { sqlTime, utcDateIso } from '../../db/clock.ts'
 import { all, type Db, run, tx, value } from '../../db/sql.ts'
-import { asNumber, asText } from '../../gateway/input.ts'
+import { asNumber, asText, isDateText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import {
   FULL_RATE_BPS,
@@ -72,7 +72,7 @@ export function validateTaxPolicyDraftV24(draft: Untrusted<CheckedRules>): asser
 
 /** The form alone is not enough: 29 February exists in some years only. */
 function isDay(value: unknown): value is string {
-  if (typeof value !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(value)) return false
+  if (!isDateText(value)) return false
   const day = new Date(`${value}T00:00:00Z`)
   return !Number.isNaN(day.getTime()) && utcDateIso(day) === value
 }

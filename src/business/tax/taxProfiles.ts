@@ -1,10 +1,10 @@
 import { localDateIso, sqlTime, utcDateIso } from '../../db/clock.ts'
 import { all, type Db, get, run, tx } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { asNumber, asText, idOf } from '../../gateway/input.ts'
+import { asNumber, asText, idOf, isDateText } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
-import { type CommercialTaxProfile, isInForce } from '../../shared/tax/flat.ts'
-import type { TaxPriceMode } from '../../shared/tax/policy.ts'
+import type { CommercialTaxProfile } from '../../shared/tax/flat.ts'
+import { isInForce, type TaxPriceMode } from '../../shared/tax/policy.ts'
 
 export function migrateTaxProfiles(db: Db): void {
   db.exec(`
@@ -77,11 +77,6 @@ export function resolveCommercialTaxProfileV24(db: Db, choice: TaxProfileChoice)
   const profile = eligible.find((candidate) => candidate.id === id)
   if (!profile) throw new Error('Selected tax profile is inactive or outside its effective period')
   return profile
-}
-
-/** The form only. */
-function isDateText(value: unknown): value is string {
-  return typeof value === 'string' && /^\d{4}-\d\d-\d\d$/.test(value)
 }
 
 export interface TaxProfileDraft {

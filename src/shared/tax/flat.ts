@@ -13,11 +13,6 @@ export interface CommercialTaxProfile {
   readonly isActive: number
 }
 
-/** Dates of this form compare as texts. */
-export function isInForce(profile: CommercialTaxProfile, day: string): boolean {
-  return profile.isActive === 1 && profile.effectiveFrom <= day && (!profile.effectiveTo || profile.effectiveTo >= day)
-}
-
 /**
  * Splits an amount at one rate. The till shows what the back end books, so both run this code; sales that are already
  * posted were split in doubles, and a refund must come to the same numbers.

@@ -15,6 +15,14 @@ export type TaxAssignmentScope = 'business' | 'category' | 'subcategory' | 'prod
 export const FULL_RATE_BPS = 10_000
 export const MOST_COMPONENTS = 16
 
+/** Profiles and groups alike apply from their first day to their last one, while they are active. */
+export function isInForce(
+  rule: { readonly isActive: number; readonly effectiveFrom: string; readonly effectiveTo: string | null },
+  day: string,
+): boolean {
+  return rule.isActive === 1 && rule.effectiveFrom <= day && (!rule.effectiveTo || rule.effectiveTo >= day)
+}
+
 export interface TaxComponentRef {
   readonly id: string
   readonly revision: number
