@@ -1,0 +1,39 @@
+import { promisify } from 'node:util'
+import { constants, gunzip, gzip } from 'node:zlib'
+
+/**
+ * Page and back end put what they say into one text: JSON, or, above this many characters, gzipped JSON in base64,
+ * because the window's pipe carries about 10 MB a second. The page's half stands in bridge.ts.
+ */
+export const PLAIN_LIMIT = 65536
+
+const compress = promisify(gzip)
+const expand = promisify(gunzip)
+
+export async function pack(message: object): Promise<string> {
+  const text = JSON.stringify(message)
+  if (text.length <= PLAIN_LIMIT) return text
+  return (await compress(text, { level: constants.Z_BEST_SPEED })).toString('base64')
+}
+
+async function unpack(text: string): Promise<unknown> {
+  return JSON.parse(text.startsWith('{') ? text : (await expand(Buffer.from(text, 'base64'))).toString('utf8'))
+}
+
+/** Answers one packed request of the page by the served value, or by the message of the failure. */
+export async function answer(
+  packed: string,
+  serve: (group: string, method: string, args: unknown[]) => Promise<unknown>,
+): Promise<string> {
+  const { id, group, method, args } = (await unpack(packed)) as {
+    id: number
+    group: string
+    method: string
+    args: unknown[]
+  }
+  try {
+    return await pack({ id, value: await serve(group, method, args) })
+  } catch (error) {
+    return pack({ id, error: error instanceof Error ? error.message : String(error) })
+  }
+}

@@ -1,0 +1,142 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { findBrowser } from './browsers.ts'
+
+// biome-ignore lint/suspicious/noExplicitAny: the engine's own protocol; each caller reads the few fields it asked for
+export type Fields = Record<string, any>
+
+export interface EngineEvent {
+  readonly method: string
+  readonly params: Fields
+  /** The page that it concerns; none for the engine as a whole. */
+  readonly sessionId?: string
+}
+
+/** A running web engine, spoken to over a pipe: no port is open, and the engine ends with this process. */
+export interface Engine {
+  send(method: string, params?: Fields, sessionId?: string): Promise<Fields>
+  listen(listener: (event: EngineEvent) => void): void
+  close(): Promise<void>
+  readonly ended: Promise<void>
+}
+
+/** What a browser does of its own accord and an application's window must not. */
+const quiet = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-service-autorun',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-extensions',
+  '--disable-search-engine-choice-screen',
+  '--disable-sync',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,msForceBrowserSignIn',
+  // A till keeps working while another window covers it.
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  // After a power cut the window opens without a question.
+  '--hide-crash-restore-bubble',
+  '--noerrdialogs',
+  // The engine keeps no secrets of ours: it must not ask for the system's keyring.
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // Edge may start itself again on Windows and would lose the pipe.
+  '--edge-skip-compat-layer-relaunch',
+]
+
+export function engineArguments(options: { profile: string; headless: boolean; root: boolean }): string[] {
+  return [
+    ...quiet,
+    `--user-data-dir=${options.profile}`,
+    '--remote-debugging-pipe',
+    ...(options.headless ? ['--headless', '--hide-scrollbars', '--mute-audio', '--disable-dev-shm-usage'] : []),
+    // The engine refuses to start its sandbox as root; the second keeps it from warning the cashier about that.
+    ...(options.root ? ['--no-sandbox', '--test-type'] : []),
+  ]
+}
+
+export function startEngine(options: { profile: string; headless: boolean; args?: readonly string[] }): Engine {
+  const browser = findBrowser()
+  if (!browser) throw new Error('No browser found: install Microsoft Edge, Google Chrome or Chromium')
+  mkdirSync(options.profile, { recursive: true })
+  // Left by an engine that was killed; after the computer got another name the next one would refuse to start.
+  for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket'])
+    rmSync(join(options.profile, name), { force: true })
+  const child = spawn(
+    browser,
+    [...engineArguments({ ...options, root: process.getuid?.() === 0 }), ...(options.args ?? [])],
+    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], windowsHide: false },
+  )
+  return speak(child)
+}
+
+function speak(child: ChildProcess): Engine {
+  const [, , , input, output] = child.stdio as unknown as [null, null, Readable, Writable, Readable]
+  const waiting = new Map<number, { resolve(result: Fields): void; reject(error: Error): void }>()
+  const listeners: ((event: EngineEvent) => void)[] = []
+  let last = 0
+  let complaint = ''
+  let over = false
+
+  const ended = new Promise<void>((resolve) => {
+    const end = (reason: string) => {
+      over = true
+      for (const { reject } of waiting.values()) reject(new Error(reason))
+      waiting.clear()
+      resolve()
+    }
+    child.once('error', (error) => end(`The window's browser did not start: ${error.message}`))
+    child.once('close', () => end(`The window's browser has ended${complaint && `: ${complaint}`}`))
+  })
+  // The last serious line explains a refused start; everything else that an engine writes there is of no use.
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    complaint = text.match(/^.*(?:FATAL|sandbox|error while loading).*$/im)?.[0].trim() ?? complaint
+  })
+  input.on('error', () => {})
+
+  let parts: Buffer[] = []
+  output.on('data', (chunk: Buffer) => {
+    let from = 0
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
+      parts.push(chunk.subarray(from, end))
+      receive(JSON.parse(Buffer.concat(parts).toString('utf8')))
+      parts = []
+      from = end + 1
+    }
+    if (from < chunk.length) parts.push(chunk.subarray(from))
+  })
+
+  function receive(message: Fields): void {
+    if (message.id === undefined) {
+      for (const listener of listeners) listener(message as EngineEvent)
+      return
+    }
+    const request = waiting.get(message.id)
+    waiting.delete(message.id)
+    if (message.error) request?.reject(new Error(message.error.message))
+    else request?.resolve(message.result)
+  }
+
+  function send(method: string, params: Fields = {}, sessionId?: string): Promise<Fields> {
+    return new Promise((resolve, reject) => {
+      if (over) return reject(new Error(`The window's browser has ended${complaint && `: ${complaint}`}`))
+      const id = ++last
+      waiting.set(id, { resolve, reject })
+      input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
+    })
+  }
+
+  return {
+    send,
+    listen: (listener) => listeners.push(listener),
+    async close() {
+      if (!over) await send('Browser.close').catch(() => {})
+      await ended
+    },
+    ended,
+  }
+}

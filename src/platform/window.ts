@@ -1,0 +1,186 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { type Engine, type EngineEvent, type Fields, startEngine } from './engine.ts'
+
+/** The page that the window shows, and may reload. */
+export interface OwnPage {
+  readonly address: string
+  /** A development server's page: every address of its origin is the page's own. */
+  readonly byOrigin: boolean
+}
+
+/** Where a message came from, as the engine tells it. */
+export interface Sender {
+  readonly window: boolean
+  readonly mainFrame: boolean
+  readonly address: string
+  readonly pageAddress: string
+}
+
+export interface WindowOptions {
+  readonly profile: string
+  /** Without a display the same window runs unseen. */
+  readonly headless: boolean
+  readonly width?: number
+  readonly height?: number
+  readonly args?: readonly string[]
+}
+
+export interface PageOptions {
+  readonly page: OwnPage
+  /**
+   * Runs in the page before the page's own scripts. It finds the function `sendToHost(text)` in the global scope, and
+   * hears the host's texts as `detail` of the window's event "hostmessage".
+   */
+  readonly script: string
+  receive(text: string, sender: Sender): void
+}
+
+export interface AppWindow {
+  show(options: PageOptions): Promise<void>
+  post(text: string): void
+  close(): Promise<void>
+  /** The person closed the window, or its browser ended. */
+  readonly closed: Promise<void>
+}
+
+const minimum = { width: 1100, height: 700 }
+const starting = pathToFileURL(join(import.meta.dirname, 'starting.html')).href
+
+export function isOwnAddress(page: OwnPage, target: string): boolean {
+  const address = URL.parse(target)
+  if (!address) return false
+  if (page.byOrigin) return address.origin === new URL(page.address).origin
+  address.hash = ''
+  address.search = ''
+  return address.href === page.address
+}
+
+/** The window belongs to everyone at the till: the browser must not offer to keep what is typed into it. */
+function prepareProfile(profile: string): void {
+  const file = join(profile, 'Default', 'Preferences')
+  if (existsSync(file)) return
+  mkdirSync(join(profile, 'Default'), { recursive: true })
+  const preferences = {
+    credentials_enable_service: false,
+    profile: { password_manager_enabled: false },
+    autofill: { profile_enabled: false, credit_card_enabled: false },
+    translate: { enabled: false },
+  }
+  writeFileSync(file, JSON.stringify(preferences))
+}
+
+/**
+ * Opens the application's one window, at first in the page's plain background colour; `show` brings the page. Further
+ * windows are closed before they show anything, and the window stays on its own page.
+ */
+export async function openWindow(options: WindowOptions): Promise<AppWindow> {
+  const { width = 1440, height = 900 } = options
+  prepareProfile(options.profile)
+  const engine = startEngine({
+    profile: options.profile,
+    headless: options.headless,
+    args: [`--app=${starting}`, `--window-size=${width},${height}`, ...(options.args ?? [])],
+  })
+  const session = await attachFirstPage(engine)
+  const closed = new Promise<void>((resolve) => {
+    engine.listen(({ method, params }) => {
+      if (method === 'Target.detachedFromTarget' && params.sessionId === session.id) resolve()
+    })
+    void engine.ended.then(resolve)
+  })
+  void closed.then(() => engine.close())
+  return {
+    show: (page) => showPage(engine, session, page),
+    post: (text) => void deliver(engine, session.id, text),
+    close: () => engine.close(),
+    closed,
+  }
+}
+
+interface PageSession {
+  readonly id: string
+  readonly target: string
+}
+
+async function attachFirstPage(engine: Engine): Promise<PageSession> {
+  const first = new Promise<PageSession>((resolve, reject) => {
+    let found = false
+    engine.listen(({ method, params }) => {
+      if (method !== 'Target.attachedToTarget') return
+      const { sessionId, targetInfo, waitingForDebugger } = params
+      if (targetInfo.type === 'page' && found) return void engine.send('Target.closeTarget', targetInfo)
+      if (targetInfo.type === 'page') {
+        found = true
+        resolve({ id: sessionId, target: targetInfo.targetId })
+      }
+      if (waitingForDebugger) void engine.send('Runtime.runIfWaitingForDebugger', {}, sessionId)
+    })
+    void engine.ended.then(() => reject(new Error('The window closed before it opened')))
+  })
+  await engine.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
+  return first
+}
+
+const deliver = (engine: Engine, session: string, text: string) =>
+  engine
+    .send(
+      'Runtime.evaluate',
+      { expression: `dispatchEvent(new CustomEvent('hostmessage', { detail: ${JSON.stringify(text)} }))` },
+      session,
+    )
+    .catch(() => {})
+
+async function showPage(engine: Engine, { id, target }: PageSession, options: PageOptions): Promise<void> {
+  const send = (method: string, params?: Fields) => engine.send(method, params, id)
+  const frames = new Map<number, string>()
+  const addresses = new Map<string, string>()
+  const pageAddress = () => addresses.get(target) ?? ''
+
+  const on: Record<string, (params: Fields) => void> = {
+    'Runtime.executionContextCreated': ({ context }) => frames.set(context.id, context.auxData.frameId),
+    'Runtime.executionContextDestroyed': ({ executionContextId }) => frames.delete(executionContextId),
+    'Page.frameNavigated': ({ frame }) => addresses.set(frame.id, frame.url + (frame.urlFragment ?? '')),
+    'Page.navigatedWithinDocument': ({ frameId, url }) => addresses.set(frameId, url),
+    'Runtime.bindingCalled': ({ payload, executionContextId }) => {
+      const frame = frames.get(executionContextId) ?? ''
+      const address = addresses.get(frame) ?? ''
+      options.receive(payload, { window: true, mainFrame: frame === target, address, pageAddress: pageAddress() })
+    },
+    'Fetch.requestPaused': ({ requestId, request }) => {
+      const allowed = isOwnAddress(options.page, request.url)
+      void (
+        allowed
+          ? send('Fetch.continueRequest', { requestId })
+          : send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      ).catch(() => {})
+    },
+    'Page.frameResized': () => void keepMinimum(engine, target).catch(() => {}),
+  }
+  engine.listen((event: EngineEvent) => {
+    if (event.sessionId === id) on[event.method]?.(event.params)
+  })
+
+  const loaded = new Promise<void>((resolve) => {
+    on['Page.loadEventFired'] = () => isOwnAddress(options.page, pageAddress()) && resolve()
+  })
+  await Promise.all([
+    send('Page.enable'),
+    send('Runtime.enable'),
+    send('Runtime.addBinding', { name: 'sendToHost' }),
+    send('Page.addScriptToEvaluateOnNewDocument', { source: options.script }),
+    send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+  ])
+  // Replaced, not followed: nothing lies behind the page to go back to.
+  await send('Runtime.evaluate', { expression: `location.replace(${JSON.stringify(options.page.address)})` })
+  await Promise.race([loaded, engine.ended])
+}
+
+async function keepMinimum(engine: Engine, targetId: string): Promise<void> {
+  const { windowId, bounds } = await engine.send('Browser.getWindowForTarget', { targetId })
+  const width = Math.max(bounds.width, minimum.width)
+  const height = Math.max(bounds.height, minimum.height)
+  if (bounds.windowState !== 'normal' || (width === bounds.width && height === bounds.height)) return
+  await engine.send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
+}

@@ -1,0 +1,2 @@
+import './kit/styles/index.css'
+document.body.append('bare')

@@ -1,0 +1,57 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { chromium, type Page } from 'playwright-core'
+import { buildPage } from '../../scripts/page.ts'
+import { showPage } from '../../src/app/window.ts'
+import { openWindow as openAppWindow } from '../../src/platform/window.ts'
+
+export interface TestWindow {
+  readonly page: Page
+  /** Every later answer of the operation comes this much later; 0 ends it. */
+  delay(group: string, method: string, ms: number): void
+  /** Every later request of the operation fails with the message; none ends it. */
+  fail(group: string, method: string, message?: string): void
+  close(): Promise<void>
+}
+
+/**
+ * Opens the application's own window, unseen, on a test's back end. The browser test drives it from outside, through a
+ * port that only tests open.
+ */
+export async function openWindow(
+  app: { call(group: string, method: string, ...args: unknown[]): Promise<unknown> },
+  options: { width?: number; height?: number } = {},
+): Promise<TestWindow> {
+  buildPage()
+  const profile = mkdtempSync(join(tmpdir(), 'orvanta-window-'))
+  const delays = new Map<string, number>()
+  const failures = new Map<string, string>()
+  const window = await openAppWindow({ ...options, profile, headless: true, args: ['--remote-debugging-port=0'] })
+  const address = pathToFileURL(join(import.meta.dirname, '../../dist/index.html')).href
+  await showPage(window, { address, byOrigin: false }, async (_sender, group, method, args) => {
+    const operation = `${group}.${method}`
+    await new Promise((resolve) => setTimeout(resolve, delays.get(operation) ?? 0))
+    const failure = failures.get(operation)
+    if (failure !== undefined) throw new Error(failure)
+    return app.call(group, method, ...args)
+  })
+  const [port, path] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
+  const driver = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`)
+  const page = driver.contexts()[0]?.pages()[0]
+  if (!page) throw new Error('The window shows no page')
+  return {
+    page,
+    delay: (group, method, ms) => void delays.set(`${group}.${method}`, ms),
+    fail(group, method, message) {
+      if (message === undefined) failures.delete(`${group}.${method}`)
+      else failures.set(`${group}.${method}`, message)
+    },
+    async close() {
+      await driver.close()
+      await window.close()
+      rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+}
