@@ -4,11 +4,13 @@ import { sqlTime } from '../db/clock.ts'
 import { type Db, get, run, tx } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import {
+  backgroundThemes,
   businessTypes,
   defaultWorkspaceSections,
   isColour,
   oneOf,
   optionalText,
+  priceOverridePolicies,
   safeText,
   safeUsername,
   workspacePresets,
@@ -57,9 +59,6 @@ const unitsOf: Readonly<Record<string, readonly string[]>> = {
   hybrid: ['pcs', 'pack', 'box', 'carton', 'cup', 'bottle', 'kg', 'g', 'litre', 'ml'],
 }
 
-const overridePolicies: ReadonlySet<string> = new Set(['none', 'within_range', 'owner_approval'])
-const themes: ReadonlySet<string> = new Set(['neutral', 'warm', 'cool'])
-
 /** Fields are read in this order, so that the first refusal is the one of the topmost field. */
 function readSetup(input: Untrusted<OwnerSetup>) {
   const owner = { fullName: safeText(input.fullName, 'Full name'), username: safeUsername(input.username) }
@@ -70,8 +69,8 @@ function readSetup(input: Untrusted<OwnerSetup>) {
     secondaryColor: isColour(input.secondaryColor) ? input.secondaryColor : '#0F172A',
     businessType: oneOf(businessTypes, input.businessType, 'retail'),
     salespersonShowStock: input.salespersonShowStock !== false,
-    salespersonPriceOverridePolicy: oneOf(overridePolicies, input.salespersonPriceOverridePolicy, 'none'),
-    backgroundTheme: oneOf(themes, input.backgroundTheme, 'neutral'),
+    salespersonPriceOverridePolicy: oneOf(priceOverridePolicies, input.salespersonPriceOverridePolicy, 'none'),
+    backgroundTheme: oneOf(backgroundThemes, input.backgroundTheme, 'neutral'),
     businessCategory: optionalText(input.businessCategory, 80) ?? 'General',
     businessSubcategory: optionalText(input.businessSubcategory, 100),
     workspacePreset: oneOf(workspacePresets, input.workspacePreset, 'standard'),

@@ -23,6 +23,8 @@ export const workspacePresets: ReadonlySet<string> = new Set([
   'inventory_focus',
   'service_focus',
 ])
+export const backgroundThemes: ReadonlySet<string> = new Set(['neutral', 'warm', 'cool'])
+export const priceOverridePolicies: ReadonlySet<string> = new Set(['none', 'within_range', 'owner_approval'])
 /** The sections of the day-closing report that a preset starts with. */
 export const defaultWorkspaceSections: Readonly<Record<string, readonly string[]>> = {
   standard: ['performance', 'purchases', 'cash', 'control', 'staff'],

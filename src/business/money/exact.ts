@@ -19,7 +19,7 @@ export function exactNumber(result: bigint, refusal: string): number {
   return Number(result)
 }
 
-export function powerOfTen(precision: number): bigint {
+function powerOfTen(precision: number): bigint {
   return 10n ** BigInt(precision)
 }
 

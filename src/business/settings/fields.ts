@@ -2,18 +2,17 @@ import type { Db } from '../../db/sql.ts'
 import {
   asNumber,
   asText,
+  backgroundThemes,
   businessTypes,
   isColour,
   oneOf,
   optionalText,
+  priceOverridePolicies,
   safeText,
   workspacePresets,
 } from '../../gateway/input.ts'
 import { refuseOpenDebts } from './debts.ts'
 import { normalizeClosingSections } from './record.ts'
-
-const themes: ReadonlySet<string> = new Set(['neutral', 'warm', 'cool'])
-const priceOverridePolicies: ReadonlySet<string> = new Set(['none', 'within_range', 'owner_approval'])
 
 type Field = readonly [column: string, read: (value: unknown, db: Db) => string | number | boolean | null | string[]]
 
@@ -26,7 +25,7 @@ export const settingsFields = {
   language: ['language', (value) => (value === 'rw' ? 'rw' : 'en')],
   primaryColor: ['primary_color', themeColour],
   secondaryColor: ['secondary_color', themeColour],
-  backgroundTheme: ['background_theme', (value) => oneOf(themes, value, 'neutral')],
+  backgroundTheme: ['background_theme', (value) => oneOf(backgroundThemes, value, 'neutral')],
   businessType: ['business_type', (value) => oneOf(businessTypes, value, 'retail')],
   businessCategory: ['business_category', (value) => optionalText(value, 80) ?? 'General'],
   businessSubcategory: ['business_subcategory', (value) => optionalText(value, 100)],
