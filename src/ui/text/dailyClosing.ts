@@ -26,7 +26,7 @@ export const dailyClosing = {
   voids: ['Voids', 'Ibyateshejwe agaciro'],
   cashShortages: ['Cash shortages', 'Cash yabuze'],
   cashOverages: ['Cash overages', 'Cash yarenze'],
-  loading: ['Loading…', 'Birafunguka…'],
+  loading: ['Loading…', 'Birafungurwa…'],
   metric: ['Metric', 'Igipimo'],
   value: ['Value', 'Agaciro'],
   business: ['Business', 'Ubucuruzi'],

@@ -1,0 +1,37 @@
+import { Dialog, Field, SelectField, toast, useAction, useApi, useFields, useText } from '../../kit/index.ts'
+import { type Account, roleOptions } from './accounts.ts'
+
+interface Props {
+  readonly account: Account
+  readonly onClose: () => void
+  readonly onSaved: () => Promise<void>
+}
+
+export function EditStaffDialog({ account, onClose, onSaved }: Props) {
+  const api = useApi()
+  const { t } = useText()
+  const [run, busy] = useAction()
+  const { values, field } = useFields({ fullName: account.fullName, role: account.role })
+  const save = () =>
+    run(async () => {
+      await api.users.update({ userId: account.id, ...values })
+      toast.success(t('userUpdated'))
+      onClose()
+      await onSaved()
+    })
+  return (
+    <Dialog
+      title={t('editUser')}
+      description={`@${account.username}`}
+      onClose={onClose}
+      onSubmit={save}
+      submitLabel={t('saveChanges')}
+      busy={busy}
+    >
+      <div className="fields">
+        <Field label={t('fullName')} wide required maxLength={120} data-focus {...field('fullName')} />
+        <SelectField label={t('role')} wide options={roleOptions(t)} {...field('role')} />
+      </div>
+    </Dialog>
+  )
+}

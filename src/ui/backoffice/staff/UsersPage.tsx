@@ -1,0 +1,133 @@
+import { useState } from 'react'
+import { formatDateTime } from '../../kit/format/dates.ts'
+import {
+  askConfirm,
+  Badge,
+  Button,
+  type Column,
+  DataTable,
+  EmptyState,
+  Page,
+  PaginationBar,
+  Panel,
+  Select,
+  TableToolbar,
+  TwoLines,
+  toast,
+  useAction,
+  useApi,
+  useFields,
+  useLoad,
+  usePaged,
+  useSession,
+} from '../../kit/index.ts'
+import { AddStaffDialog } from './AddStaffDialog.tsx'
+import { type Account, type AccountFilters, matchingAccounts, roleOptions } from './accounts.ts'
+import { EditStaffDialog } from './EditStaffDialog.tsx'
+import { ResetPasswordDialog } from './ResetPasswordDialog.tsx'
+
+type Task = { readonly open: 'add' } | { readonly open: 'edit' | 'password'; readonly account: Account }
+
+/** The owner's list of the people who use this computer. */
+export function UsersPage() {
+  const api = useApi()
+  const { t, lang, user } = useSession()
+  const { data: accounts, reload } = useLoad(() => api.users.list(), [])
+  const { values: filters, field } = useFields<AccountFilters>({ search: '', role: '', status: '' })
+  const { visible, bar } = usePaged(matchingAccounts(accounts ?? [], filters), 25, filters)
+  const [task, setTask] = useState<Task>()
+  const [run, busy] = useAction()
+  const close = () => setTask(undefined)
+
+  const changeAccess = async (account: Account) => {
+    const disabling = account.isActive === 1
+    const agreed = await askConfirm({
+      title: t(disabling ? 'confirmDisableUser' : 'confirmEnableUser'),
+      message: `${account.fullName}. ${t('userAccessWarning')}`,
+      confirmLabel: t(disabling ? 'disable' : 'enable'),
+      danger: disabling,
+    })
+    if (!agreed) return
+    await run(async () => {
+      await api.users.setActive({ userId: account.id, isActive: !disabling })
+      toast.success(t(disabling ? 'activityUserDisabled' : 'activityUserEnabled'))
+      await reload()
+    })
+  }
+
+  const columns: Column<Account>[] = [
+    {
+      title: t('fullName'),
+      cell: (account) => (
+        <span className="row">
+          <span className="avatar" aria-hidden="true">
+            {account.fullName.charAt(0)}
+          </span>
+          <TwoLines title={account.fullName} detail={`@${account.username}`} />
+        </span>
+      ),
+    },
+    { title: t('role'), cell: (account) => t(account.role) },
+    {
+      title: t('lastLogin'),
+      cell: ({ lastLoginAt }) => (lastLoginAt ? formatDateTime(lastLoginAt, lang) : t('never')),
+    },
+    {
+      title: t('status'),
+      cell: ({ isActive }) => (isActive ? <Badge tone="good">{t('active')}</Badge> : <Badge>{t('disabled')}</Badge>),
+    },
+    {
+      actions: true,
+      cell: (account) => (
+        <>
+          <Button look="text" onClick={() => setTask({ open: 'edit', account })}>
+            {t('edit')}
+          </Button>
+          <Button look="text" onClick={() => setTask({ open: 'password', account })}>
+            {t('resetPassword')}
+          </Button>
+          <Button
+            look={account.isActive ? 'text danger' : 'text'}
+            disabled={busy || account.id === user.id}
+            onClick={() => changeAccess(account)}
+          >
+            {t(account.isActive ? 'disable' : 'enable')}
+          </Button>
+        </>
+      ),
+    },
+  ]
+
+  return (
+    <Page eyebrow={t('ownerOnly')} title={t('users')}>
+      <Panel fill>
+        <TableToolbar placeholder={t('searchUsers')} search={filters.search} onSearch={field('search').onChange}>
+          <Select aria-label={t('role')} options={[['', t('allRoles')], ...roleOptions(t)]} {...field('role')} />
+          <Select
+            aria-label={t('status')}
+            options={[
+              ['', t('all')],
+              ['active', t('active')],
+              ['disabled', t('disabled')],
+            ]}
+            {...field('status')}
+          />
+          <Button look="primary" icon="add" className="end" onClick={() => setTask({ open: 'add' })}>
+            {t('addUser')}
+          </Button>
+        </TableToolbar>
+        <DataTable
+          label={t('accountManagement')}
+          columns={columns}
+          rows={accounts && visible}
+          rowKey={(account) => account.id}
+          empty={<EmptyState icon="users" title={t('noMatchingRows')} />}
+        />
+        <PaginationBar {...bar} />
+      </Panel>
+      {task?.open === 'add' && <AddStaffDialog onClose={close} onAdded={reload} />}
+      {task?.open === 'edit' && <EditStaffDialog account={task.account} onClose={close} onSaved={reload} />}
+      {task?.open === 'password' && <ResetPasswordDialog account={task.account} onClose={close} />}
+    </Page>
+  )
+}
