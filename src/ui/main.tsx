@@ -1,2 +1,5 @@
 import './kit/styles/index.css'
-document.body.append('bare')
+import { createRoot } from 'react-dom/client'
+import { App } from './shell/App.tsx'
+
+createRoot(document.getElementById('root') as HTMLElement).render(<App />)

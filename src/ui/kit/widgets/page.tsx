@@ -116,7 +116,7 @@ export function Facts({ rows }: { readonly rows: readonly (readonly [label: stri
       {rows
         .filter(([, value]) => value !== null && value !== undefined && value !== '')
         .map(([label, value]) => (
-          <div key={label} className="fact">
+          <div key={label}>
             <dt>{label}</dt>
             <dd>{value}</dd>
           </div>

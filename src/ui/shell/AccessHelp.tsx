@@ -1,0 +1,105 @@
+import { useState } from 'react'
+import { quillMart } from '../bridge.ts'
+import { Button, useText } from '../kit/index.ts'
+
+interface AccessHelpProps {
+  readonly onFailure: (failure: unknown) => void
+  /** The owner's account was opened again, under this username. */
+  readonly onRecovered: (username: string) => void
+}
+
+/** What to do about a forgotten name or password, and the owner's way back in with the help of support. */
+export function AccessHelp({ onFailure, onRecovered }: AccessHelpProps) {
+  const { t } = useText()
+  const [open, setOpen] = useState(false)
+  const [installationId, setInstallationId] = useState<string>()
+  const [busy, setBusy] = useState<'export' | 'import'>()
+  const [savedPath, setSavedPath] = useState('')
+  const [recovered, setRecovered] = useState('')
+
+  const toggle = () => {
+    setOpen(!open)
+    setSavedPath('')
+    if (open || installationId) return
+    // Without it the help still helps.
+    quillMart.auth.accessHelp().then(
+      (help) => setInstallationId(help.installationId),
+      () => {},
+    )
+  }
+  const run = async (kind: 'export' | 'import', work: () => Promise<void>) => {
+    setBusy(kind)
+    setSavedPath('')
+    setRecovered('')
+    try {
+      await work()
+    } catch (failure) {
+      onFailure(failure)
+    } finally {
+      setBusy(undefined)
+    }
+  }
+  const exportRequest = () =>
+    run('export', async () => {
+      const answer = await quillMart.auth.exportAccessRecovery()
+      if (!('canceled' in answer && answer.canceled)) setSavedPath(answer.path || t('accessRequestSaved'))
+    })
+  const importApproval = () =>
+    run('import', async () => {
+      const answer = await quillMart.auth.importAccessRecovery()
+      if (('canceled' in answer && answer.canceled) || !answer.username) return
+      setRecovered(answer.username)
+      onRecovered(answer.username)
+    })
+
+  return (
+    <div className="access-help">
+      <Button look="text" aria-expanded={open} onClick={toggle}>
+        {t('accessHelp')} <span aria-hidden="true">{open ? '−' : '+'}</span>
+      </Button>
+      {open && (
+        <section aria-label={t('accessHelpTitle')}>
+          <h2>{t('accessHelpTitle')}</h2>
+          <p>{t('recoveryPrivacy')}</p>
+          <h3>{t('forgotUsername')}</h3>
+          <p>{t('forgotUsernameHelp')}</p>
+          <h3>{t('forgotPassword')}</h3>
+          <p>{t('forgotPasswordHelp')}</p>
+          <h3>{t('ownerLockedOut')}</h3>
+          <p>{t('ownerLockedOutHelp')}</p>
+          {installationId && (
+            <p className="installation-id">
+              {t('installationId')} <code>{installationId}</code>
+            </p>
+          )}
+          <Button
+            full
+            disabled={busy !== undefined}
+            busyLabel={t('processing')}
+            busy={busy !== undefined}
+            onClick={exportRequest}
+          >
+            {t('exportAccessRequest')}
+          </Button>
+          <Button full disabled={busy !== undefined} onClick={importApproval}>
+            {t('importAccessApproval')}
+          </Button>
+          {savedPath && (
+            <p role="status">
+              {t('accessRequestSaved')}: {savedPath}
+            </p>
+          )}
+          {recovered && (
+            <div className="notice success" role="status">
+              <div>
+                {t('accessRecovered')}
+                <br />
+                {t('username')}: <b>{recovered}</b>
+              </div>
+            </div>
+          )}
+        </section>
+      )}
+    </div>
+  )
+}

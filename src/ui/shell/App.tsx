@@ -1,0 +1,152 @@
+import './entry.css'
+import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type BusinessSettings, type LoginResult, quillMart, type StartUpState } from '../bridge.ts'
+import { brandPalette } from '../kit/format/colors.ts'
+import { Button, Notice, PageErrorProvider, Questions, SessionProvider, ToastViewport } from '../kit/index.ts'
+import { AppShell } from './AppShell.tsx'
+import { BusinessChooserScreen } from './BusinessChooserScreen.tsx'
+import { DeviceSetupChoiceScreen } from './DeviceSetupChoiceScreen.tsx'
+import { LoginScreen } from './LoginScreen.tsx'
+import { homePage, isSwitchedOn, type PageKey } from './navigation.ts'
+import { OwnerSetupWizard } from './OwnerSetupWizard.tsx'
+import { showPage } from './pages.tsx'
+
+/** The page's root: the screens before sign-in, in a fixed order of gates, then the shell with the current page. */
+export function App() {
+  const [start, setStart] = useState<StartUpState>()
+  const [failure, setFailure] = useState<unknown>()
+  const [chooserPassed, setChooserPassed] = useState(false)
+  const [deviceChosen, setDeviceChosen] = useState(false)
+
+  const loadStart = useCallback(async () => {
+    try {
+      setStart(await quillMart.bootstrap.get())
+      setFailure(undefined)
+    } catch (error) {
+      setFailure(error)
+    }
+  }, [])
+  useEffect(() => {
+    loadStart()
+  }, [loadStart])
+
+  if (failure !== undefined) return <StartFailed failure={failure} onRetry={loadStart} />
+  if (!start) return <div className="splash">ORVANTA</div>
+
+  const workspaces = start.workspaces ?? []
+  if (workspaces.length > 1 && !chooserPassed) {
+    return <BusinessChooserScreen workspaces={workspaces} onContinue={() => setChooserPassed(true)} />
+  }
+  if (start.needsSetup) {
+    if (workspaces.length === 1 && start.workspace?.mode === 'existing' && !deviceChosen) {
+      return <DeviceSetupChoiceScreen onChosen={() => setDeviceChosen(true)} />
+    }
+    return <OwnerSetupWizard language="en" onDone={loadStart} />
+  }
+  return <SignedInOrOut start={start} />
+}
+
+function StartFailed({ failure, onRetry }: { failure: unknown; onRetry: () => void }) {
+  return (
+    <div className="splash">
+      ORVANTA
+      <Notice message={failure} />
+      <Button look="primary" onClick={onRetry}>
+        Try again
+      </Button>
+    </div>
+  )
+}
+
+/** Keeps the session, in memory only. */
+function SignedInOrOut({ start }: { start: StartUpState }): ReactNode {
+  const [session, setSession] = useState<LoginResult>()
+  const [expired, setExpired] = useState(false)
+  const [signInSettings, setSignInSettings] = useState(start.settings)
+  const [page, setPage] = useState<PageKey>('dashboard')
+  const [controlTab, setControlTab] = useState<string>()
+  const [pendingOrder, setPendingOrder] = useState<number>()
+  // What the listener compares with: it is subscribed once and must see the session of now.
+  const current = useRef<LoginResult>(undefined)
+
+  const signedIn = (result: LoginResult) => {
+    current.current = result
+    setSession(result)
+    setExpired(false)
+    setPage(homePage(result.user.role))
+  }
+  const leave = useCallback((ended: LoginResult, hasExpired: boolean) => {
+    current.current = undefined
+    setSignInSettings(ended.settings)
+    setExpired(hasExpired)
+    setSession(undefined)
+  }, [])
+
+  useEffect(
+    () =>
+      quillMart.auth.onSessionExpired((token) => {
+        // A late failure of an earlier session must not sign out the present one.
+        if (current.current?.token !== token) return
+        setPendingOrder(undefined)
+        leave(current.current, true)
+      }),
+    [leave],
+  )
+
+  useLayoutEffect(() => {
+    if (session) paintBrand(session.settings)
+  }, [session])
+
+  if (!session) return <LoginScreen settings={signInSettings} expired={expired} onSignedIn={signedIn} />
+
+  const signOut = async () => {
+    // Whatever the answer, the person wants to leave.
+    await quillMart.auth.logout(session.token).catch(() => {})
+    if (!current.current || current.current.token === session.token) leave(session, false)
+  }
+  const navigate = (next: PageKey, tab?: string) => {
+    setControlTab(next === 'control' ? tab : undefined)
+    setPage(next)
+  }
+  const settingsChanged = (settings: BusinessSettings) => {
+    current.current = { ...session, settings }
+    setSession(current.current)
+  }
+  const shown = isSwitchedOn(page, session.settings) ? page : homePage(session.user.role)
+  return (
+    <SessionProvider key={session.token} session={session}>
+      <AppShell page={shown} navigate={navigate} signOut={signOut}>
+        <PageErrorProvider key={shown}>
+          {showPage(shown, {
+            navigate,
+            controlTab,
+            pendingOrder,
+            checkOutOrder: (orderId) => {
+              setPendingOrder(orderId)
+              setPage('pos')
+            },
+            orderHandled: () => setPendingOrder(undefined),
+            settingsChanged,
+          })}
+        </PageErrorProvider>
+      </AppShell>
+      <Questions />
+      <ToastViewport />
+    </SessionProvider>
+  )
+}
+
+function paintBrand(settings: BusinessSettings): void {
+  const palette = brandPalette(settings.primaryColor, settings.secondaryColor)
+  const root = document.documentElement
+  const colours = {
+    '--brand-primary': palette.primary,
+    '--brand-secondary': palette.secondary,
+    '--primary': palette.primaryInk,
+    '--secondary': palette.secondary,
+    '--on-primary': palette.onPrimary,
+    '--on-secondary': palette.onSecondary,
+  }
+  for (const [name, colour] of Object.entries(colours)) root.style.setProperty(name, colour)
+  root.dataset.background = settings.backgroundTheme || 'neutral'
+}

@@ -1,0 +1,163 @@
+import { type FormEvent, useState } from 'react'
+import { APP_VERSION } from '../../shared/version.ts'
+import { type BusinessSettings, type LoginResult, quillMart } from '../bridge.ts'
+import {
+  BusinessLogo,
+  Button,
+  Field,
+  type Language,
+  messageOf,
+  Notice,
+  PasswordField,
+  Segmented,
+  TextProvider,
+  useText,
+} from '../kit/index.ts'
+import { type Translate, translations } from '../text/index.ts'
+import { AccessHelp } from './AccessHelp.tsx'
+
+interface LoginScreenProps {
+  readonly settings: BusinessSettings | null
+  /** The last session ended by itself. */
+  readonly expired: boolean
+  readonly onSignedIn: (result: LoginResult) => void
+}
+
+export function LoginScreen(props: LoginScreenProps) {
+  const businessLanguage: Language = props.settings?.language === 'rw' ? 'rw' : 'en'
+  const [language, setLanguage] = useState(businessLanguage)
+  return (
+    <TextProvider lang={language}>
+      <SignIn {...props} onLanguage={setLanguage} />
+    </TextProvider>
+  )
+}
+
+function SignIn({
+  settings,
+  expired,
+  onSignedIn,
+  onLanguage,
+}: LoginScreenProps & { readonly onLanguage: (language: Language) => void }) {
+  const { t, l, lang } = useText()
+  const [username, setUsername] = useState('')
+  const [password, setPassword] = useState('')
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState<unknown>()
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault()
+    if (busy || !username.trim() || !password) return
+    setBusy(true)
+    setError(undefined)
+    try {
+      onSignedIn((await quillMart.auth.login({ username: username.trim(), password })) as LoginResult)
+    } catch (failure) {
+      setError(failure)
+    } finally {
+      setBusy(false)
+    }
+  }
+  const recovered = (owner: string) => {
+    setUsername(owner)
+    setPassword('')
+    setError(undefined)
+  }
+  const model = settings?.businessType
+  const renewal = l(
+    'Staff access on this device needs renewal. Connect to the Internet and sign in again; if it continues, ask the Owner to review access.',
+    'Uburenganzira bwo gukorera kuri iki gikoresho bukeneye kuvugururwa. Huza Internet wongere winjire; niba bikomeje, saba nyir’ubucuruzi gusuzuma uburenganzira.',
+  )
+
+  return (
+    <div className="entry">
+      <main className="entry-card">
+        <header className="entry-brand">
+          <BusinessLogo settings={settings} className="entry-mark" />
+          <div>
+            <b>ORVANTA</b>
+            <small>{t('offlineRetailSystem')}</small>
+          </div>
+          <Segmented
+            size="small"
+            label={t('language')}
+            value={lang}
+            onChange={onLanguage}
+            options={[
+              ['en', 'EN'],
+              ['rw', 'RW'],
+            ]}
+          />
+        </header>
+        <div className="entry-title">
+          <h1>{settings?.shopName || 'ORVANTA'}</h1>
+          <p>{t('secureSignIn')}</p>
+        </div>
+        {error ? (
+          <Notice message={refusalText(error, t, renewal)} />
+        ) : (
+          expired && <Notice type="info" message={t('sessionExpired')} />
+        )}
+        <form className="entry-form" onSubmit={submit}>
+          <Field
+            label={t('username')}
+            value={username}
+            onChange={setUsername}
+            autoFocus
+            required
+            maxLength={40}
+            autoComplete="username"
+            autoCapitalize="none"
+            spellCheck={false}
+            className="large"
+          />
+          <PasswordField
+            label={t('password')}
+            value={password}
+            onChange={setPassword}
+            required
+            minLength={8}
+            maxLength={256}
+            autoComplete="current-password"
+            className="large"
+          />
+          <Button
+            type="submit"
+            look="primary"
+            size="large"
+            full
+            busy={busy}
+            busyLabel={t('signingIn')}
+            disabled={!username.trim() || !password}
+          >
+            {t('signIn')}
+          </Button>
+        </form>
+        <AccessHelp onFailure={setError} onRecovered={recovered} />
+        <footer className="entry-foot">
+          <p>
+            <i className="status-dot" />
+            {t('offlineReady')} · {t('localDatabaseShort')}
+          </p>
+          <p>
+            ORVANTA v{APP_VERSION} ·{' '}
+            {t(model === 'cafe' ? 'businessCafe' : model === 'hybrid' ? 'businessHybrid' : 'businessRetail')}
+          </p>
+        </footer>
+      </main>
+    </div>
+  )
+}
+
+const throttled = new RegExp(
+  `^${translations.en.tooManyAttempts.replaceAll('.', '\\.').replace('{seconds}', '(\\d+)')}$`,
+)
+
+/** The back end refuses in English; what users meet daily is said in the screen's language. */
+function refusalText(failure: unknown, t: Translate, renewal: string): string {
+  const message = messageOf(failure)
+  if (message === 'SHARED_STAFF_REFRESH_REQUIRED') return renewal
+  if (message === 'Invalid username or password') return t('invalidCredentials')
+  const seconds = throttled.exec(message)?.[1]
+  return seconds ? t('tooManyAttempts').replace('{seconds}', seconds) : message
+}

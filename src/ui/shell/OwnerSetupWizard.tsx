@@ -1,0 +1,231 @@
+import { type FormEvent, useState } from 'react'
+import { quillMart } from '../bridge.ts'
+import {
+  BrandMark,
+  Button,
+  Facts,
+  Icon,
+  type Language,
+  Notice,
+  Select,
+  TextProvider,
+  useFields,
+  useText,
+} from '../kit/index.ts'
+import { translateProfile } from './businessCategories.ts'
+import { AppearanceStep, BrandPreview, BusinessStep, OwnerStep, useSetupTexts } from './setupSteps.tsx'
+
+export type BusinessModel = 'retail' | 'cafe' | 'hybrid'
+export type Preset = 'standard' | 'fast_cashier' | 'inventory_focus' | 'service_focus'
+export type Background = 'neutral' | 'warm' | 'cool'
+
+const emptySetup = {
+  shopName: '',
+  fullName: '',
+  username: 'owner',
+  password: '',
+  language: 'en' as Language,
+  primaryColor: '#1D4ED8',
+  secondaryColor: '#0F172A',
+  backgroundTheme: 'neutral' as Background,
+  businessType: 'retail' as BusinessModel,
+  businessCategory: '',
+  businessSubcategory: '',
+  workspacePreset: 'standard' as Preset,
+  seedStarterData: false,
+  salespersonShowStock: false,
+  multipleLocations: false,
+}
+export type Setup = typeof emptySetup
+export type SetupForm = ReturnType<typeof useFields<Setup>>
+
+interface OwnerSetupWizardProps {
+  readonly language: Language
+  readonly onDone: () => void
+}
+
+/** Creates a business on this computer in three steps. Nothing is stored before the last button. */
+export function OwnerSetupWizard({ language, onDone }: OwnerSetupWizardProps) {
+  const form = useFields<Setup>({ ...emptySetup, language })
+  const [created, setCreated] = useState<Setup>()
+  return (
+    <TextProvider lang={form.values.language}>
+      {created ? <SetupDone setup={created} onDone={onDone} /> : <SetupSteps form={form} onCreated={setCreated} />}
+    </TextProvider>
+  )
+}
+
+const LAST = 3
+
+function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: Setup) => void }) {
+  const { t } = useText()
+  const words = useSetupTexts()
+  const { values, set } = form
+  const [step, setStep] = useState(1)
+  const [error, setError] = useState<unknown>()
+  const [busy, setBusy] = useState(false)
+
+  const objection = (): string | undefined => {
+    if (step === 1 && !(values.shopName.trim() && values.businessCategory.trim())) {
+      return `${t('businessName')} / ${words.category} ${t('required')}`
+    }
+    if (step !== 2) return undefined
+    if (!(values.fullName.trim() && values.username.trim())) return t('ownerAccountHelp')
+    return values.password.length < 8 ? t('passwordMinimum') : undefined
+  }
+  const next = () => {
+    const problem = objection()
+    setError(problem)
+    if (!problem) setStep(Math.min(LAST, step + 1))
+  }
+  const back = () => {
+    setError(undefined)
+    setStep(step - 1)
+  }
+  const submitOwnerSetup = async (event: FormEvent) => {
+    event.preventDefault()
+    if (step !== LAST || busy) return
+    setBusy(true)
+    setError(undefined)
+    const setup: Setup = {
+      ...values,
+      shopName: values.shopName.trim(),
+      fullName: values.fullName.trim(),
+      username: values.username.trim(),
+      businessCategory: values.businessCategory.trim(),
+      businessSubcategory: values.businessSubcategory.trim(),
+    }
+    try {
+      await quillMart.setup.createOwner(setup)
+      onCreated(setup)
+    } catch (failure) {
+      setError(failure)
+    } finally {
+      setBusy(false)
+    }
+  }
+  const switchSetupLanguage = (language: Language) => {
+    const [businessCategory, businessSubcategory] = translateProfile(
+      values.businessCategory,
+      values.businessSubcategory,
+      language,
+    )
+    set({ language, businessCategory, businessSubcategory })
+  }
+
+  const steps = [t('stepBusiness'), t('stepOwner'), t('stepAppearance')]
+  return (
+    <div className="entry">
+      <main className="setup-card">
+        <aside className="setup-side">
+          <header className="entry-brand">
+            <BrandMark className="entry-mark" />
+            <div>
+              <b>ORVANTA</b>
+              <small>Business setup</small>
+            </div>
+          </header>
+          <div className="setup-intro">
+            <p>{t('businessSetup')}</p>
+            <h1>{t('setupTitle')}</h1>
+            <small>{t('setupSubtitle')}</small>
+          </div>
+          <ol className="setup-progress">
+            {steps.map((name, index) => (
+              <li
+                key={name}
+                aria-current={index + 1 === step ? 'step' : undefined}
+                data-done={index + 1 < step || undefined}
+              >
+                <i>{index + 1 < step ? <Icon name="check" size={14} weight={3} /> : index + 1}</i>
+                {name}
+              </li>
+            ))}
+          </ol>
+          {step === LAST && <BrandPreview setup={values} />}
+        </aside>
+        <form className="setup-form" onSubmit={submitOwnerSetup} noValidate>
+          <div className="setup-head">
+            <h2>{steps[step - 1]}</h2>
+            <Select
+              aria-label={t('language')}
+              value={values.language}
+              onChange={switchSetupLanguage}
+              options={[
+                ['en', 'English'],
+                ['rw', 'Ikinyarwanda'],
+              ]}
+            />
+          </div>
+          <div className="setup-body" key={step}>
+            <Notice message={error} />
+            {step === 1 && <BusinessStep form={form} />}
+            {step === 2 && <OwnerStep form={form} />}
+            {step === LAST && <AppearanceStep form={form} />}
+          </div>
+          <footer className="setup-foot">
+            {step > 1 && (
+              <Button look="quiet" icon="back" onClick={back} disabled={busy}>
+                {t('back')}
+              </Button>
+            )}
+            {/* Only the last step submits, so Enter in a field of the others creates nothing. */}
+            {step < LAST ? (
+              <Button key="next" look="primary" iconAfter="chevronRight" className="end" onClick={next}>
+                {t('continue')}
+              </Button>
+            ) : (
+              <Button
+                key="create"
+                type="submit"
+                look="primary"
+                icon="check"
+                className="end"
+                busy={busy}
+                busyLabel={t('creating')}
+              >
+                {t('finishSetup')}
+              </Button>
+            )}
+          </footer>
+        </form>
+      </main>
+    </div>
+  )
+}
+
+function SetupDone({ setup, onDone }: { setup: Setup; onDone: () => void }) {
+  const { t } = useText()
+  const words = useSetupTexts()
+  const category = [setup.businessCategory, setup.businessSubcategory].filter(Boolean).join(' · ')
+  return (
+    <div className="entry">
+      <main className="entry-card setup-done">
+        <header className="entry-brand">
+          <BrandMark className="entry-mark" />
+          <b>ORVANTA · Business setup</b>
+        </header>
+        <span className="done-mark">
+          <Icon name="check" size={26} weight={2.5} />
+        </span>
+        <div className="entry-title">
+          <h1>{t('setupCompleteTitle')}</h1>
+          <p>{t('setupCompleteHelp')}</p>
+        </div>
+        <Facts
+          rows={[
+            [t('businessName'), setup.shopName],
+            [t('businessType'), words.models[setup.businessType].title],
+            [words.category, category],
+            [words.preset, words.presets[setup.workspacePreset]],
+            [t('owner'), setup.fullName],
+            [t('language'), setup.language === 'rw' ? 'Ikinyarwanda' : 'English'],
+          ]}
+        />
+        <Button look="primary" size="large" full iconAfter="chevronRight" autoFocus onClick={onDone}>
+          {t('continueToSignIn')}
+        </Button>
+      </main>
+    </div>
+  )
+}

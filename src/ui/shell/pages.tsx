@@ -1,0 +1,30 @@
+import type { ReactNode } from 'react'
+import type { BusinessSettings } from '../bridge.ts'
+import { Home } from './Home.tsx'
+import type { PageKey } from './navigation.ts'
+
+/** What the shell offers its pages; the session itself comes from `useSession`. */
+export interface ShellActions {
+  /** Opens a page; the tab is for the control page. */
+  readonly navigate: (page: PageKey, tab?: string) => void
+  /** The tab on which the control page opens. */
+  readonly controlTab: string | undefined
+  /** A service order that waits at the till. */
+  readonly pendingOrder: number | undefined
+  readonly checkOutOrder: (orderId: number) => void
+  readonly orderHandled: () => void
+  readonly settingsChanged: (settings: BusinessSettings) => void
+}
+
+/** The screens, each with what it needs of the shell. A new screen adds its line here and is in the sidebar. */
+const pages: { readonly [Page in PageKey]?: (shell: ShellActions) => ReactNode } = {
+  dashboard: ({ navigate }) => <Home navigate={navigate} />,
+}
+
+export function pageExists(page: PageKey): boolean {
+  return page in pages
+}
+
+export function showPage(page: PageKey, shell: ShellActions): ReactNode {
+  return pages[page]?.(shell)
+}
