@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { UsersPage } from '../backoffice/staff/UsersPage.tsx'
 import type { BusinessSettings } from '../bridge.ts'
 import { Home } from './Home.tsx'
 import type { PageKey } from './navigation.ts'
@@ -19,6 +20,7 @@ export interface ShellActions {
 /** The screens, each with what it needs of the shell. A new screen adds its line here and is in the sidebar. */
 const pages: { readonly [Page in PageKey]?: (shell: ShellActions) => ReactNode } = {
   dashboard: ({ navigate }) => <Home navigate={navigate} />,
+  users: () => <UsersPage />,
 }
 
 export function pageExists(page: PageKey): boolean {

@@ -1,7 +1,7 @@
 import type { Texts } from './texts.ts'
 
 export const finance = {
-  disable: ['Disable', 'Hagarika'],
+  disable: ['Disable', 'Zimya'],
   enable: ['Enable', 'Fungura'],
   financeSubtitle: [
     'Revenue, expenses, profit and pricing accountability.',

@@ -8,7 +8,7 @@ export const staff = {
   accountCreated: ['Staff account created', 'Konti y’umukozi yakozwe'],
   activityUserEnabled: ['Staff member enabled', 'Konti y’umukozi yafunguwe'],
   activityUserDisabled: ['Staff member disabled', 'Konti y’umukozi yahagaritswe'],
-  confirmDisableUser: ['Disable this staff member?', 'Guhagarika konti y’uyu mukozi?'],
+  confirmDisableUser: ['Disable this staff member?', 'Kuzimya konti y’uyu mukozi?'],
   confirmEnableUser: ['Enable this staff member?', 'Gufungura konti y’uyu mukozi?'],
   userAccessWarning: [
     'This staff member’s access will change immediately on this computer.',

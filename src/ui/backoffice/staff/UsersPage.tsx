@@ -63,11 +63,10 @@ export function UsersPage() {
           <span className="avatar" aria-hidden="true">
             {account.fullName.charAt(0)}
           </span>
-          <TwoLines title={account.fullName} detail={`@${account.username}`} />
+          <TwoLines title={account.fullName} detail={`@${account.username} · ${t(account.role)}`} />
         </span>
       ),
     },
-    { title: t('role'), cell: (account) => t(account.role) },
     {
       title: t('lastLogin'),
       cell: ({ lastLoginAt }) => (lastLoginAt ? formatDateTime(lastLoginAt, lang) : t('never')),
