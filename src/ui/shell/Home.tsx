@@ -12,11 +12,11 @@ export function Home({ navigate }: { navigate: (page: PageKey) => void }) {
     .filter(({ page }) => page !== 'dashboard')
   return (
     <Page title={t('dashboard')} eyebrow={formatDayHeading(new Date(), lang)}>
-      <div className="choices">
+      <div className="places">
         {places.map(({ page, label, icon }) => (
           <button key={page} type="button" onClick={() => navigate(page)}>
             <Icon name={icon} size={22} weight={1.75} />
-            <b>{t(label)}</b>
+            {t(label)}
           </button>
         ))}
       </div>

@@ -56,6 +56,7 @@ export function OwnerSetupWizard({ language, onDone }: OwnerSetupWizardProps) {
 }
 
 const LAST = 3
+const stepHelp = ['chooseBusinessMode', 'ownerAccountHelp', 'appearanceHelp'] as const
 
 function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: Setup) => void }) {
   const { t } = useText()
@@ -146,7 +147,10 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
         </aside>
         <form className="setup-form" onSubmit={submitOwnerSetup} noValidate>
           <div className="setup-head">
-            <h2>{steps[step - 1]}</h2>
+            <div>
+              <h2>{steps[step - 1]}</h2>
+              <p>{t(stepHelp[step - 1] ?? 'chooseBusinessMode')}</p>
+            </div>
             <Select
               aria-label={t('language')}
               value={values.language}

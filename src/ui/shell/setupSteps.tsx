@@ -48,7 +48,6 @@ export function BusinessStep({ form: { values, field } }: { form: SetupForm }) {
   const modelHeading = l('Business operating model', 'Uburyo ubucuruzi bukora')
   return (
     <>
-      <p className="muted">{t('chooseBusinessMode')}</p>
       <div className="fields">
         <Field
           label={t('businessName')}
@@ -122,7 +121,6 @@ export function OwnerStep({ form: { field } }: { form: SetupForm }) {
   const { t } = useText()
   return (
     <>
-      <p className="muted">{t('ownerAccountHelp')}</p>
       <Field label={t('ownerFullName')} {...field('fullName')} maxLength={120} autoFocus />
       <Field
         label={t('username')}
@@ -154,7 +152,6 @@ export function AppearanceStep({ form: { values, field, set } }: { form: SetupFo
   const words = useSetupTexts()
   return (
     <>
-      <p className="muted">{t('appearanceHelp')}</p>
       <SelectField
         label={words.preset}
         {...field('workspacePreset')}

@@ -61,7 +61,10 @@ export function Overlay({ onClose, busy = false, closeOnBackdrop = false, atSide
         onKeyDown={keep}
         onKeyUp={keep}
         onMouseDown={(event) => {
-          if (closeOnBackdrop && !busy && event.target === event.currentTarget) onClose?.()
+          if (event.target !== event.currentTarget) return
+          // The press itself would take the focus from where it belongs.
+          event.preventDefault()
+          if (closeOnBackdrop && !busy) onClose?.()
         }}
       >
         {children}
