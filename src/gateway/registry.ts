@@ -13,6 +13,7 @@ import { pricing } from '../catalog/pricing.ts'
 import { products } from '../catalog/products.ts'
 import { catalog } from '../catalog/sellable.ts'
 import { subcategories } from '../catalog/subcategories.ts'
+import { sales } from '../sales/checkout.ts'
 import { inventory } from '../stock/movements.ts'
 import type { Bridge } from './operation.ts'
 
@@ -35,6 +36,7 @@ export const registry = {
   catalog,
   pricing,
   inventory,
+  sales,
 }
 
 export type BridgeApi = Bridge<typeof registry>

@@ -1,0 +1,38 @@
+import { getSettings } from '../business/settings/record.ts'
+import { localDateIso } from '../db/clock.ts'
+import { tx } from '../db/sql.ts'
+import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
+import { type CustomerCurrencyRequest, readCurrency } from './currency.ts'
+import type { CartLine } from './lines.ts'
+import { postSale } from './posting.ts'
+import { type PricingRequest, priceSale, type SaleTerms } from './pricing.ts'
+import type { CheckoutResult } from './result.ts'
+import { readCredit } from './settlement.ts'
+import { activeShiftFor } from './shifts.ts'
+import { taxRegime } from './taxes.ts'
+
+export const sales = {
+  complete: operation({ roles: ['owner', 'salesperson'] }, completeSale),
+}
+
+export interface CheckoutRequest extends PricingRequest, CustomerCurrencyRequest {
+  /** 0 sells without tax; absent leaves it to the default profile. */
+  readonly taxProfileId?: number
+  /** The digest of the cart's tax preview, where products have tax policies. */
+  readonly structuredTaxDigest?: string
+}
+
+/** Sells a cart: everything is checked and written in one transaction, or nothing is. */
+function completeSale({ db, session }: Request, input: Untrusted<CheckoutRequest>): CheckoutResult {
+  const settings = getSettings(db)
+  if (!settings) throw new Error('Business settings are unavailable')
+  const currency = readCurrency(db, settings.currency, input)
+  const taxes = taxRegime(db, localDateIso(), input)
+  const credit = readCredit(input, settings.debtsEnabled)
+  const cart: readonly Untrusted<CartLine>[] = Array.isArray(input.items) ? input.items : []
+  if (cart.length === 0) throw new Error('Cart is empty')
+  const shift = activeShiftFor(db, session.userId)
+  if (settings.requireShiftBeforeSale && !shift) throw new Error('Open a cashier shift before starting a sale')
+  const terms: SaleTerms = { session, settings, currency, taxes, credit, shiftId: shift?.id ?? null }
+  return tx(db, () => postSale(db, priceSale(db, terms, cart, input)))
+}

@@ -1,0 +1,80 @@
+import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
+import type { Db } from '../db/sql.ts'
+import { type MovementUnit, moveStock, STOCK_TOLERANCE } from '../stock/ledger.ts'
+
+/** A product as far as its stock is concerned, read inside the sale's transaction. */
+export interface StockedProduct {
+  readonly id: number
+  readonly name: string
+  readonly unit: string
+  readonly costPrice: number
+  readonly stockQuantity: number
+}
+
+interface Deduction {
+  readonly product: StockedProduct
+  /** In the product's own unit. */
+  quantity: number
+  readonly reasons: Set<string>
+  /** How it was counted, while all of it was sold in one and the same unit. */
+  counted: MovementUnit | undefined
+}
+
+/** What one sale takes out of stock: one entry a product, however many lines took from it. */
+export class Deductions {
+  readonly #byProduct = new Map<number, Deduction>()
+
+  take(product: StockedProduct, quantity: number, reason: string, counted?: MovementUnit): void {
+    const known = this.#byProduct.get(product.id)
+    if (!known) {
+      this.#byProduct.set(product.id, { product, quantity, reasons: new Set([reason]), counted })
+      return
+    }
+    known.quantity = roundBaseQuantityV3(known.quantity + quantity)
+    known.reasons.add(reason)
+    known.counted = addCounted(known.counted, counted)
+  }
+
+  /** Refuses the sale at the first product that has too little left. */
+  check(tellsStock: boolean): void {
+    for (const { product, quantity } of this.#byProduct.values()) {
+      const available = Math.max(0, product.stockQuantity)
+      if (available + STOCK_TOLERANCE >= quantity) continue
+      throw new Error(
+        tellsStock
+          ? `${product.name}: only ${available} ${product.unit} available after tender commitments`
+          : `${product.name}: insufficient stock for this sale`,
+      )
+    }
+  }
+
+  post(db: Db, sale: { readonly id: number; readonly number: string; readonly userId: number }): void {
+    for (const { product, quantity, reasons, counted } of this.#byProduct.values()) {
+      const note = [...reasons].join('; ')
+      const unit = counted ?? {
+        displayUnit: product.unit,
+        baseUnit: product.unit,
+        factorToBase: 1,
+        displayQuantity: quantity,
+      }
+      moveStock(db, {
+        productId: product.id,
+        type: 'SALE',
+        delta: -quantity,
+        unitCost: product.costPrice,
+        reason: `Sale ${sale.number} · ${note}`,
+        reference: sale.number,
+        note,
+        userId: sale.userId,
+        saleId: sale.id,
+        unit: { ...unit, displayQuantity: -unit.displayQuantity },
+      })
+    }
+  }
+}
+
+function addCounted(known: MovementUnit | undefined, more: MovementUnit | undefined): MovementUnit | undefined {
+  if (!known || !more || known.displayUnit !== more.displayUnit || known.factorToBase !== more.factorToBase)
+    return undefined
+  return { ...known, displayQuantity: roundBaseQuantityV3(known.displayQuantity + more.displayQuantity) }
+}
