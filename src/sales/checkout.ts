@@ -29,7 +29,7 @@ function completeSale({ db, session }: Request, input: Untrusted<CheckoutRequest
   const currency = readCurrency(db, settings.currency, input)
   const taxes = taxRegime(db, localDateIso(), input)
   const credit = readCredit(input, settings.debtsEnabled)
-  const cart: readonly Untrusted<CartLine>[] = Array.isArray(input.items) ? input.items : []
+  const cart: readonly Untrusted<CartLine>[] = Array.isArray(input.items) ? input.items.map((line) => line ?? {}) : []
   if (cart.length === 0) throw new Error('Cart is empty')
   const shift = activeShiftFor(db, session.userId)
   if (settings.requireShiftBeforeSale && !shift) throw new Error('Open a cashier shift before starting a sale')

@@ -89,14 +89,14 @@ function sharesOf(
 ): readonly Untrusted<PaymentShare>[] {
   const single = { method: oneOf(methods, input.paymentMethod, 'cash'), amount: total }
   let shares: readonly Untrusted<PaymentShare>[] = [single]
-  if (Array.isArray(input.payments)) shares = input.payments
+  if (Array.isArray(input.payments)) shares = input.payments.map((share) => share ?? {})
   else if (credit) shares = credit.firstPayment.amount ? [credit.firstPayment] : []
   // A free item is paid with nothing.
   return total === 0 && shares.length === 1 && asNumber(shares[0]?.amount) === 0 ? [] : shares
 }
 
 function resolveShare(db: Db, share: Untrusted<PaymentShare>, used: Set<string>): ResolvedPayment {
-  const code = asText(share?.method).trim()
+  const code = asText(share.method).trim()
   if (!methods.has(code)) throw new Error('Choose only active payment methods')
   if (used.has(code)) throw new Error('Use each payment method only once in the same sale')
   used.add(code)
