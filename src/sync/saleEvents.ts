@@ -1,3 +1,4 @@
+import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { ensureEntityGlobalIdV24 } from '../db/globalIds.ts'
 import { all, type Db, get } from '../db/sql.ts'
 import { actorId, hasOutboxEvent, insertOutbox, mapId } from './outbox.ts'
@@ -220,7 +221,7 @@ function returnLines(db: Db, returnId: number) {
     display_unit_snapshot: line.display_unit,
     base_unit_snapshot: line.base_unit,
     conversion_factor_snapshot: line.factor,
-    base_quantity: Math.round(line.quantity * line.factor * 1e6) / 1e6,
+    base_quantity: roundBaseQuantityV3(line.quantity * line.factor),
     unit_cost: line.unit_cost || 0,
     refund_unit_price: line.refund_unit_price || 0,
     line_total: line.line_total || 0,
