@@ -67,7 +67,8 @@ const raiseVersion = (entity: SyncEntityType, id: string, created: boolean) =>
  */
 export function capture(db: Db, change: Capture): void {
   const { entity, id = 'NEW.id', mints = [entity], event, operation, needs = {} } = change
-  const versioned = operation === 'CREATE' || operation === 'UPDATE'
+  const steps = mints.map((type) => mint(type, '', 'true'))
+  if (operation === 'CREATE' || operation === 'UPDATE') steps.push(raiseVersion(entity, id, operation === 'CREATE'))
   const version =
     operation === 'UPDATE'
       ? `(SELECT v.entity_version FROM v2_entity_versions v WHERE v.entity_type = '${entity}' AND v.entity_id = self.global_id)`
@@ -76,14 +77,18 @@ export function capture(db: Db, change: Capture): void {
     const [name, sql] = typeof field === 'string' ? [field, `NEW.${field}`] : field
     return `'${name}', ${sql}`
   })
+  const joins = [
+    `JOIN sync_entity_map self ON ${mapped('self', entity, id)}`,
+    ...Object.entries(needs).map(([type, local]) => `JOIN sync_entity_map ${type} ON ${mapped(type, type, local)}`),
+  ]
+  if (change.joins) joins.push(change.joins)
   ensureTrigger(
     db,
     change.trigger,
     `AFTER ${change.after}
   WHEN (SELECT remote_apply FROM v2_sync_apply_context WHERE id = 1) = 0${change.when ? ` AND (${change.when})` : ''}
 BEGIN
-  ${mints.map((type) => mint(type, '', 'true')).join('\n  ')}
-  ${versioned ? raiseVersion(entity, id, operation === 'CREATE') : ''}
+  ${steps.join('\n  ')}
   INSERT INTO v2_sync_outbox
       (event_id, idempotency_key, business_id, branch_id, device_id, actor_id, data_epoch, entity_type, entity_id,
        event_type, operation, entity_version, occurred_at, recorded_at, payload_json)
@@ -94,11 +99,7 @@ BEGIN
       json_object(${payload.join(', ')})
     FROM business_identity b
     JOIN mobile_sync_state d ON d.id = 1
-    JOIN sync_entity_map self ON ${mapped('self', entity, id)}
-    ${Object.entries(needs)
-      .map(([type, local]) => `JOIN sync_entity_map ${type} ON ${mapped(type, type, local)}`)
-      .join('\n    ')}
-    ${change.joins ?? ''}
+    ${joins.join('\n    ')}
     WHERE b.id = 1;
 END`,
   )
