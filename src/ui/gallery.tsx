@@ -241,8 +241,8 @@ function Controls() {
         <SearchField value="" onChange={() => {}} placeholder="Search or scan barcode…" large hotkey="F2" />
         <QuantityField
           label="Quantity"
-          value={String(quantity)}
-          onChange={(text) => setQuantity(Number(text))}
+          value={quantity}
+          onCommit={(text) => setQuantity(Number(text))}
           onLess={() => setQuantity(quantity - 1)}
           onMore={() => setQuantity(quantity + 1)}
           lessLabel="Less"

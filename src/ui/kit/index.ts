@@ -46,7 +46,7 @@ export {
 } from './widgets/lists.tsx'
 export { messageOf, Notice } from './widgets/Notice.tsx'
 export { Overlay } from './widgets/Overlay.tsx'
-export { Badge, Disclosure, Facts, MetricCard, MetricCardWithHelp, Page, Panel } from './widgets/page.tsx'
+export { Avatar, Badge, Disclosure, Facts, MetricCard, MetricCardWithHelp, Page, Panel } from './widgets/page.tsx'
 export { QuantityField } from './widgets/QuantityField.tsx'
 export { askConfirm, askText, ConfirmDialog, Questions } from './widgets/questions.tsx'
 export { ToastViewport } from './widgets/ToastViewport.tsx'

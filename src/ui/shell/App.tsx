@@ -1,7 +1,6 @@
 import './entry.css'
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { type BusinessSettings, type LoginResult, quillMart, type StartUpState } from '../bridge.ts'
-import { brandPalette } from '../kit/format/colors.ts'
 import { Button, Notice, PageErrorProvider, Questions, SessionProvider, ToastViewport } from '../kit/index.ts'
 import { AppShell } from './AppShell.tsx'
 import { BusinessChooserScreen } from './BusinessChooserScreen.tsx'
@@ -10,6 +9,7 @@ import { LoginScreen } from './LoginScreen.tsx'
 import { homePage, isSwitchedOn, type PageKey } from './navigation.ts'
 import { OwnerSetupWizard } from './OwnerSetupWizard.tsx'
 import { showPage } from './pages.tsx'
+import { paintBrand } from './paintBrand.ts'
 
 /** The page's root: the screens before sign-in, in a fixed order of gates, then the shell with the current page. */
 export function App() {
@@ -134,19 +134,4 @@ function SignedInOrOut({ start }: { start: StartUpState }): ReactNode {
       <ToastViewport />
     </SessionProvider>
   )
-}
-
-function paintBrand(settings: BusinessSettings): void {
-  const palette = brandPalette(settings.primaryColor, settings.secondaryColor)
-  const root = document.documentElement
-  const colours = {
-    '--brand-primary': palette.primary,
-    '--brand-secondary': palette.secondary,
-    '--primary': palette.primaryInk,
-    '--secondary': palette.secondary,
-    '--on-primary': palette.onPrimary,
-    '--on-secondary': palette.onSecondary,
-  }
-  for (const [name, colour] of Object.entries(colours)) root.style.setProperty(name, colour)
-  root.dataset.background = settings.backgroundTheme || 'neutral'
 }

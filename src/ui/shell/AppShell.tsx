@@ -1,6 +1,6 @@
 import './shell.css'
 import { type ReactNode, useState } from 'react'
-import { BusinessLogo, Icon, IconButton, useSession } from '../kit/index.ts'
+import { Avatar, BusinessLogo, Icon, IconButton, useSession } from '../kit/index.ts'
 import { navigationFor, type PageKey } from './navigation.ts'
 import { pageExists } from './pages.tsx'
 
@@ -59,9 +59,7 @@ export function AppShell({ page, navigate, signOut, children }: AppShellProps) {
           ))}
         </nav>
         <div className="sidebar-user">
-          <span className="avatar" title={collapsed ? user.fullName : undefined}>
-            {[...user.fullName][0]?.toUpperCase()}
-          </span>
+          <Avatar name={user.fullName} {...(collapsed && { title: user.fullName })} />
           <div className="sidebar-words">
             <b title={user.fullName}>{user.fullName}</b>
             <small>{t(user.role)}</small>

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import {
+  Avatar,
   askConfirm,
   Badge,
   Button,
@@ -60,9 +61,7 @@ export function UsersPage() {
       title: t('fullName'),
       cell: (account) => (
         <span className="row">
-          <span className="avatar" aria-hidden="true">
-            {account.fullName.charAt(0)}
-          </span>
+          <Avatar name={account.fullName} />
           <TwoLines title={account.fullName} detail={`@${account.username} · ${t(account.role)}`} />
         </span>
       ),

@@ -1,10 +1,12 @@
+import { useState } from 'react'
 import { Icon } from './Icon.tsx'
 
 interface QuantityFieldProps {
   /** Names the figure for readers, such as the product. */
   readonly label: string
-  readonly value: string
-  readonly onChange: (value: string) => void
+  readonly value: number
+  /** Gets what was typed once the field is left, by Enter too. Until then nothing changes. */
+  readonly onCommit: (text: string) => void
   readonly onLess: () => void
   readonly onMore: () => void
   readonly lessLabel: string
@@ -17,7 +19,7 @@ interface QuantityFieldProps {
 export function QuantityField({
   label,
   value,
-  onChange,
+  onCommit,
   onLess,
   onMore,
   lessLabel,
@@ -25,20 +27,25 @@ export function QuantityField({
   moreDisabled = false,
   large = false,
 }: QuantityFieldProps) {
+  const [typed, setTyped] = useState<string>()
   return (
     <span className={large ? 'quantity large' : 'quantity'}>
       <button type="button" aria-label={lessLabel} title={lessLabel} onClick={onLess}>
         <Icon name="less" size={16} />
       </button>
       <input
-        type="number"
-        step="any"
-        min="0"
+        type="text"
         inputMode="decimal"
+        autoComplete="off"
         aria-label={label}
-        value={value}
-        onChange={(event) => onChange(event.target.value)}
+        value={typed ?? String(value)}
+        onChange={(event) => setTyped(event.target.value)}
         onFocus={(event) => event.target.select()}
+        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+        onBlur={() => {
+          if (typed !== undefined) onCommit(typed)
+          setTyped(undefined)
+        }}
       />
       <button type="button" aria-label={moreLabel} title={moreLabel} disabled={moreDisabled} onClick={onMore}>
         <Icon name="add" size={16} />

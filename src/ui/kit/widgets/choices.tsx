@@ -76,12 +76,12 @@ interface ButtonsProps<Value extends string> {
 }
 
 function Buttons<Value extends string>({ options, isOn, onPress, fixed = [], signs = false }: ButtonsProps<Value>) {
-  return options.map(([value, word]) => (
+  return options.map(([value, word, disabled]) => (
     <button
       key={value}
       type="button"
       aria-pressed={isOn(value)}
-      disabled={fixed.includes(value)}
+      disabled={disabled || fixed.includes(value)}
       onClick={() => onPress(value)}
     >
       {signs && <Icon name={isOn(value) ? 'check' : 'close'} size={14} />}

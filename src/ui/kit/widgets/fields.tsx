@@ -140,8 +140,8 @@ export function TextAreaField(props: Control<'textarea'>) {
   )
 }
 
-/** The stored value and the word for it. */
-export type Option<Value extends string = string> = readonly [value: Value, label: string]
+/** The stored value, the word for it, and whether it cannot be chosen now. */
+export type Option<Value extends string = string> = readonly [value: Value, label: string, disabled?: boolean]
 
 interface SelectProps<Value extends string>
   extends Omit<ComponentProps<'select'>, 'value' | 'onChange' | 'size' | 'children'> {
@@ -154,8 +154,8 @@ interface SelectProps<Value extends string>
 export function Select<Value extends string>({ options, onChange, className, ...select }: SelectProps<Value>) {
   return (
     <select {...select} className={inputClass(className)} onChange={(event) => onChange(event.target.value as Value)}>
-      {options.map(([value, label]) => (
-        <option key={value} value={value}>
+      {options.map(([value, label, disabled]) => (
+        <option key={value} value={value} disabled={disabled}>
           {label}
         </option>
       ))}

@@ -83,6 +83,15 @@ export function Badge({ tone, icon, children }: BadgeProps) {
   )
 }
 
+/** A person's initial, beside the name. */
+export function Avatar({ name, title }: { readonly name: string; readonly title?: string }) {
+  return (
+    <span className="avatar" aria-hidden="true" title={title}>
+      {[...name][0]?.toUpperCase()}
+    </span>
+  )
+}
+
 interface DisclosureProps {
   readonly title: ReactNode
   readonly description?: ReactNode
