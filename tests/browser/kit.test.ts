@@ -1,0 +1,109 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { createServer, type ViteDevServer } from 'vite'
+import { findBrowser } from '../../src/platform/browsers.ts'
+import { faultsInSight } from '../support/look.ts'
+
+// The gallery shows all of the kit without a back end.
+let server: ViteDevServer
+let browser: Browser
+let page: Page
+const cacheDir = mkdtempSync(join(tmpdir(), 'orvanta-gallery-'))
+
+before(async () => {
+  server = await createServer({ cacheDir, logLevel: 'error', server: { port: 0, strictPort: false, hmr: false } })
+  await server.listen()
+  browser = await chromium.launch({ executablePath: findBrowser() })
+  page = await browser.newPage({ viewport: { width: 1100, height: 700 } })
+  await page.goto(`${server.resolvedUrls?.local[0]}gallery.html`)
+})
+
+after(async () => {
+  await browser?.close()
+  await server?.close()
+  rmSync(cacheDir, { recursive: true, force: true })
+})
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const tab = (name: string) => page.getByRole('tab', { name }).click()
+const focused = () => page.locator(':focus')
+const dialogs = () => page.locator('[aria-modal]').count()
+
+test('the whole kit is readable and whole in a small window', async () => {
+  for (const name of ['Controls', 'Lists', 'Overlays', 'Icons']) {
+    await tab(name)
+    assert.deepEqual(await faultsInSight(page), [], name)
+  }
+})
+
+test('fields keep what was typed: no wheel, no scanner and no half-typed figure changes more', async () => {
+  await tab('Controls')
+  const price = page.getByLabel('Selling price')
+  await price.click()
+  await page.mouse.wheel(0, 200)
+  await page.waitForTimeout(100)
+  assert.equal(await price.inputValue(), '1200')
+
+  await page.getByLabel('Barcode', { exact: true }).fill('6001234567')
+  await page.keyboard.press('Enter')
+  assert.equal(await focused().getAttribute('type'), 'date')
+
+  const quantity = page.getByLabel('Quantity')
+  await quantity.fill('12')
+  await button('More').click()
+  assert.equal(await quantity.inputValue(), '13')
+})
+
+test('a dialog keeps the keyboard, repeats the page’s error and gives the focus back', async () => {
+  await tab('Overlays')
+  await button('Dialog').press('Enter')
+  assert.equal(await focused().inputValue(), 'Honey 500 g')
+  await page.keyboard.press('Enter')
+  // Busy: neither Escape nor a second Enter does anything.
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').getByText('SKU or barcode already exists').waitFor()
+  assert.equal(await dialogs(), 1)
+  for (let press = 0; press < 12; press++) {
+    await page.keyboard.press('Tab')
+    assert.ok(await page.evaluate(() => !document.activeElement?.closest('#root')), 'the page below is asleep')
+  }
+  await page.keyboard.press('Escape')
+  assert.equal(await dialogs(), 0)
+  assert.equal(await focused().textContent(), 'Dialog')
+  assert.equal(await page.locator('.page > .notice').count(), 0)
+})
+
+test('a dangerous question starts on cancel, and a press beside it cancels', async () => {
+  await button('Dangerous').click()
+  assert.equal(await focused().textContent(), 'Cancel')
+  await page.getByRole('heading', { name: 'Delete this product?' }).click()
+  assert.equal(await dialogs(), 1)
+  await page.mouse.click(5, 5)
+  assert.equal(await dialogs(), 0)
+  assert.equal(await focused().textContent(), 'Dangerous')
+
+  await button('Ask for a text').click()
+  await page.keyboard.type('  Wrong item ')
+  await page.keyboard.press('Enter')
+  await page.locator('.toast', { hasText: /^Wrong item$/ }).waitFor()
+  // Toasts stay alive above a dialog.
+  await button('Confirm').click()
+  await page.locator('.toast').getByRole('button', { name: 'Close' }).click()
+  assert.equal(await page.locator('.toast').count(), 0)
+  await page.keyboard.press('Escape')
+})
+
+test('only what is to be printed reaches the paper', async () => {
+  await page.evaluate(() => {
+    window.print = () =>
+      document.documentElement.setAttribute('data-paper', document.querySelector('#print')?.textContent ?? '')
+  })
+  await button('Print this box').click()
+  await page.locator('[data-paper*="Toasts and paper"]').waitFor()
+  assert.equal(await page.locator('#print').count(), 0)
+})

@@ -1,0 +1,197 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { startApp } from '../support/app.ts'
+import { openShop, password, type TestShop } from '../support/business.ts'
+import { faultsInSight } from '../support/look.ts'
+import { openWindow, type TestWindow } from '../support/window.ts'
+
+async function signIn(page: Page, username: string): Promise<void> {
+  await page.locator('input[autocomplete="username"]').fill(username)
+  await page.locator('input[autocomplete="current-password"]').fill(password)
+  await page.keyboard.press('Enter')
+  await page.locator('.sidebar').waitFor()
+}
+
+async function inWindow(shop: TestShop, work: (window: TestWindow) => Promise<void>): Promise<void> {
+  const window = await openWindow(shop, { width: 1100, height: 700 })
+  try {
+    await work(window)
+  } finally {
+    await window.close()
+    await shop.stop()
+  }
+}
+
+test('a new installation leads by keyboard from the device choice through the setup in Kinyarwanda to the dashboard', async () => {
+  const app = await startApp()
+  const window = await openWindow(app, { width: 1100, height: 700 })
+  const { page } = window
+  const { keyboard } = page
+  const noise: string[] = []
+  page.on('console', (message) => noise.push(message.text()))
+  page.on('pageerror', (error) => noise.push(error.message))
+  const sound = async (screen: string) => assert.deepEqual(await faultsInSight(page), [], screen)
+  const heading = (name: string) => page.getByRole('heading', { name, exact: true, level: 1 }).waitFor()
+  try {
+    await heading('Set up this device')
+    await sound('device choice')
+    await page.getByRole('button', { name: /Start a new business/ }).press('Enter')
+
+    await heading('Set up your business')
+    await page.getByLabel('Business category').fill('retail & SUPERMARKET')
+    await page.getByLabel('Business subcategory').fill('My own trade')
+    await page.getByLabel('Language').selectOption('rw')
+    const category = page.getByLabel('Icyiciro cy’ubucuruzi')
+    assert.equal(await category.inputValue(), 'Amaduka & supermarket')
+    assert.equal(await page.getByLabel('Icyiciro cyihariye').inputValue(), 'My own trade')
+    await page.getByRole('button', { name: 'Komeza' }).press('Enter')
+    assert.equal(await page.getByRole('alert').textContent(), 'Izina ry’ubucuruzi / Icyiciro cy’ubucuruzi birakenewe')
+    await sound('business step')
+    await page.getByLabel('Izina ry’ubucuruzi').fill('  Iduka rya Aline ')
+    // A name of the business is typed before anything else is decided: Enter must not run ahead.
+    await keyboard.press('Enter')
+    await page.getByRole('button', { name: 'Komeza' }).press('Enter')
+
+    await page.getByLabel("Amazina ya nyir'iduka").fill('Aline Uwase')
+    await page.getByLabel("Ijambo ry'ibanga", { exact: true }).fill('seven 7')
+    await page.getByRole('button', { name: 'Komeza' }).press('Enter')
+    assert.equal(await page.getByRole('alert').textContent(), 'Inyuguti 8–256')
+    await page.getByLabel("Ijambo ry'ibanga", { exact: true }).fill(password)
+    await sound('owner step')
+    await page.getByRole('button', { name: 'Komeza' }).press('Enter')
+    await sound('appearance step')
+
+    window.fail('setup', 'createOwner', 'Full name is required')
+    await page.getByRole('button', { name: 'Tangiza ubucuruzi' }).press('Enter')
+    await page.getByText('Full name is required').waitFor()
+    window.fail('setup', 'createOwner')
+    await page.getByRole('button', { name: 'Tangiza ubucuruzi' }).press('Enter')
+    await heading('ORVANTA iriteguye')
+    await sound('completion')
+    await keyboard.press('Enter')
+
+    await heading('Iduka rya Aline')
+    assert.equal(await page.evaluate(() => document.documentElement.lang), 'rw')
+    await page.getByRole('button', { name: 'Ukeneye ubufasha bwo kwinjira?' }).press('Enter')
+    await page.getByText('ORVA-').waitFor()
+    await sound('sign-in with its help')
+    await signIn(page, 'owner')
+    await heading('Incamake')
+    await sound('dashboard')
+    assert.deepEqual(noise, [])
+  } finally {
+    await window.close()
+    await app.stop()
+  }
+})
+
+test('each role signs in to its own pages, in the business’s colours', async () => {
+  const shop = await openShop({ setup: { businessType: 'cafe', secondaryColor: '#FFFFFF', backgroundTheme: 'warm' } })
+  await shop.staff('salesperson')
+  await shop.staff('housekeeper')
+  await inWindow(shop, async ({ page }) => {
+    const current = page.locator('.sidebar [aria-current="page"]')
+    for (const [username, home, groups] of [
+      ['owner', 'Dashboard', ['Overview', 'Operations', 'Administration']],
+      ['salesperson', 'Point of Sale', []],
+      ['housekeeper', 'Inventory', []],
+    ] as const) {
+      await signIn(page, username)
+      assert.equal(await current.textContent(), home)
+      const shown = await page.locator('.sidebar nav h2').allTextContents()
+      for (const group of groups) assert.ok(shown.includes(group), group)
+      if (username !== 'owner') assert.deepEqual(shown, [])
+      assert.deepEqual(await faultsInSight(page), [], home)
+      // The next user of this computer finds the sidebar as the last one left it.
+      if (username === 'owner') await page.getByRole('button', { name: 'Collapse sidebar' }).click()
+      else await page.getByRole('button', { name: 'Expand sidebar' }).waitFor()
+      await page.getByRole('button', { name: 'Logout' }).click()
+      await page.getByRole('heading', { name: 'Kigali Corner Shop' }).waitFor()
+      assert.equal(await page.getByText('Your session has expired').count(), 0)
+    }
+    assert.equal(await page.evaluate(() => getComputedStyle(document.body).backgroundColor), 'rgb(251, 248, 242)')
+  })
+})
+
+test('refusals at sign-in are said in the chosen language', async () => {
+  const shop = await openShop()
+  await inWindow(shop, async (window) => {
+    const { page } = window
+    const refusal = async (message: string) => {
+      window.fail('auth', 'login', message)
+      await page.locator('input[autocomplete="username"]').fill('owner')
+      await page.locator('input[autocomplete="current-password"]').fill('wrong password')
+      await page.keyboard.press('Enter')
+      await page.getByRole('alert').waitFor()
+      const text = await page.getByRole('alert').textContent()
+      return text
+    }
+    assert.equal(await refusal('Invalid username or password'), 'Invalid username or password')
+    await page.getByRole('button', { name: 'RW' }).click()
+    for (const [message, text] of [
+      ['Invalid username or password', 'Izina ryo kwinjira cyangwa ijambo ry’ibanga si byo'],
+      [
+        'Too many sign-in attempts. Try again in 42 seconds.',
+        'Kugerageza kwinjira byabaye byinshi. Ongera ugerageze nyuma y’amasegonda 42.',
+      ],
+      ['The database is busy', 'The database is busy'],
+    ] as const) {
+      assert.equal(await refusal(message), text)
+    }
+  })
+})
+
+test('a session that ends under an open dialog leads to a sign-in screen that works', async () => {
+  const now = new Date('2026-03-02T08:00:00Z')
+  const shop = await openShop({ now })
+  await inWindow(shop, async ({ page }) => {
+    await signIn(page, 'owner')
+    await page.getByRole('button', { name: 'Staff' }).first().click()
+    await page.getByRole('button', { name: 'Add staff member' }).click()
+    const dialog = page.getByRole('dialog')
+    await dialog.getByLabel('Full name').fill('Eric')
+    await dialog.getByLabel('Username').fill('eric')
+    await dialog
+      .getByLabel(/password/i)
+      .first()
+      .fill(password)
+    shop.at(new Date(now.getTime() + 13 * 3600_000))
+    await dialog.locator('button[type="submit"]').click()
+    await page.getByText('Your session has expired. Sign in again to continue.').waitFor()
+    assert.equal(await dialog.count(), 0)
+    await signIn(page, 'owner')
+    assert.equal(await page.locator('.sidebar [aria-current="page"]').textContent(), 'Dashboard')
+  })
+})
+
+test('a late answer of an earlier session does not sign out the present one', async () => {
+  const shop = await openShop()
+  await inWindow(shop, async (window) => {
+    const { page } = window
+    await signIn(page, 'owner')
+    window.delay('users', 'list', 1500)
+    await page.getByRole('button', { name: 'Staff' }).first().click()
+    const late = page.evaluate(
+      () => new Promise((resolve) => globalThis.window.quillMart.auth.onSessionExpired((token) => resolve(token))),
+    )
+    await page.getByRole('button', { name: 'Logout' }).click()
+    await signIn(page, 'owner')
+    await late
+    await page.waitForTimeout(100)
+    assert.equal(await page.locator('.sidebar').count(), 1)
+  })
+})
+
+test('a start that fails says why and can be tried again', async () => {
+  const shop = await openShop()
+  await inWindow(shop, async (window) => {
+    const { page } = window
+    window.fail('bootstrap', 'get', 'The workspace registry cannot be read')
+    await page.reload()
+    await page.getByText('The workspace registry cannot be read').waitFor()
+    window.fail('bootstrap', 'get')
+    await page.getByRole('button', { name: 'Try again' }).click()
+    await page.getByRole('heading', { name: 'Kigali Corner Shop' }).waitFor()
+  })
+})
