@@ -27,9 +27,9 @@ export interface ProductPrice {
 
 interface PriceInput {
   readonly productId: number
-  readonly newPrice: number
-  readonly minSellPrice?: number | null
-  readonly maxSellPrice?: number | null
+  readonly newPrice: number | string
+  readonly minSellPrice?: number | string | null
+  readonly maxSellPrice?: number | string | null
   readonly reason: string
 }
 

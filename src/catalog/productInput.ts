@@ -3,7 +3,7 @@ import { asNumber, asText, normalizeUnit, optionalText, quantityForUnit, safeTex
 import type { Untrusted } from '../gateway/operation.ts'
 import { given, readAmount } from '../stock/amounts.ts'
 
-/** What a person may fill in of a retail or stock item; missing fields are empty. */
+/** What a person may fill in of a retail or stock item, figures as typed; missing fields are empty. */
 export interface ProductInput {
   readonly name: string
   readonly sku?: string | null
@@ -12,10 +12,10 @@ export interface ProductInput {
   readonly subcategoryId?: number | null
   readonly itemType?: ItemType
   readonly unit?: string
-  readonly costPrice?: number
-  readonly sellingPrice?: number
-  readonly openingStock?: number
-  readonly lowStockThreshold?: number
+  readonly costPrice?: number | string
+  readonly sellingPrice?: number | string
+  readonly openingStock?: number | string
+  readonly lowStockThreshold?: number | string
   readonly preferredSupplierId?: number | null
 }
 

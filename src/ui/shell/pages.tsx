@@ -1,6 +1,8 @@
 import type { ReactNode } from 'react'
 import { UsersPage } from '../backoffice/staff/UsersPage.tsx'
 import type { BusinessSettings } from '../bridge.ts'
+import { PosPage } from '../selling/checkout/PosPage.tsx'
+import { InventoryPage } from '../selling/inventory/InventoryPage.tsx'
 import { Home } from './Home.tsx'
 import type { PageKey } from './navigation.ts'
 
@@ -20,6 +22,8 @@ export interface ShellActions {
 /** The screens, each with what it needs of the shell. A new screen adds its line here and is in the sidebar. */
 const pages: { readonly [Page in PageKey]?: (shell: ShellActions) => ReactNode } = {
   dashboard: ({ navigate }) => <Home navigate={navigate} />,
+  inventory: () => <InventoryPage />,
+  pos: () => <PosPage />,
   users: () => <UsersPage />,
 }
 

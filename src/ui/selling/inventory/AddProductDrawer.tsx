@@ -1,0 +1,117 @@
+import { useState } from 'react'
+import { isCountUnit } from '../../kit/format/units.ts'
+import {
+  Button,
+  Drawer,
+  Field,
+  NumberField,
+  ScanField,
+  SelectField,
+  toast,
+  useAction,
+  useApi,
+  useFields,
+  useLoad,
+  useSession,
+} from '../../kit/index.ts'
+import { CategoryRegistryDialog } from './CategoryRegistryDialog.tsx'
+import { type Category, categoryOptions, itemTypeOptions, type Product, unitOptions } from './products.ts'
+
+interface Props {
+  readonly categories: readonly Category[]
+  readonly onClose: () => void
+  readonly onAdded: (id: number) => Promise<void>
+  readonly reload: () => Promise<void>
+}
+
+const emptyProductForm = {
+  name: '',
+  itemType: 'retail' as Product['itemType'],
+  category: '',
+  taxGroupId: '',
+  sku: '',
+  barcode: '',
+  unit: 'pcs',
+  costPrice: '',
+  sellingPrice: '',
+  openingStock: '0',
+  lowStockThreshold: '5',
+}
+
+export function AddProductDrawer({ categories, onClose, onAdded, reload }: Props) {
+  const api = useApi()
+  const { t, l, settings } = useSession()
+  const [run, busy] = useAction()
+  const { values, field } = useFields(emptyProductForm)
+  const [managing, setManaging] = useState(false)
+  const { data: tax } = useLoad(async () => {
+    const { productAssign } = await api.taxPolicy.myPermissions()
+    return productAssign ? await api.taxPolicy.groups() : []
+  }, [])
+  const taxGroups = tax?.filter(({ isActive }) => isActive) ?? []
+  const isStock = values.itemType === 'stock'
+  const step = isCountUnit(values.unit) ? 1 : 0.001
+
+  const add = () =>
+    run(async () => {
+      const { id } = await api.products.create(values)
+      toast.success(t('productAdded'))
+      onClose()
+      await onAdded(id)
+    })
+  return (
+    <>
+      <Drawer title={t('addProduct')} description={t('inventoryItemHelp')} onClose={onClose} onSubmit={add} busy={busy}>
+        <div className="fields">
+          <Field label={t('productName')} wide required maxLength={120} data-focus {...field('name')} />
+          <SelectField label={t('itemType')} options={itemTypeOptions(t)} {...field('itemType')} />
+          <SelectField label={t('category')} options={categoryOptions(categories, t)} {...field('category')} />
+          {taxGroups.length > 0 && (
+            <SelectField
+              label={l('Product tax treatment', 'Umusoro ku gicuruzwa')}
+              wide
+              options={[
+                ['', l('Inherit category tax policy', 'Kuragwa umusoro w’icyiciro')],
+                ...taxGroups.map(({ id, name, treatment }) => [id, `${name} · ${treatment}`] as const),
+              ]}
+              {...field('taxGroupId')}
+            />
+          )}
+          {settings.showSkuField && (
+            <ScanField
+              label={t('sku')}
+              maxLength={80}
+              help={t(settings.autoGenerateSku ? 'autoSkuBlankHelp' : 'optional')}
+              placeholder={settings.autoGenerateSku ? t('autoSkuPlaceholder') : undefined}
+              {...field('sku')}
+            />
+          )}
+          {settings.showBarcodeField && (
+            <ScanField label={t('barcode')} maxLength={80} help={t('optional')} {...field('barcode')} />
+          )}
+          <SelectField label={t('unit')} wide options={unitOptions()} {...field('unit')} />
+          <NumberField label={t('costPrice')} min={0} step={1} {...field('costPrice')} />
+          <NumberField
+            label={t('sellingPrice')}
+            min={0}
+            step={1}
+            required={!isStock}
+            disabled={isStock}
+            {...field('sellingPrice')}
+            value={isStock ? '0' : values.sellingPrice}
+          />
+          <NumberField label={t('openingStock')} min={0} step={step} {...field('openingStock')} />
+          <NumberField label={t('lowStockThreshold')} min={0} step={step} {...field('lowStockThreshold')} />
+        </div>
+        <div className="below-fields">
+          <Button look="text" onClick={() => setManaging(true)}>
+            {t('manageBusinessCategories')}
+          </Button>
+        </div>
+      </Drawer>
+      {managing && (
+        <CategoryRegistryDialog categories={categories} onClose={() => setManaging(false)} onChanged={reload} />
+      )}
+    </>
+  )
+}

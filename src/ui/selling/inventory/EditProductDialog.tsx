@@ -1,0 +1,91 @@
+import {
+  Dialog,
+  Field,
+  NumberField,
+  ScanField,
+  SelectField,
+  toast,
+  useAction,
+  useApi,
+  useFields,
+  useSession,
+} from '../../kit/index.ts'
+import { ProductUnits } from './ProductUnits.tsx'
+import { PurchaseHistory } from './PurchaseHistory.tsx'
+import { type Category, categoryOptions, itemTypeOptions, type Product, unitOptions } from './products.ts'
+
+interface Props {
+  readonly product: Product
+  readonly categories: readonly Category[]
+  readonly onClose: () => void
+  readonly reload: (id: number) => Promise<void>
+}
+
+export function EditProductDialog({ product, categories, onClose, reload }: Props) {
+  const api = useApi()
+  const { t, settings } = useSession()
+  const [run, busy] = useAction()
+  const { values, field } = useFields(() => ({
+    name: product.name,
+    sku: product.sku ?? '',
+    barcode: product.barcode ?? '',
+    category: product.category ?? '',
+    itemType: product.itemType,
+    unit: product.unit,
+    costPrice: String(product.costPrice ?? 0),
+    sellingPrice: String(product.sellingPrice),
+    lowStockThreshold: String(product.lowStockThreshold),
+  }))
+  const isStock = values.itemType === 'stock'
+
+  const save = () =>
+    run(async () => {
+      await api.products.update({
+        productId: product.id,
+        ...values,
+        // Saving clears what is left out, and these have no field here.
+        preferredSupplierId: product.preferredSupplierId,
+        subcategoryId: values.category === (product.category ?? '') ? product.subcategoryId : null,
+      })
+      toast.success(t('productUpdated'))
+      onClose()
+      await reload(product.id)
+    })
+  return (
+    <Dialog
+      title={`${t('editProduct')} · ${product.name}`}
+      size="wide"
+      onClose={onClose}
+      onSubmit={save}
+      submitLabel={t('saveChanges')}
+      busy={busy}
+    >
+      <div className="product-editor">
+        <div className="fields">
+          <Field label={t('productName')} wide maxLength={120} data-focus {...field('name')} />
+          {settings.showSkuField && <ScanField label={t('sku')} maxLength={80} {...field('sku')} />}
+          {settings.showBarcodeField && <ScanField label={t('barcode')} maxLength={80} {...field('barcode')} />}
+          <SelectField
+            label={t('category')}
+            options={categoryOptions(categories, t, product.category ?? '')}
+            {...field('category')}
+          />
+          <SelectField label={t('itemType')} options={itemTypeOptions(t)} {...field('itemType')} />
+          <NumberField label={t('costPrice')} {...field('costPrice')} />
+          <NumberField
+            label={t('sellingPrice')}
+            disabled={isStock}
+            {...field('sellingPrice')}
+            value={isStock ? '0' : values.sellingPrice}
+          />
+          <SelectField label={t('unit')} options={unitOptions(product.unit)} {...field('unit')} />
+          <NumberField label={t('lowStockThreshold')} {...field('lowStockThreshold')} />
+        </div>
+        <div className="product-records">
+          <ProductUnits product={product} reload={reload} />
+          <PurchaseHistory productId={product.id} />
+        </div>
+      </div>
+    </Dialog>
+  )
+}

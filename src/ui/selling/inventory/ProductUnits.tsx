@@ -1,0 +1,79 @@
+import { type KeyboardEvent, useState } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import {
+  Button,
+  Field,
+  IconButton,
+  NumberField,
+  TwoLines,
+  useAction,
+  useApi,
+  useFields,
+  useLoad,
+  useSession,
+} from '../../kit/index.ts'
+import type { Product } from './products.ts'
+
+type Units = Product['unitOptions']
+const emptyUnit = { displayUnit: '', factorToBase: '', sellingPrice: '' }
+
+/** The other units in which a product is sold. They are saved at once, apart from the form around them. */
+export function ProductUnits({ product, reload }: { product: Product; reload: (id: number) => Promise<void> }) {
+  const api = useApi()
+  const { t, l, money } = useSession()
+  const [run, busy] = useAction()
+  const { values, field, set } = useFields(emptyUnit)
+  const { data: stored } = useLoad(() => api.products.unitConversions({ productId: product.id }), [], { silent: true })
+  const [changed, setChanged] = useState<Units>()
+  const units = changed ?? stored ?? product.unitOptions
+  const complete = values.displayUnit.trim() !== '' && Number(values.factorToBase) !== 0
+
+  const save = () =>
+    run(async () => {
+      setChanged(await api.products.saveUnitConversion({ productId: product.id, ...values }))
+      set(emptyUnit)
+      await reload(product.id)
+    })
+  const archive = (unitId: number) =>
+    run(async () => {
+      setChanged(await api.products.disableUnitConversion({ productId: product.id, unitId }))
+      await reload(product.id)
+    })
+  const saveOnEnter = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || !(event.target instanceof HTMLInputElement)) return
+    // The form around would take it for its own.
+    event.preventDefault()
+    if (complete) save()
+  }
+  return (
+    <section className="product-units">
+      <h3>{t('unit')}</h3>
+      <ul>
+        {units.map(({ unitId, displayUnit, baseUnit, factorToBase, sellingPrice }) => (
+          <li key={unitId}>
+            <TwoLines
+              title={displayUnit}
+              detail={
+                unitId === null
+                  ? l('Base stock unit', 'Igipimo fatizo cya stock')
+                  : `1 ${displayUnit} = ${formatQuantity(factorToBase)} ${baseUnit} · ${money(sellingPrice)}`
+              }
+            />
+            {unitId !== null && (
+              <IconButton icon="close" small label={t('archive')} disabled={busy} onClick={() => archive(unitId)} />
+            )}
+          </li>
+        ))}
+      </ul>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the fields inside have the focus */}
+      <div className="new-unit" onKeyDown={saveOnEnter}>
+        <Field label={t('unit')} placeholder="carton" maxLength={30} {...field('displayUnit')} />
+        <NumberField label={`1 = … ${product.unit}`} placeholder="24" min={0.000001} {...field('factorToBase')} />
+        <NumberField label={t('sellingPrice')} min={0} {...field('sellingPrice')} />
+        <Button disabled={!complete} busy={busy} onClick={save}>
+          {t('save')}
+        </Button>
+      </div>
+    </section>
+  )
+}

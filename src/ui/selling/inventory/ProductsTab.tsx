@@ -1,0 +1,188 @@
+import { useMemo, useState } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import {
+  askConfirm,
+  Badge,
+  Button,
+  type Column,
+  DataTable,
+  EmptyState,
+  PaginationBar,
+  Panel,
+  Select,
+  TableToolbar,
+  TwoLines,
+  toast,
+  useAction,
+  useApi,
+  type useFields,
+  usePaged,
+  useSession,
+} from '../../kit/index.ts'
+import { AddProductDrawer } from './AddProductDrawer.tsx'
+import { EditProductDialog } from './EditProductDialog.tsx'
+import { PriceDialog } from './PriceDialog.tsx'
+import { matchingProducts, type Product, type ProductFilters } from './products.ts'
+import type { Inventory } from './useInventory.ts'
+
+interface Props {
+  readonly inventory: Inventory | undefined
+  readonly filters: ReturnType<typeof useFields<ProductFilters>>
+  readonly reload: () => Promise<void>
+  readonly reloadProduct: (id: number) => Promise<void>
+}
+
+type Task = { readonly open: 'add' } | { readonly open: 'edit' | 'price'; readonly product: Product }
+
+const none: readonly Product[] = []
+
+export function ProductsTab({ inventory, filters: { values: filters, field }, reload, reloadProduct }: Props) {
+  const api = useApi()
+  const { t, money, user, settings } = useSession()
+  const products = inventory?.products ?? none
+  const categories = inventory?.categories ?? []
+  const matching = useMemo(() => matchingProducts(products, filters), [products, filters])
+  const { visible, bar } = usePaged(matching, 25, filters)
+  const [task, setTask] = useState<Task>()
+  const [run, busy] = useAction()
+  const close = () => setTask(undefined)
+  const isOwner = user.role === 'owner'
+  const { showSkuField, showBarcodeField } = settings
+
+  const setActive = ({ id, isActive }: Product) =>
+    run(async () => {
+      await api.products.setActive({ productId: id, isActive: !isActive })
+      toast.success(t(isActive ? 'productArchived' : 'productReactivated'))
+      await reloadProduct(id)
+    })
+  const remove = async ({ id, name }: Product) => {
+    const agreed = await askConfirm({
+      title: name,
+      message: t('deleteUnusedProductConfirm'),
+      confirmLabel: t('deleteIfUnused'),
+      danger: true,
+    })
+    if (!agreed) return
+    await run(async () => {
+      await api.products.deleteUnused({ productId: id })
+      toast.success(t('productDeleted'))
+      await reloadProduct(id)
+    })
+  }
+
+  const columns: Column<Product>[] = [
+    {
+      title: t('productName'),
+      cell: ({ name, category, isActive }) => (
+        <span className={isActive ? undefined : 'set-aside'}>
+          <TwoLines
+            title={name}
+            detail={isActive ? (category ?? t('uncategorized')) : [t('archived'), category].filter(Boolean).join(' · ')}
+          />
+        </span>
+      ),
+    },
+    {
+      title: t('itemType'),
+      // A shop without raw materials has nothing to tell apart here.
+      hidden: !products.some(({ itemType }) => itemType === 'stock'),
+      cell: ({ itemType }) => <Badge>{t(itemType === 'stock' ? 'ingredient' : 'retailItem')}</Badge>,
+    },
+    {
+      title: [showSkuField && t('sku'), showBarcodeField && t('barcode')].filter(Boolean).join(' / '),
+      hidden: !showSkuField && !showBarcodeField,
+      cell: ({ sku, barcode }) => {
+        const codes = [showSkuField && sku, showBarcodeField && barcode].filter(Boolean)
+        return codes.length > 0 ? codes.map((code) => <small key={String(code)}>{code}</small>) : '—'
+      },
+    },
+    {
+      title: t('currentStock'),
+      number: true,
+      cell: ({ stockQuantity, unit }) => `${formatQuantity(stockQuantity)} ${unit}`,
+    },
+    { title: t('costPrice'), number: true, hidden: !isOwner, cell: ({ costPrice }) => money(costPrice) },
+    {
+      title: t('sellingPrice'),
+      number: true,
+      cell: ({ itemType, sellingPrice }) => (itemType === 'stock' ? '—' : money(sellingPrice)),
+    },
+    {
+      title: t('supplier'),
+      hidden: !products.some(({ preferredSupplier }) => preferredSupplier),
+      cell: ({ preferredSupplier }) => preferredSupplier ?? '—',
+    },
+    {
+      actions: true,
+      hidden: !isOwner,
+      cell: (product) => (
+        <>
+          <Button look="text" onClick={() => setTask({ open: 'edit', product })}>
+            {t('edit')}
+          </Button>
+          {product.itemType === 'retail' && product.isActive === 1 && (
+            <Button look="text" onClick={() => setTask({ open: 'price', product })}>
+              {t('updatePrice')}
+            </Button>
+          )}
+          <Button look="text" disabled={busy} onClick={() => setActive(product)}>
+            {t(product.isActive ? 'archive' : 'reactivate')}
+          </Button>
+          <Button look="text danger" disabled={busy} onClick={() => remove(product)}>
+            {t('deleteIfUnused')}
+          </Button>
+        </>
+      ),
+    },
+  ]
+
+  const addButton = (
+    <Button look="primary" icon="add" className="end" onClick={() => setTask({ open: 'add' })}>
+      {t('addProduct')}
+    </Button>
+  )
+  return (
+    <div className="product-list">
+      <Panel fill>
+        <TableToolbar placeholder={t('searchProducts')} search={filters.search} onSearch={field('search').onChange}>
+          <Select
+            aria-label={t('category')}
+            options={[['', t('allCategories')], ...categories.map(({ name }) => [name, name] as const)]}
+            {...field('category')}
+          />
+          <Select
+            aria-label={t('status')}
+            options={[
+              ['active', t('active')],
+              ['inactive', t('archived')],
+              ['all', t('all')],
+            ]}
+            {...field('status')}
+          />
+          {addButton}
+        </TableToolbar>
+        <DataTable
+          label={t('products')}
+          columns={columns}
+          rows={inventory && visible}
+          rowKey={({ id }) => id}
+          empty={
+            products.length > 0 ? (
+              <EmptyState icon="search" title={t('noMatchingRows')} />
+            ) : (
+              <EmptyState title={t('noProductsYet')} description={t('noProductsYetHelp')} />
+            )
+          }
+        />
+        {visible.length > 0 && <PaginationBar {...bar} />}
+      </Panel>
+      {task?.open === 'add' && (
+        <AddProductDrawer categories={categories} onClose={close} onAdded={reloadProduct} reload={reload} />
+      )}
+      {task?.open === 'edit' && (
+        <EditProductDialog product={task.product} categories={categories} onClose={close} reload={reloadProduct} />
+      )}
+      {task?.open === 'price' && <PriceDialog product={task.product} onClose={close} reload={reloadProduct} />}
+    </div>
+  )
+}

@@ -1,0 +1,74 @@
+import type { Answer } from '../../bridge.ts'
+import type { Option } from '../../kit/index.ts'
+import type { Translate } from '../../text/index.ts'
+
+export type Product = Answer<'products', 'list'>[number]
+export type Category = Answer<'categories', 'list'>[number]
+
+/** The units in which stock is kept. */
+const stockUnits = ['pcs', 'pack', 'box', 'bottle', 'carton', 'g', 'kg', 'ml', 'litre']
+
+/** The usual units, and the product's own when it is another. */
+export function unitOptions(own?: string): readonly Option[] {
+  const units = own === undefined || stockUnits.includes(own) ? stockUnits : [own, ...stockUnits]
+  return units.map((unit) => [unit, unit])
+}
+
+/** The categories in use, and the product's own when it has been set aside. */
+export function categoryOptions(categories: readonly Category[], t: Translate, own = ''): readonly Option[] {
+  const names = categories.filter(({ isActive }) => isActive).map(({ name }) => name)
+  if (own && !names.includes(own)) names.unshift(own)
+  return [['', t('uncategorized')], ...names.map((name) => [name, name] as const)]
+}
+
+export function itemTypeOptions(t: Translate): readonly Option<Product['itemType']>[] {
+  return [
+    ['retail', t('retailItem')],
+    ['stock', t('ingredient')],
+  ]
+}
+
+export interface ProductFilters {
+  readonly search: string
+  readonly category: string
+  readonly status: 'active' | 'inactive' | 'all'
+}
+
+const searched = new WeakMap<Product, string>()
+
+/** What a search looks into, in small letters: made once a product, since a large shop types against 50,000 of them. */
+function searchText(product: Product): string {
+  let text = searched.get(product)
+  if (text === undefined) {
+    const { name, sku, barcode, category, preferredSupplier } = product
+    text = [name, sku, barcode, category, preferredSupplier].filter(Boolean).join('\n').toLowerCase()
+    searched.set(product, text)
+  }
+  return text
+}
+
+export function matchingProducts(
+  products: readonly Product[],
+  { search, category, status }: ProductFilters,
+): Product[] {
+  const wanted = search.trim().toLowerCase()
+  return products.filter(
+    (product) =>
+      (status === 'all' || (status === 'active') === (product.isActive === 1)) &&
+      (!category || product.category === category) &&
+      searchText(product).includes(wanted),
+  )
+}
+
+/** The list with one product as it is now, or without it when it has gone. */
+export function withProduct(products: readonly Product[], id: number, current: Product | undefined): Product[] {
+  const others = products.filter((product) => product.id !== id)
+  if (!current) return others
+  const place = others.findIndex((product) => comesBefore(current, product))
+  return others.toSpliced(place < 0 ? others.length : place, 0, current)
+}
+
+/** The order of the back end: products in use first, then by name with capitals first. */
+function comesBefore(one: Product, other: Product): boolean {
+  return one.isActive === other.isActive ? one.name < other.name : one.isActive > other.isActive
+}
