@@ -1,4 +1,4 @@
-/** Everything that a screen is made of. See it side by side in the gallery: `npm run gallery`. */
+/** Everything that a screen is made of. See it side by side: `npx vite`, then /gallery.html in a browser. */
 export { printOnly, reloadPageSoon, saveExport } from './actions.ts'
 export { newRequestId } from './format/requestId.ts'
 export { toast } from './format/toast.ts'

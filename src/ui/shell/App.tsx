@@ -8,6 +8,7 @@ import { DeviceSetupChoiceScreen } from './DeviceSetupChoiceScreen.tsx'
 import { LoginScreen } from './LoginScreen.tsx'
 import { homePage, isSwitchedOn, type PageKey } from './navigation.ts'
 import { OwnerSetupWizard } from './OwnerSetupWizard.tsx'
+import { PageBoundary } from './PageBoundary.tsx'
 import { showPage } from './pages.tsx'
 import { paintBrand } from './paintBrand.ts'
 
@@ -117,17 +118,19 @@ function SignedInOrOut({ start }: { start: StartUpState }): ReactNode {
     <SessionProvider key={session.token} session={session}>
       <AppShell page={shown} navigate={navigate} signOut={signOut}>
         <PageErrorProvider key={shown}>
-          {showPage(shown, {
-            navigate,
-            controlTab,
-            pendingOrder,
-            checkOutOrder: (orderId) => {
-              setPendingOrder(orderId)
-              setPage('pos')
-            },
-            orderHandled: () => setPendingOrder(undefined),
-            settingsChanged,
-          })}
+          <PageBoundary>
+            {showPage(shown, {
+              navigate,
+              controlTab,
+              pendingOrder,
+              checkOutOrder: (orderId) => {
+                setPendingOrder(orderId)
+                setPage('pos')
+              },
+              orderHandled: () => setPendingOrder(undefined),
+              settingsChanged,
+            })}
+          </PageBoundary>
         </PageErrorProvider>
       </AppShell>
       <Questions />

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import { usePageError } from '../hooks/pageError.tsx'
 import { Button } from './Button.tsx'
 import { Select } from './fields.tsx'
 import { Icon, type IconName } from './Icon.tsx'
@@ -83,7 +84,9 @@ interface DataTableProps<Row> {
 export function DataTable<Row>({ label, columns, rows, rowKey, onOpen, empty }: DataTableProps<Row>) {
   const scroller = useRef<HTMLDivElement>(null)
   const shown = columns.filter((column) => !column.hidden)
-  const waiting = rows === undefined
+  const { error } = usePageError()
+  // After a failure nothing more is on its way.
+  const waiting = rows === undefined && error === undefined
 
   useLayoutEffect(() => {
     const element = scroller.current
