@@ -1,0 +1,89 @@
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import { unitLabel } from '../../kit/format/units.ts'
+import { Button, QuantityField, Select, type Session, useSession } from '../../kit/index.ts'
+import { type CartLine, lineAmount, quantityStep, sellableLimit } from './cart.ts'
+
+export interface CartActions {
+  readonly setQuantity: (productId: number, quantity: number) => void
+  readonly typeQuantity: (line: CartLine, text: string) => void
+  readonly setUnit: (productId: number, unitId: number | null) => void
+  readonly changePrice: (line: CartLine) => void
+}
+
+interface CartLinesProps {
+  readonly lines: readonly CartLine[]
+  /** None while the sale is being settled: then the lines are only read. */
+  readonly actions?: CartActions
+}
+
+export function CartLines({ lines, actions }: CartLinesProps) {
+  const session = useSession()
+  const { money } = session
+  return (
+    <ul className={actions ? 'cart-lines' : 'cart-lines brief'}>
+      {lines.map((line) => (
+        <li key={line.product.id}>
+          <b>{line.product.name}</b>
+          <b className="num">{money(lineAmount(line))}</b>
+          <small>{unitPriceText(line, session)}</small>
+          {line.actualUnitPrice !== line.standardUnitPrice && <PriceChange line={line} />}
+          {actions && <LineControls line={line} actions={actions} />}
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+/** "2,500 RWF × 2 cups" */
+function unitPriceText({ actualUnitPrice, quantity, displayUnit }: CartLine, { money, lang }: Session): string {
+  return `${money(actualUnitPrice)} × ${formatQuantity(quantity)} ${unitLabel(displayUnit, quantity, lang)}`
+}
+
+function PriceChange({ line }: { line: CartLine }) {
+  const { t, money } = useSession()
+  const difference = line.actualUnitPrice - line.standardUnitPrice
+  return (
+    <small className={difference > 0 ? 'good' : 'danger'}>
+      {t('standardPrice')}: {money(line.standardUnitPrice)} · {difference > 0 && '+'}
+      {money(difference)}
+    </small>
+  )
+}
+
+function LineControls({ line, actions }: { line: CartLine; actions: CartActions }) {
+  const { t, l, user, settings } = useSession()
+  const { product, quantity, unitId } = line
+  const step = quantityStep(line)
+  const mayChangePrice = user.role === 'owner' || settings.salespersonPriceOverridePolicy !== 'none'
+  return (
+    <div className="line-controls">
+      {product.unitOptions.length > 1 && (
+        <Select
+          aria-label={`${t('unit')}: ${product.name}`}
+          value={String(unitId ?? '')}
+          onChange={(chosen) => actions.setUnit(product.id, chosen === '' ? null : Number(chosen))}
+          options={product.unitOptions.map((unit) => [
+            String(unit.unitId ?? ''),
+            `${unit.displayUnit} · 1 = ${formatQuantity(unit.factorToBase)} ${unit.baseUnit}`,
+            sellableLimit(product, unit) <= 0,
+          ])}
+        />
+      )}
+      {mayChangePrice && (
+        <Button look="text" onClick={() => actions.changePrice(line)}>
+          {t('changeSalePrice')}
+        </Button>
+      )}
+      <QuantityField
+        label={`${t('quantity')}: ${product.name}`}
+        value={quantity}
+        onCommit={(text) => actions.typeQuantity(line, text)}
+        onLess={() => actions.setQuantity(product.id, quantity - step)}
+        onMore={() => actions.setQuantity(product.id, quantity + step)}
+        lessLabel={l('Less', 'Gabanya')}
+        moreLabel={l('More', 'Ongera')}
+        moreDisabled={quantity >= sellableLimit(product, line)}
+      />
+    </div>
+  )
+}

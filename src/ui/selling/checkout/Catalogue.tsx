@@ -1,0 +1,157 @@
+import { type KeyboardEvent, memo, type RefObject, useDeferredValue, useMemo, useState } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import { unitLabel } from '../../kit/format/units.ts'
+import {
+  Badge,
+  Chips,
+  EmptyState,
+  type Option,
+  SearchField,
+  Segmented,
+  type Session,
+  useSession,
+} from '../../kit/index.ts'
+import type { SellableProduct } from './cart.ts'
+import { categoriesOf, type ItemFilter, matching } from './catalogue.ts'
+
+interface CatalogueProps {
+  /** None while the first answer is awaited. */
+  readonly products: readonly SellableProduct[] | undefined
+  readonly search: string
+  readonly onSearch: (text: string) => void
+  readonly onScan: () => void
+  readonly searchField: RefObject<HTMLInputElement | null>
+  readonly onAdd: (product: SellableProduct) => void
+}
+
+/** Where the cashier finds what to sell: by name, by scanner, or by category. */
+export function Catalogue({ products, search, onSearch, onScan, searchField, onAdd }: CatalogueProps) {
+  const { t, settings } = useSession()
+  const { businessType } = settings
+  const [filter, setFilter] = useState<ItemFilter>(businessType === 'retail' ? 'retail' : 'menu')
+  const [category, setCategory] = useState('')
+  const filters: Option<ItemFilter>[] = []
+  if (businessType !== 'retail') filters.push(['menu', t('menu')])
+  if (businessType !== 'cafe') filters.push(['retail', t('retailItems')])
+  if (businessType === 'hybrid') filters.push(['all', t('all')])
+  const categories = useMemo(() => categoriesOf(products ?? [], filter), [products, filter])
+  // A scanner types faster than sixty cards are drawn: the field keeps up, the cards follow.
+  const settled = useDeferredValue(search)
+  const found = useMemo(
+    () => products && matching(products, filter, category, settled),
+    [products, filter, category, settled],
+  )
+  return (
+    <section className="catalogue" aria-label={t('products')}>
+      <div className="find">
+        <SearchField
+          ref={searchField}
+          large
+          autoFocus
+          value={search}
+          onChange={onSearch}
+          onEnter={onScan}
+          placeholder={t('search')}
+        />
+        {filters.length > 1 && (
+          <Segmented
+            label={t('type')}
+            size="large"
+            value={filter}
+            options={filters}
+            onChange={(next) => {
+              setFilter(next)
+              setCategory('')
+            }}
+          />
+        )}
+      </div>
+      {categories.length > 0 && (
+        <Chips
+          oneLine
+          label={t('category')}
+          value={category}
+          onChange={setCategory}
+          options={[['', t('allCategories')], ...categories.map((name) => [name, name] as const)]}
+        />
+      )}
+      <Cards found={found} isEmpty={products?.length === 0} onAdd={onAdd} />
+    </section>
+  )
+}
+
+interface CardsProps {
+  readonly found: readonly SellableProduct[] | undefined
+  readonly isEmpty: boolean
+  readonly onAdd: (product: SellableProduct) => void
+}
+
+const Cards = memo(function Cards({ found, isEmpty, onAdd }: CardsProps) {
+  const session = useSession()
+  const { t, money } = session
+  if (!found)
+    return (
+      <div className="cards" aria-busy="true">
+        {bones}
+      </div>
+    )
+  if (found.length === 0) {
+    if (isEmpty) return <EmptyState title={t('noProductsYet')} description={t('noProductsYetHelp')} />
+    return <EmptyState title={t('noData')} icon="search" />
+  }
+  const first = found.findIndex((product) => product.available)
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys only move between the buttons inside
+    <div className="cards" onKeyDown={moveBetweenCards}>
+      {found.map((product, index) => (
+        <button
+          key={product.id}
+          type="button"
+          disabled={!product.available}
+          tabIndex={index === first ? 0 : -1}
+          onClick={() => onAdd(product)}
+        >
+          <b>{product.name}</b>
+          <small>
+            {product.category || t('general')} · {availabilityText(product, session)}
+          </small>
+          <span>
+            {money(product.sellingPrice)}
+            {product.itemType === 'menu' && <Badge>{t('menu')}</Badge>}
+          </span>
+        </button>
+      ))}
+    </div>
+  )
+})
+
+const bones = [...'abcdefghijkl'].map((key) => <span key={key} className="bone" />)
+
+/** What the cashier may know of how much there is. */
+export function availabilityText(product: SellableProduct, { t, lang, user, settings }: Session): string {
+  if (user.role === 'salesperson' && !settings.salespersonShowStock)
+    return t(product.available ? 'available' : 'outOfStock')
+  if (product.itemType !== 'menu') return `${formatQuantity(product.stockQuantity ?? 0)} ${product.unit}`
+  if (!product.available) return t('unavailable')
+  const servings = product.maxSellQuantity ?? 0
+  return `${servings} ${unitLabel(product.unit, servings, lang)} ${t('available').toLowerCase()}`
+}
+
+/** The cards are one stop of the Tab key; inside, the arrow keys move. */
+function moveBetweenCards(event: KeyboardEvent<HTMLElement>): void {
+  const cards: HTMLButtonElement[] = [...event.currentTarget.querySelectorAll('button')]
+  const top = cards[0]?.offsetTop
+  const columns = cards.filter((card) => card.offsetTop === top).length
+  const steps: Readonly<Record<string, number>> = {
+    ArrowRight: 1,
+    ArrowLeft: -1,
+    ArrowDown: columns,
+    ArrowUp: -columns,
+  }
+  const step = steps[event.key]
+  if (!step) return
+  event.preventDefault()
+  let next = cards.indexOf(document.activeElement as HTMLButtonElement) + step
+  while (cards[next]?.disabled) next += step
+  cards[next]?.focus()
+}

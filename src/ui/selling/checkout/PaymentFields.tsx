@@ -1,0 +1,225 @@
+import { type RefObject, useEffect, useRef } from 'react'
+import { todayIsoDate } from '../../kit/format/dates.ts'
+import {
+  Button,
+  DateField,
+  Facts,
+  Field,
+  Icon,
+  type IconName,
+  NumberField,
+  SelectField,
+  Switch,
+  useSession,
+} from '../../kit/index.ts'
+import {
+  type PaymentMethod,
+  type PaymentMethodCode,
+  type SettlementCheck,
+  type SettlementForm,
+  type SplitRow,
+  withNextPayment,
+  withSplit,
+} from './settlement.ts'
+
+interface PaymentFieldsProps {
+  readonly form: SettlementForm
+  readonly set: (changes: Partial<SettlementForm>) => void
+  readonly methods: readonly PaymentMethod[]
+  readonly total: number
+  readonly check: SettlementCheck
+  /** After a choice that needs no typing the scanner is next. */
+  readonly focusSearch: () => void
+}
+
+const methodIcons: Readonly<Record<PaymentMethodCode, IconName>> = {
+  cash: 'cash',
+  momo: 'mobileMoney',
+  card: 'card',
+  other: 'finance',
+}
+
+export function PaymentFields(props: PaymentFieldsProps) {
+  const { t, money, settings } = useSession()
+  const { form, set, methods, total, check, focusSearch } = props
+  const { split, credit } = form
+  const block = useRef<HTMLElement>(null)
+  // Behind a long cart the payment would begin below the fold.
+  useEffect(() => {
+    block.current?.scrollIntoView({ block: 'nearest' })
+  }, [])
+  return (
+    <section ref={block} className="sale-block" aria-label={t('payment')}>
+      <header>
+        <h3>{t('payment')}</h3>
+        {methods.length > 1 && (
+          <Switch
+            leading
+            label={t('splitPayment')}
+            value={split}
+            onChange={(on) => set(withSplit(form, on, methods, total))}
+          />
+        )}
+        {settings.debtsEnabled && (
+          <Switch
+            leading
+            label={t('customerCredit')}
+            value={credit}
+            onChange={(on) => set({ credit: on, ...(on && { initialMethod: form.method }) })}
+          />
+        )}
+      </header>
+      {!split && !credit && (
+        // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a grid
+        <div role="group" aria-label={t('paymentMethod')} className="pay-tiles">
+          {methods.map(({ code, label }) => (
+            <button
+              key={code}
+              type="button"
+              aria-pressed={code === form.method}
+              onClick={() => {
+                set({ method: code, initialMethod: code })
+                focusSearch()
+              }}
+            >
+              <Icon name={methodIcons[code]} size={20} weight={1.75} />
+              {label}
+            </button>
+          ))}
+        </div>
+      )}
+      {split && <SplitRows {...props} />}
+      {(split || credit) && (
+        <Facts
+          rows={[
+            [t('paidNow'), money(Math.min(check.paidNow, total))],
+            [
+              t('amountRemaining'),
+              <span key="open" className={check.remaining > 0 ? 'danger' : undefined}>
+                {money(check.remaining)}
+              </span>,
+            ],
+          ]}
+        />
+      )}
+      {credit && <CreditFields {...props} />}
+    </section>
+  )
+}
+
+/** What a switch has just opened may lie below the fold: the focus goes there, and the view follows. */
+function useFirstField<Block extends HTMLElement>(selector: string): RefObject<Block | null> {
+  const block = useRef<Block>(null)
+  useEffect(() => {
+    const field = block.current?.querySelector<HTMLInputElement>(selector)
+    field?.focus({ preventScroll: true })
+    field?.select()
+    block.current?.scrollIntoView({ block: 'nearest' })
+  }, [selector])
+  return block
+}
+
+function SplitRows({ form, set, methods, total }: PaymentFieldsProps) {
+  const { t } = useSession()
+  const { rows } = form
+  const block = useFirstField<HTMLDivElement>('input')
+  const change = (index: number, changes: Partial<SplitRow>) =>
+    set({ rows: rows.map((row, at) => (at === index ? { ...row, ...changes } : row)) })
+  const isUsed = (code: PaymentMethodCode) => rows.some((row) => row.method === code)
+  return (
+    <div ref={block} className="stack">
+      <p className="muted small">{t('splitPaymentHelp')}</p>
+      {rows.map((row, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a row keeps nothing of its own, and its method may change
+        <div key={index} className="fields split-row">
+          <SelectField
+            label={t('paymentMethod')}
+            value={row.method}
+            onChange={(method) => change(index, { method })}
+            options={methods.map(({ code, label }) => [code, label, code !== row.method && isUsed(code)])}
+          />
+          <NumberField
+            label={t('amount')}
+            value={row.amount}
+            min="1"
+            step="1"
+            onChange={(amount) => change(index, { amount })}
+          />
+          <Field
+            label={t('paymentReferenceOptional')}
+            value={row.reference}
+            maxLength={120}
+            onChange={(reference) => change(index, { reference })}
+          />
+          <Button onClick={() => set({ rows: rows.filter((_, at) => at !== index) })}>{t('removePayment')}</Button>
+        </div>
+      ))}
+      <Button
+        icon="add"
+        disabled={methods.every(({ code }) => isUsed(code))}
+        onClick={() => set(withNextPayment(form, methods, total))}
+      >
+        {t('addPaymentMethod')}
+      </Button>
+    </div>
+  )
+}
+
+/** The amount paid now stays while credit is on, whatever was typed: it must be possible to correct it. */
+function CreditFields({ form, set, methods, total, check }: PaymentFieldsProps) {
+  const { t } = useSession()
+  const block = useFirstField<HTMLDivElement>('input')
+  const field = <Name extends 'customerName' | 'customerPhone' | 'note' | 'initialAmount' | 'initialReference'>(
+    name: Name,
+  ) => ({ value: form[name], onChange: (value: string) => set({ [name]: value }) })
+  const owes = check.remaining > 0
+  const paysNow = !form.split && check.paidNow > 0
+  return (
+    <div ref={block} className="credit">
+      <h3>{t('payLater')}</h3>
+      <p className="muted small">{t('customerCreditHelp')}</p>
+      <div className="fields">
+        {owes && (
+          <>
+            <Field
+              label={t('customerName')}
+              {...field('customerName')}
+              placeholder={t('customerNamePlaceholder')}
+              maxLength={120}
+              required
+            />
+            <DateField
+              label={t('dueDate')}
+              value={form.dueDate}
+              onChange={(dueDate) => set({ dueDate: dueDate || todayIsoDate() })}
+            />
+          </>
+        )}
+        {!form.split && (
+          <NumberField
+            wide
+            label={t('amountPaidNow')}
+            help={t('amountPaidNowHelp')}
+            {...field('initialAmount')}
+            min="0"
+            max={total}
+            step="1"
+          />
+        )}
+        {paysNow && (
+          <SelectField
+            label={t('paymentMethod')}
+            value={form.initialMethod}
+            onChange={(initialMethod) => set({ initialMethod })}
+            options={methods.map(({ code, label }) => [code, label])}
+          />
+        )}
+        {owes && <Field label={t('customerPhone')} {...field('customerPhone')} placeholder="07…" maxLength={60} />}
+        {paysNow && <Field wide label={t('paymentReferenceOptional')} {...field('initialReference')} maxLength={120} />}
+        {owes && (
+          <Field wide label={t('note')} {...field('note')} placeholder={t('creditNotePlaceholder')} maxLength={300} />
+        )}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,116 @@
+import './till.css'
+import { useCallback, useRef, useState } from 'react'
+import { Badge, Page, useHotkey, usePageError, useSession } from '../../kit/index.ts'
+import { CartPanel } from './CartPanel.tsx'
+import { Catalogue } from './Catalogue.tsx'
+import type { SellableProduct } from './cart.ts'
+import { scanned } from './catalogue.ts'
+import { PriceDialog } from './PriceDialog.tsx'
+import { ReceiptOverlay } from './ReceiptOverlay.tsx'
+import { useSale } from './useSale.ts'
+
+/** The till. Whatever the cashier does, the next key goes to the search field, which is also the scanner's. */
+export function PosPage() {
+  const { t, user } = useSession()
+  const { setError } = usePageError()
+  const sale = useSale()
+  const [search, setSearch] = useState('')
+  const [pricing, setPricing] = useState<number>()
+  const searchField = useRef<HTMLInputElement>(null)
+  const focusSearch = () => requestAnimationFrame(() => searchField.current?.focus())
+  useHotkey('F2', focusSearch)
+  useHotkey('Escape', () => sale.settle(false))
+
+  const add = (product: SellableProduct) => {
+    if (!sale.add(product)) return
+    setSearch('')
+    focusSearch()
+  }
+  // The cards are drawn again only when they change, so they keep one function that leads to the latest.
+  const latestAdd = useRef(add)
+  latestAdd.current = add
+  const addCard = useCallback((product: SellableProduct) => latestAdd.current(product), [])
+
+  const scan = () => {
+    const code = search.trim()
+    if (!code) return
+    const product = scanned(sale.products ?? [], code)
+    if (product?.available) return add(product)
+    setError(product ? `${product.name}: ${t('outOfStock')}` : t('barcodeNotFound'))
+    // What is scanned next takes the place of this code.
+    searchField.current?.select()
+  }
+
+  const priced = sale.cart.find((line) => line.product.id === pricing)
+  const closePricing = () => {
+    setPricing(undefined)
+    focusSearch()
+  }
+  const [key, hint] = t('focusScanner').split(' · ')
+  return (
+    <Page
+      title={t('pos')}
+      eyebrow={user.fullName}
+      actions={
+        <>
+          <Badge tone="good" icon="pos">
+            {t('keyboardReady')}
+          </Badge>
+          <span className="muted small">
+            <kbd>{key}</kbd> {hint}
+          </span>
+        </>
+      }
+    >
+      <div className="till">
+        {/* First in order though it stands at the right: from the search field Shift+Tab reaches the main button. */}
+        <CartPanel
+          sale={sale}
+          focusSearch={focusSearch}
+          actions={{
+            setQuantity: sale.setQuantity,
+            typeQuantity: sale.typeQuantity,
+            setUnit(productId, unitId) {
+              sale.setUnit(productId, unitId)
+              focusSearch()
+            },
+            changePrice: (line) => setPricing(line.product.id),
+          }}
+        />
+        <Catalogue
+          products={sale.products}
+          search={search}
+          onSearch={setSearch}
+          onScan={scan}
+          searchField={searchField}
+          onAdd={addCard}
+        />
+      </div>
+      {priced && (
+        <PriceDialog
+          line={priced}
+          approval={sale.approval}
+          onApproval={sale.setApproval}
+          onApply={(price, reason) => {
+            sale.setPrice(priced.product.id, price, reason)
+            closePricing()
+          }}
+          onClose={() => {
+            sale.setApproval({ username: '', password: '' })
+            closePricing()
+          }}
+        />
+      )}
+      {sale.receipt && (
+        <ReceiptOverlay
+          sale={sale.receipt}
+          onNewSale={() => {
+            sale.startNew()
+            setSearch('')
+            focusSearch()
+          }}
+        />
+      )}
+    </Page>
+  )
+}

@@ -1,0 +1,81 @@
+import { Dialog, Field, NumberField, PasswordField, useFields, usePageError, useSession } from '../../kit/index.ts'
+import { type CartLine, checkPrice, priceRange } from './cart.ts'
+import type { OwnerApproval } from './form.ts'
+
+interface PriceDialogProps {
+  readonly line: CartLine
+  readonly approval: OwnerApproval
+  readonly onApproval: (approval: OwnerApproval) => void
+  readonly onApply: (price: number, reason: string) => void
+  readonly onClose: () => void
+}
+
+/** Another price for one line. What it may be depends on the product's range and on who sells. */
+export function PriceDialog({ line, approval, onApproval, onApply, onClose }: PriceDialogProps) {
+  const { t, money, user, settings } = useSession()
+  const { setError } = usePageError()
+  const { values, field } = useFields({ price: String(line.actualUnitPrice), reason: line.priceOverrideReason })
+  const { minimum, maximum } = priceRange(line)
+  const policy = user.role === 'salesperson' ? settings.salespersonPriceOverridePolicy : undefined
+  const apply = () => {
+    const { price, problem } = checkPrice(line, values.price, values.reason, policy === 'within_range')
+    if (problem === 'priceOutsideRange')
+      setError(
+        `${t(problem)} ${money(minimum ?? line.standardUnitPrice)} – ${money(maximum ?? line.standardUnitPrice)}`,
+      )
+    else if (problem) setError(t(problem))
+    else onApply(price, values.reason.trim())
+  }
+  return (
+    <Dialog
+      title={`${t('changeSalePrice')} · ${line.product.name}`}
+      description={
+        <>
+          {t('standardPrice')}: {money(line.standardUnitPrice)}
+          {(minimum !== null || maximum !== null) && (
+            <>
+              <br />
+              {t('allowedRange')}: {minimum === null ? '—' : money(minimum)} → {maximum === null ? '—' : money(maximum)}
+            </>
+          )}
+        </>
+      }
+      size="narrow"
+      onClose={onClose}
+      onSubmit={apply}
+      submitLabel={t('applyPrice')}
+    >
+      <NumberField
+        label={t('actualSellingPrice')}
+        {...field('price')}
+        min="0"
+        step="1"
+        data-focus
+        onFocus={(event) => event.target.select()}
+      />
+      <Field label={t('reason')} {...field('reason')} placeholder={t('priceOverrideReasonExample')} maxLength={200} />
+      {policy === 'owner_approval' && <OwnerApprovalFields approval={approval} onApproval={onApproval} />}
+    </Dialog>
+  )
+}
+
+function OwnerApprovalFields({ approval, onApproval }: Pick<PriceDialogProps, 'approval' | 'onApproval'>) {
+  const { t } = useSession()
+  return (
+    <fieldset className="owner-approval">
+      <legend>{t('ownerApproval')}</legend>
+      <Field
+        label={t('username')}
+        value={approval.username}
+        onChange={(username) => onApproval({ ...approval, username })}
+        autoCapitalize="none"
+        spellCheck={false}
+      />
+      <PasswordField
+        label={t('password')}
+        value={approval.password}
+        onChange={(password) => onApproval({ ...approval, password })}
+      />
+    </fieldset>
+  )
+}

@@ -1,0 +1,39 @@
+import { useRef } from 'react'
+import { Button, Overlay, printOnly, useSession } from '../../kit/index.ts'
+import { CustomerReceipt } from './CustomerReceipt.tsx'
+import type { ReceiptSale } from './receipt.ts'
+
+interface ReceiptOverlayProps {
+  readonly sale: ReceiptSale
+  readonly onNewSale: () => void
+}
+
+/**
+ * The paper after a sale; only "New sale" leaves it. The focus lies on the paper, not on that button: a scanner's Enter
+ * would open the next sale and lose its first item.
+ */
+export function ReceiptOverlay({ sale, onNewSale }: ReceiptOverlayProps) {
+  const { t } = useSession()
+  const paper = useRef<HTMLDivElement>(null)
+  return (
+    <Overlay>
+      <div role="dialog" aria-modal="true" aria-label={t('customerReceipt')} className="dialog receipt-dialog">
+        <div ref={paper} className="dialog-body" tabIndex={-1} data-focus>
+          <CustomerReceipt sale={sale} />
+        </div>
+        <footer className="dialog-foot">
+          <Button look="primary" size="large" onClick={onNewSale}>
+            {t('newSale')}
+          </Button>
+          <Button
+            size="large"
+            icon="print"
+            onClick={() => paper.current?.firstElementChild && printOnly(paper.current.firstElementChild)}
+          >
+            {t('printReceipt')}
+          </Button>
+        </footer>
+      </div>
+    </Overlay>
+  )
+}

@@ -1,0 +1,149 @@
+import { lineTotal } from '../../../shared/lineTotal.ts'
+import type { Answer } from '../../bridge.ts'
+import { isCountUnit } from '../../kit/format/units.ts'
+
+export type SellableProduct = Answer<'catalog', 'listSellable'>[number]
+export type SaleUnit = SellableProduct['unitOptions'][number]
+
+/** One product in the cart; a product has at most one line. Prices and quantity are for the line's unit. */
+export interface CartLine {
+  readonly product: SellableProduct
+  readonly quantity: number
+  /** None for the product's own unit. */
+  readonly unitId: number | null
+  readonly displayUnit: string
+  readonly factorToBase: number
+  readonly standardUnitPrice: number
+  readonly actualUnitPrice: number
+  readonly priceOverrideReason: string
+}
+
+export function baseUnit(product: SellableProduct): SaleUnit {
+  const { unit, sellingPrice } = product
+  return (
+    product.unitOptions.find((choice) => choice.isBase) ?? {
+      unitId: null,
+      displayUnit: unit,
+      baseUnit: unit,
+      factorToBase: 1,
+      sellingPrice,
+      isBase: true,
+    }
+  )
+}
+
+export function lineAmount(line: CartLine): number {
+  return lineTotal(line.actualUnitPrice, line.quantity)
+}
+
+function isWhole(product: SellableProduct, unit: string): boolean {
+  return product.itemType === 'menu' || isCountUnit(unit)
+}
+
+export function quantityStep(line: CartLine): number {
+  return isWhole(line.product, line.displayUnit) ? 1 : 0.1
+}
+
+/**
+ * The most that can be sold now in a unit; no limit where the stock is hidden from the seller. Rounded down to what can
+ * be sold: of 30 bottles two crates of 12 can go, not two and a half.
+ */
+export function sellableLimit(product: SellableProduct, unit: Pick<SaleUnit, 'displayUnit' | 'factorToBase'>): number {
+  const left = product.maxSellQuantity ?? product.stockQuantity
+  if (left === null) return Number.POSITIVE_INFINITY
+  const units = left / Math.max(unit.factorToBase, 0.000001)
+  const steps = isWhole(product, unit.displayUnit) ? 1 : 1000
+  // A hair more, because 0.29 × 1000 is 289.99999999999994.
+  return Math.floor(units * steps + 1e-6) / steps
+}
+
+/** One more of the product, or a first line of it. Unchanged when nothing more can be sold. */
+export function withProduct(cart: readonly CartLine[], product: SellableProduct): readonly CartLine[] {
+  const known = cart.find((line) => line.product.id === product.id)
+  if (known) return withQuantity(cart, product.id, known.quantity + quantityStep(known))
+  const unit = baseUnit(product)
+  const quantity = Math.min(1, sellableLimit(product, unit))
+  if (quantity <= 0) return cart
+  return [...cart, { product, quantity, ...standardPrice(unit) }]
+}
+
+function standardPrice({ unitId, displayUnit, factorToBase, sellingPrice }: SaleUnit) {
+  return {
+    unitId,
+    displayUnit,
+    factorToBase,
+    standardUnitPrice: sellingPrice,
+    actualUnitPrice: sellingPrice,
+    priceOverrideReason: '',
+  }
+}
+
+/** A line at nothing leaves the cart. */
+export function withQuantity(cart: readonly CartLine[], productId: number, quantity: number): readonly CartLine[] {
+  return cart.flatMap((line) => {
+    if (line.product.id !== productId) return [line]
+    const asked = isWhole(line.product, line.displayUnit) ? Math.trunc(quantity) : Math.round(quantity * 1000) / 1000
+    const kept = Math.min(asked, sellableLimit(line.product, line))
+    return kept > 0 ? [{ ...line, quantity: kept }] : []
+  })
+}
+
+/** The same number of another unit, at that unit's price. */
+export function withUnit(cart: readonly CartLine[], productId: number, unitId: number | null): readonly CartLine[] {
+  return cart.map((line) => {
+    if (line.product.id !== productId) return line
+    const { product } = line
+    const unit = product.unitOptions.find((choice) => choice.unitId === unitId) ?? baseUnit(product)
+    const limit = sellableLimit(product, unit)
+    const quantity = isWhole(product, unit.displayUnit) ? Math.max(1, Math.trunc(line.quantity)) : line.quantity
+    return limit > 0 ? { ...line, ...standardPrice(unit), quantity: Math.min(quantity, limit) } : line
+  })
+}
+
+export function withPrice(
+  cart: readonly CartLine[],
+  productId: number,
+  price: number,
+  reason: string,
+): readonly CartLine[] {
+  return cart.map((line) =>
+    line.product.id === productId
+      ? { ...line, actualUnitPrice: price, priceOverrideReason: price === line.standardUnitPrice ? '' : reason }
+      : line,
+  )
+}
+
+/** The quantity that was typed, if it is one: digits with an optional decimal part. */
+export function typedQuantity(text: string): number | undefined {
+  const quantity = /^\d+(\.\d+)?$/.test(text.trim()) ? Number(text) : 0
+  return quantity > 0 ? quantity : undefined
+}
+
+/** What a unit of the line may cost; a side that the product leaves open is none. */
+export function priceRange({ product, factorToBase }: CartLine): { minimum: number | null; maximum: number | null } {
+  const scaled = (price: number | null) => (price === null ? null : Math.round(price * factorToBase))
+  return { minimum: scaled(product.minSellPrice), maximum: scaled(product.maxSellPrice) }
+}
+
+type PriceProblem = 'invalidPrice' | 'priceOverrideNotConfigured' | 'priceOutsideRange' | 'priceOverrideReasonRequired'
+
+/** The typed price of a line, or why it can't be that. A product without a range sells at its standard price only. */
+export function checkPrice(
+  line: CartLine,
+  typed: string,
+  reason: string,
+  needsRange: boolean,
+): { readonly price: number; readonly problem?: PriceProblem } {
+  const price = typed.trim() ? Math.trunc(Number(typed)) : Number.NaN
+  if (!Number.isFinite(price) || price < 0) return { price, problem: 'invalidPrice' }
+  const standard = line.standardUnitPrice
+  if (price === standard) return { price }
+  const range = priceRange(line)
+  const minimum = range.minimum ?? standard
+  const maximum = range.maximum ?? standard
+  if (needsRange && minimum === standard && maximum === standard)
+    return { price, problem: 'priceOverrideNotConfigured' }
+  if (price < minimum || price > maximum) return { price, problem: 'priceOutsideRange' }
+  if (!reason.trim()) return { price, problem: 'priceOverrideReasonRequired' }
+  return { price }
+}

@@ -1,0 +1,66 @@
+import type { SellableProduct } from './cart.ts'
+
+export type ItemFilter = 'menu' | 'retail' | 'all'
+
+const MOST_CARDS = 60
+
+interface SearchWords {
+  readonly name: string
+  readonly sku: string
+}
+
+/** Lower-cased once a product, not once a key: a shop has tens of thousands of them. */
+const known = new WeakMap<SellableProduct, SearchWords>()
+function wordsOf(product: SellableProduct): SearchWords {
+  let words = known.get(product)
+  if (!words) {
+    words = { name: product.name.toLowerCase(), sku: (product.sku ?? '').toLowerCase() }
+    known.set(product, words)
+  }
+  return words
+}
+
+const passes = (product: SellableProduct, filter: ItemFilter) => filter === 'all' || product.itemType === filter
+
+export function categoriesOf(catalogue: readonly SellableProduct[], filter: ItemFilter): string[] {
+  const names = new Set<string>()
+  for (const product of catalogue) if (product.category && passes(product, filter)) names.add(product.category)
+  return [...names].sort()
+}
+
+/** The first cards that match, in the catalogue's order. */
+export function matching(
+  catalogue: readonly SellableProduct[],
+  filter: ItemFilter,
+  category: string,
+  search: string,
+): SellableProduct[] {
+  const text = search.trim().toLowerCase()
+  const found: SellableProduct[] = []
+  for (const product of catalogue) {
+    if (!passes(product, filter) || (category && product.category !== category)) continue
+    if (text) {
+      const { name, sku } = wordsOf(product)
+      if (!name.includes(text) && !product.barcode?.includes(text) && !sku.includes(text)) continue
+    }
+    if (found.push(product) === MOST_CARDS) break
+  }
+  return found
+}
+
+/** The product of a scanned code, wherever it stands in the catalogue. */
+export function scanned(catalogue: readonly SellableProduct[], code: string): SellableProduct | undefined {
+  const sku = code.toLowerCase()
+  return catalogue.find((product) => product.barcode === code || (product.sku !== null && wordsOf(product).sku === sku))
+}
+
+/** The catalogue after a sale: the products that were sold as they are now, or without those that are gone. */
+export function refreshed(
+  catalogue: readonly SellableProduct[],
+  sold: readonly number[],
+  now: readonly SellableProduct[],
+): SellableProduct[] {
+  const gone = new Set(sold)
+  const fresh = new Map(now.map((product) => [product.id, product]))
+  return catalogue.flatMap((product) => (gone.has(product.id) ? (fresh.get(product.id) ?? []) : [product]))
+}

@@ -1,0 +1,19 @@
+import { emptySettlement, type PaymentMethodCode, type SettlementForm } from './settlement.ts'
+
+export interface OwnerApproval {
+  readonly username: string
+  readonly password: string
+}
+
+/** All that the cashier chooses for one sale beside its lines. */
+export interface SaleForm extends SettlementForm {
+  readonly receiptName: string
+  /** None for the business's own currency. */
+  readonly currency: string | undefined
+  readonly rate: string
+  readonly rateSource: 'MANUAL' | 'BANK' | 'REFERENCE'
+}
+
+export function emptySale(method?: PaymentMethodCode): SaleForm {
+  return { ...emptySettlement(method), receiptName: '', currency: undefined, rate: '', rateSource: 'MANUAL' }
+}

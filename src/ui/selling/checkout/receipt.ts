@@ -1,0 +1,76 @@
+import { formatMinor } from '../../../shared/format/numbers.ts'
+import type { TaxPriceMode } from '../../../shared/tax/policy.ts'
+import type { Answer, BusinessSettings } from '../../bridge.ts'
+
+/** An amount frozen with the sale, in the customer's currency and in the business's. */
+export interface FrozenMoney {
+  readonly originalCurrency: string
+  readonly originalAmountMinor: number
+  readonly originalPrecision: number | null
+  readonly baseCurrency: string
+  readonly baseAmountMinor: number
+  readonly basePrecision: number | null
+}
+
+type Completed = Answer<'sales', 'complete'>
+type Optional<Value> = { readonly [Key in keyof Value]?: Value[Key] | null }
+
+/** What a receipt prints of a sale, however old: a later version of the system may have added what is missing. */
+export interface ReceiptSale
+  extends Optional<Omit<Completed, 'saleId' | 'createdAt' | 'items' | 'customerMoney' | 'receiptBusinessHeader'>> {
+  readonly createdAt: string
+  readonly receiptBusinessHeader?: ReceiptHeader | null
+  readonly customerMoney?: Optional<
+    Record<'net' | 'tax' | 'outstanding', FrozenMoney> & { gross: FrozenMoney & ExchangeRate }
+  > | null
+  readonly items: readonly ReceiptLine[]
+}
+
+interface ExchangeRate {
+  readonly exchangeRateScaled: number
+  readonly exchangeRateScale: number
+}
+
+/** The business as it was at the sale; today's settings have the same members. */
+export type ReceiptHeader = Pick<
+  BusinessSettings,
+  | 'shopName'
+  | 'tin'
+  | 'address'
+  | 'contactPhone'
+  | 'contactEmail'
+  | 'receiptLogoEnabled'
+  | 'businessLogoDataUrl'
+  | 'language'
+>
+
+export interface ReceiptLine {
+  readonly productName: string
+  readonly quantity: number
+  readonly unit: string
+  readonly unitPrice: number
+  readonly lineTotal: number
+  readonly taxAmount?: number | null
+  readonly taxGrossTotal?: number | null
+  readonly taxPolicySnapshot?: Completed['items'][number]['taxPolicySnapshot']
+  readonly customerMoney?: Optional<Record<'net' | 'gross', FrozenMoney>> | null
+}
+
+const precisionOf = (precision: number | null) => Math.min(6, Math.max(0, precision ?? 0))
+
+/** "USD 12.50", or nothing for a sale without frozen amounts. */
+export function formatOriginalMoney(money: FrozenMoney | null | undefined): string | undefined {
+  if (!money || !Number.isFinite(money.originalAmountMinor)) return undefined
+  return `${money.originalCurrency.trim()} ${formatMinor(money.originalAmountMinor, precisionOf(money.originalPrecision))}`
+}
+
+/** The price of one unit in the customer's currency: before tax where prices exclude it, as it was quoted. */
+export function formatLineUnitPrice(
+  line: ReceiptLine,
+  sale: { readonly taxPriceMode?: TaxPriceMode | null },
+): string | undefined {
+  const mode = line.taxPolicySnapshot?.policy.priceMode ?? sale.taxPriceMode
+  const money = mode === 'exclusive' ? line.customerMoney?.net : line.customerMoney?.gross
+  if (!money || !Number.isFinite(money.originalAmountMinor) || !(line.quantity > 0)) return undefined
+  return formatOriginalMoney({ ...money, originalAmountMinor: Math.round(money.originalAmountMinor / line.quantity) })
+}

@@ -1,0 +1,166 @@
+import { type CommercialTaxProfile, taxPartsV24 } from '../../../shared/tax/flat.ts'
+import { isInForce, type TaxParts } from '../../../shared/tax/policy.ts'
+import type { Answer } from '../../bridge.ts'
+import { todayIsoDate } from '../../kit/format/dates.ts'
+import type { TextKey } from '../../text/index.ts'
+import { type CartLine, lineAmount } from './cart.ts'
+
+export type PaymentMethod = Answer<'payments', 'list'>[number]
+export type PaymentMethodCode = PaymentMethod['code']
+
+/** One of several payments of a sale, as it is typed. */
+export interface SplitRow {
+  readonly method: PaymentMethodCode
+  readonly amount: string
+  readonly reference: string
+}
+
+/** Everything that the cashier chooses or types before a sale is recorded. */
+export interface SettlementForm {
+  readonly method: PaymentMethodCode
+  readonly split: boolean
+  readonly rows: readonly SplitRow[]
+  readonly credit: boolean
+  readonly customerName: string
+  readonly customerPhone: string
+  readonly dueDate: string
+  readonly note: string
+  readonly initialAmount: string
+  readonly initialMethod: PaymentMethodCode
+  readonly initialReference: string
+}
+
+export function emptySettlement(method: PaymentMethodCode = 'cash'): SettlementForm {
+  return {
+    method,
+    split: false,
+    rows: [],
+    credit: false,
+    customerName: '',
+    customerPhone: '',
+    dueDate: todayIsoDate(),
+    note: '',
+    initialAmount: '0',
+    initialMethod: method,
+    initialReference: '',
+  }
+}
+
+/** A typed amount as whole money; what is no amount counts as nothing. */
+function typedAmount(text: string): number {
+  const amount = Math.trunc(Number(text))
+  return Number.isFinite(amount) ? Math.max(0, amount) : 0
+}
+
+const splitSum = (rows: readonly SplitRow[]) => rows.reduce((sum, row) => sum + typedAmount(row.amount), 0)
+
+export interface SettlementCheck {
+  readonly paidNow: number
+  readonly remaining: number
+  /** Why the sale can't be recorded like this. */
+  readonly problem: TextKey | undefined
+}
+
+export function settlementCheck(form: SettlementForm, total: number): SettlementCheck {
+  const { split, rows, credit } = form
+  let paidNow = total
+  if (split) paidNow = splitSum(rows)
+  else if (credit) paidNow = typedAmount(form.initialAmount)
+  const remaining = Math.max(0, total - paidNow)
+  const used = new Set(rows.map((row) => row.method))
+  const invalid = split && (rows.length === 0 || rows.some((row) => !isPayment(row.amount)))
+  let problem: TextKey | undefined
+  if (paidNow > total) problem = 'paymentExceedsTotal'
+  else if (split && used.size < rows.length) problem = 'paymentMethodDuplicate'
+  else if (invalid) problem = 'paymentAmountInvalid'
+  else if (!credit && paidNow !== total) problem = 'paymentMustMatchTotal'
+  return { paidNow, remaining, problem }
+}
+
+function isPayment(text: string): boolean {
+  const amount = Number(text)
+  return Number.isSafeInteger(amount) && amount > 0
+}
+
+/** Turning the split on starts with what was chosen before; turning it off keeps the first payment. */
+export function withSplit(
+  form: SettlementForm,
+  split: boolean,
+  methods: readonly PaymentMethod[],
+  total: number,
+): SettlementForm {
+  if (split) {
+    const first = methods.find(({ code }) => code === form.method) ?? methods[0]
+    const amount = form.credit ? typedAmount(form.initialAmount) : total
+    const reference = form.credit ? form.initialReference : ''
+    return { ...form, split, rows: first ? [{ method: first.code, amount: String(amount), reference }] : [] }
+  }
+  const [first] = form.rows
+  const single = { ...form, split, rows: [], method: first?.method ?? form.method }
+  if (!form.credit) return single
+  return {
+    ...single,
+    initialAmount: String(Math.min(total, splitSum(form.rows))),
+    initialMethod: first?.method ?? form.initialMethod,
+    initialReference: first?.reference ?? '',
+  }
+}
+
+/** Another payment for what is still open, by the first method that none uses yet. */
+export function withNextPayment(
+  form: SettlementForm,
+  methods: readonly PaymentMethod[],
+  total: number,
+): SettlementForm {
+  const next = methods.find(({ code }) => form.rows.every((row) => row.method !== code))
+  if (!next) return form
+  const open = total - splitSum(form.rows)
+  return { ...form, rows: [...form.rows, { method: next.code, amount: open > 0 ? String(open) : '', reference: '' }] }
+}
+
+/** What is sent as taken now. A free sale takes nothing. */
+export function paymentsOf(form: SettlementForm, total: number) {
+  if (form.split)
+    return form.rows.map(({ method, amount, reference }) => ({
+      method,
+      amount: typedAmount(amount),
+      reference: reference.trim(),
+    }))
+  const amount = form.credit ? typedAmount(form.initialAmount) : total
+  if (amount === 0) return []
+  return form.credit
+    ? [{ method: form.initialMethod, amount, reference: form.initialReference.trim() }]
+    : [{ method: form.method, amount, reference: '' }]
+}
+
+/** The profiles that the cashier can choose; selling without tax is always a choice of its own. */
+export function usableProfiles(profiles: readonly CommercialTaxProfile[]): CommercialTaxProfile[] {
+  const today = todayIsoDate()
+  return profiles.filter(
+    (profile) =>
+      isInForce(profile, today) && !(profile.rateBps === 0 && profile.name.trim().toLowerCase() === 'no tax'),
+  )
+}
+
+/** The cart at one rate, line by line as the back end books it. */
+export function flatTaxTotals(cart: readonly CartLine[], profile: CommercialTaxProfile | undefined): TaxParts {
+  const total = { net: 0, tax: 0, gross: 0 }
+  for (const line of cart) {
+    const parts = taxPartsV24(lineAmount(line), profile?.rateBps ?? 0, profile?.priceMode)
+    total.net += parts.net
+    total.tax += parts.tax
+    total.gross += parts.gross
+  }
+  return total
+}
+
+/** 1800 basis points are "18", 1850 are "18.50". */
+export function ratePercent(bps: number): string {
+  return (bps / 100).toFixed(2).replace(/\.00$/, '')
+}
+
+/** What the customer pays in their own currency, as an estimate: the back end converts exactly. */
+export function customerTotal(total: number, rate: string, currency: string, precision: number): string {
+  const factor = Number(rate)
+  return factor > 0 ? `${currency} ${(total / factor).toFixed(precision)}` : '—'
+}

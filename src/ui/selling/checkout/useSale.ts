@@ -1,0 +1,202 @@
+import { useState } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import type { Answer } from '../../bridge.ts'
+import { toast, useAction, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
+import {
+  type CartLine,
+  type SellableProduct,
+  sellableLimit,
+  typedQuantity,
+  withPrice,
+  withProduct,
+  withQuantity,
+  withUnit,
+} from './cart.ts'
+import { emptySale, type OwnerApproval, type SaleForm } from './form.ts'
+import { flatTaxTotals, paymentsOf, settlementCheck, usableProfiles } from './settlement.ts'
+import { useCatalogue } from './useCatalogue.ts'
+import { useTaxPreview } from './useTaxPreview.ts'
+
+const noApproval: OwnerApproval = { username: '', password: '' }
+
+/** What the cashier can choose from, loaded when the till opens. */
+function useChoices() {
+  const api = useApi()
+  const { settings } = useSession()
+  const { data: methods = [] } = useLoad(() => api.payments.list(false), [api])
+  const profiles = useLoad(async () => usableProfiles(await api.tenders.taxProfiles()), [api])
+  const { data: known = [] } = useLoad(() => api.trading.currencies(), [api])
+  const currencies = known.filter((currency) => currency.isEnabled)
+  const baseCurrency = currencies.find((currency) => currency.isBase)?.code ?? settings.currency
+  return { methods, profiles, currencies, baseCurrency }
+}
+
+/** The sale at hand, from its first item to its receipt. */
+export function useSale() {
+  const { t, l, money } = useSession()
+  const api = useApi()
+  const { setError, clearError } = usePageError()
+  const [run, busy] = useAction()
+  const catalogue = useCatalogue()
+  const { methods, profiles, currencies, baseCurrency } = useChoices()
+
+  const [cart, setCart] = useState<readonly CartLine[]>([])
+  const [typed, setTyped] = useState(emptySale)
+  const [approval, setApproval] = useState(noApproval)
+  const [profileId, setProfileId] = useState<number>()
+  const [settling, setSettling] = useState(false)
+  const [receipt, setReceipt] = useState<Answer<'sales', 'complete'>>()
+
+  // A method or a currency that the owner has switched off meanwhile gives way to one that works.
+  const usableMethod = (code: SaleForm['method']) =>
+    methods.length === 0 || methods.some((method) => method.code === code) ? code : (methods[0]?.code ?? code)
+  const form: SaleForm = {
+    ...typed,
+    method: usableMethod(typed.method),
+    initialMethod: usableMethod(typed.initialMethod),
+    currency: currencies.some(({ code }) => code === typed.currency) ? typed.currency : undefined,
+  }
+  const profile =
+    profiles.data?.find(({ id }) => id === profileId) ??
+    (profileId === 0 ? undefined : profiles.data?.find(({ isDefault }) => isDefault === 1))
+
+  const taxes = useTaxPreview(cart)
+  const totals = taxes.taxes ?? flatTaxTotals(cart, profile)
+  const total = totals.gross
+  const check = settlementCheck(form, total)
+  const lacksDebtor = form.credit && check.remaining > 0 && !form.customerName.trim()
+  const isReady =
+    cart.length > 0 &&
+    !taxes.loading &&
+    !taxes.error &&
+    !check.problem &&
+    !lacksDebtor &&
+    (form.currency === undefined || Number(form.rate) > 0)
+
+  const change = (changes: Partial<SaleForm>) => setTyped({ ...form, ...changes })
+
+  /** While a sale is being recorded the cart stands still: what was added meanwhile would vanish with it. */
+  const changeCart = (next: readonly CartLine[]): void => {
+    if (busy) return
+    setCart(next)
+    if (next.length > 0) return
+    setSettling(false)
+    setTyped(emptySale(form.method))
+  }
+
+  const tellLimit = (limit: number) =>
+    setError(
+      l(
+        `Quantity cannot exceed the available limit (${formatQuantity(limit)}).`,
+        `Ingano ntishobora kurenga ${formatQuantity(limit)}.`,
+      ),
+    )
+
+  const typeQuantity = (line: CartLine, text: string) => {
+    const quantity = typedQuantity(text)
+    const limit = sellableLimit(line.product, line)
+    if (quantity === undefined) setError(l('Enter a valid quantity greater than zero.', 'Shyiramo ingano irenze zeru.'))
+    else if (quantity > limit) tellLimit(limit)
+    else {
+      clearError()
+      changeCart(withQuantity(cart, line.product.id, quantity))
+    }
+  }
+
+  const complete = () =>
+    run(async () => {
+      if (taxes.error) throw new Error(taxes.error)
+      if (taxes.loading) throw new Error('Confirming product taxes. Try again.')
+      if (!profiles.data) {
+        profiles.reload()
+        throw new Error(
+          l(
+            'Tax configuration did not load. Retry before posting a sale.',
+            'Igenamiterere ry’umusoro ntiryabonetse. Ongera ugerageze mbere yo kwandika igurisha.',
+          ),
+        )
+      }
+      if (check.problem) throw new Error(t(check.problem))
+      if (lacksDebtor) throw new Error(t('customerCreditHelp'))
+      const sale = await api.sales.complete({
+        items: cart.map(({ product, quantity, unitId, actualUnitPrice, priceOverrideReason }) => ({
+          productId: product.id,
+          quantity,
+          unitId,
+          actualUnitPrice,
+          priceOverrideReason,
+        })),
+        paymentMethod: form.credit ? 'credit' : form.method,
+        customerCredit: form.credit,
+        payments: paymentsOf(form, total),
+        creditCustomerName: form.customerName,
+        creditCustomerPhone: form.customerPhone,
+        creditDueDate: form.dueDate,
+        creditNote: form.note,
+        receiptCustomerName: form.receiptName.trim(),
+        taxProfileId: profile?.id ?? 0,
+        structuredTaxDigest: taxes.taxes?.digest,
+        customerCurrency: form.currency ?? baseCurrency,
+        exchangeRate: form.currency ? form.rate : '1',
+        rateSource: form.rateSource,
+        rateEffectiveAt: new Date().toISOString(),
+        ownerApproval: approval,
+      })
+      setReceipt(sale)
+      toast.success(`${t('saleCompleted')} · ${sale.saleNumber} · ${money(sale.total)}`)
+      setCart([])
+      setSettling(false)
+      setApproval(noApproval)
+      setTyped(emptySale(form.method))
+      // The sale stands, whatever comes of this.
+      catalogue.refresh(cart.map((line) => line.product.id)).catch(setError)
+    })
+
+  return {
+    products: catalogue.products,
+    methods,
+    profiles: profiles.data,
+    profile,
+    chooseProfile: setProfileId,
+    currencies,
+    baseCurrency,
+    cart,
+    form,
+    change,
+    taxes,
+    totals,
+    check,
+    isReady,
+    busy,
+    settling,
+    settle: setSettling,
+    receipt,
+    approval,
+    setApproval,
+    typeQuantity,
+    /** Whether the product went into the cart. */
+    add(product: SellableProduct): boolean {
+      if (busy || !product.available) return false
+      const lineOf = (lines: readonly CartLine[]) => lines.find((line) => line.product.id === product.id)
+      const before = lineOf(cart)
+      const next = withProduct(cart, product)
+      clearError()
+      changeCart(next)
+      // Without a word the cashier would hand out one more than is paid.
+      if (lineOf(next)?.quantity === before?.quantity) tellLimit(before?.quantity ?? 0)
+      return true
+    },
+    setQuantity: (productId: number, quantity: number) => changeCart(withQuantity(cart, productId, quantity)),
+    setUnit: (productId: number, unitId: number | null) => changeCart(withUnit(cart, productId, unitId)),
+    setPrice: (productId: number, price: number, reason: string) =>
+      changeCart(withPrice(cart, productId, price, reason)),
+    complete,
+    startNew() {
+      setReceipt(undefined)
+      setTyped(emptySale())
+      setApproval(noApproval)
+    },
+  }
+}
+
+export type Sale = ReturnType<typeof useSale>
