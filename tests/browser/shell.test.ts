@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { startApp } from '../support/app.ts'
@@ -142,6 +143,23 @@ test('refusals at sign-in are said in the chosen language', async () => {
   })
 })
 
+test('an owner who is locked out saves the request for support from the sign-in screen', async () => {
+  const shop = await openShop()
+  await inWindow(shop, async ({ page }) => {
+    await page.getByRole('button', { name: 'Need help signing in?' }).click()
+    // Closing the file dialog changes nothing.
+    shop.platform.chooseFile()
+    const save = page.getByRole('button', { name: 'Export access recovery request' })
+    await save.click()
+    await save.and(page.locator(':enabled')).waitFor()
+    assert.equal(await page.getByText('Access recovery request saved').count(), 0)
+    const path = join(shop.folder, 'request.json')
+    shop.platform.chooseFile(path)
+    await save.click()
+    await page.getByText(`Access recovery request saved: ${path}`).waitFor()
+  })
+})
+
 test('a session that ends under an open dialog leads to a sign-in screen that works', async () => {
   const now = new Date('2026-03-02T08:00:00Z')
   const shop = await openShop({ now })
@@ -192,6 +210,31 @@ test('a start that fails says why and can be tried again', async () => {
     await page.getByText('The workspace registry cannot be read').waitFor()
     window.fail('bootstrap', 'get')
     await page.getByRole('button', { name: 'Try again' }).click()
+    await page.getByRole('heading', { name: 'Kigali Corner Shop' }).waitFor()
+  })
+})
+
+test('a computer with two businesses starts with the choice, one action at a time', async () => {
+  const shop = await openShop()
+  await inWindow(shop, async (window) => {
+    const { page } = window
+    await shop.call('workspace', 'create', { mode: 'start' })
+    await page.reload()
+    await page.getByRole('heading', { name: 'Choose a business' }).waitFor()
+    assert.deepEqual(await faultsInSight(page), [])
+    const current = page.getByRole('button', { name: /Setup not completed.*Current/s })
+    const other = page.getByRole('button', { name: /Kigali Corner Shop.*Ready on this device.*Open/s })
+    window.fail('workspace', 'switch', 'Selected Orvanta business workspace does not exist')
+    await other.click()
+    await page.getByRole('alert').waitFor()
+
+    window.fail('workspace', 'switch')
+    await other.click()
+    await page.getByText('…', { exact: true }).waitFor()
+    // The application starts anew: nothing else may be pressed until then.
+    assert.ok(await current.isDisabled())
+    await page.reload()
+    await page.getByRole('button', { name: /Kigali Corner Shop.*Current/s }).click()
     await page.getByRole('heading', { name: 'Kigali Corner Shop' }).waitFor()
   })
 })

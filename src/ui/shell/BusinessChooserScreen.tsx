@@ -39,7 +39,13 @@ export function BusinessChooserScreen({ workspaces, onContinue }: BusinessChoose
       <ul className="entry-list">
         {workspaces.map((workspace) => (
           <li key={workspace.id}>
-            <button type="button" disabled={pending !== undefined} onClick={() => open(workspace)}>
+            <button
+              type="button"
+              // biome-ignore lint/a11y/noAutofocus: most days go on with the business of yesterday, and Enter is enough
+              autoFocus={workspace.active}
+              disabled={pending !== undefined}
+              onClick={() => open(workspace)}
+            >
               <Icon name="store" size={22} weight={1.75} />
               <span>
                 <b>{workspace.businessName}</b>
