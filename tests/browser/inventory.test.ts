@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { openShop, password, type TestShop } from '../support/business.ts'
+import { faultsInSight } from '../support/look.ts'
+import { openWindow, type TestWindow } from '../support/window.ts'
+
+async function inInventory(shop: TestShop, username: string, work: (page: Page, window: TestWindow) => Promise<void>) {
+  const window = await openWindow(shop, { width: 1100, height: 700 })
+  const { page } = window
+  try {
+    await page.locator('input[autocomplete="username"]').fill(username)
+    await page.locator('input[autocomplete="current-password"]').fill(password)
+    await page.keyboard.press('Enter')
+    await page.getByRole('button', { name: 'Inventory' }).first().click()
+    await page.getByRole('heading', { name: 'Inventory' }).waitFor()
+    await work(page, window)
+  } finally {
+    await window.close()
+  }
+}
+
+const names = (page: Page) => page.locator('.table tbody tr td:first-child b').allTextContents()
+
+test('the owner keeps products from the first one to the archive', async () => {
+  const shop = await openShop()
+  await shop.call('products', 'create', shop.owner, {
+    name: 'Flour',
+    itemType: 'stock',
+    barcode: '600',
+    category: 'Old',
+  })
+  const [old] = await shop.call('categories', 'list', shop.owner)
+  await shop.call('categories', 'setActive', shop.owner, { id: old.id, isActive: false })
+  await inInventory(shop, 'owner', async (page, window) => {
+    const dialog = page.getByRole('dialog')
+    const sound = async (screen: string) => assert.deepEqual(await faultsInSight(page), [], screen)
+    const stored = () => shop.sql("SELECT * FROM products WHERE name LIKE 'Soda%'")
+    await sound('list')
+
+    // A category made on the way is there to be chosen at once.
+    await page.getByRole('button', { name: 'Add product' }).click()
+    await dialog.getByLabel('Product name').fill('Soda')
+    await dialog.getByRole('button', { name: 'Manage business categories' }).click()
+    const registry = dialog.last()
+    await registry.getByPlaceholder('New category name').fill('old')
+    await registry.getByPlaceholder('New category name').press('Enter')
+    await registry.getByText('That category already exists').waitFor()
+    await registry.getByPlaceholder('New category name').fill('Drinks')
+    await registry.getByPlaceholder('New category name').press('Enter')
+    await page.getByText('Category created').waitFor()
+    await sound('category registry')
+    await registry.getByRole('button', { name: 'Done' }).click()
+    await dialog.getByLabel('Category').selectOption('Drinks')
+
+    // The Enter of a scanner goes on to the next field; a code that is taken keeps the form.
+    await dialog.getByLabel('Barcode').fill('600')
+    await dialog.getByLabel('Barcode').press('Enter')
+    await dialog.getByLabel('Selling price').fill('500')
+    await dialog.getByLabel('Opening stock').fill('24')
+    await dialog.getByRole('button', { name: 'Save' }).click()
+    await dialog.getByText('SKU or barcode already exists').waitFor()
+    await sound('add product')
+    await dialog.getByLabel('Barcode').fill('601')
+    window.delay('products', 'create', 200)
+    await dialog.getByRole('button', { name: 'Save' }).dblclick()
+    await page.getByText('Product added').waitFor()
+    assert.deepEqual(
+      stored().map(({ selling_price, stock_quantity, barcode }) => [selling_price, stock_quantity, barcode]),
+      [[500, 24, '601']],
+    )
+
+    await page.getByPlaceholder('Search name, SKU').fill(' DRINKS ')
+    assert.deepEqual(await names(page), ['Soda'])
+    const row = page.getByRole('row', { name: /Soda/ })
+    await row.getByRole('button', { name: 'Update price' }).click()
+    await dialog.getByLabel('New price').fill('550')
+    await dialog.getByLabel('Reason').fill('Season')
+    await sound('price')
+    await dialog.getByRole('button', { name: 'Update price' }).click()
+    await row.getByText('550 RWF').waitFor()
+
+    await row.getByRole('button', { name: 'Edit' }).click()
+    await dialog.getByLabel('Product name').fill('Soda 300 ml')
+    const newUnit = dialog.locator('.new-unit')
+    await newUnit.getByLabel('Unit').fill('crate')
+    await newUnit.getByLabel('1 =').fill('24')
+    await newUnit.getByLabel('1 =').press('Enter')
+    await dialog.getByText('1 crate = 24 pcs · 13,200 RWF').waitFor()
+    await sound('edit')
+    assert.equal(
+      await dialog.getByLabel('Product name').inputValue(),
+      'Soda 300 ml',
+      'a new unit leaves the form alone',
+    )
+    await dialog.getByRole('button', { name: 'Save changes' }).click()
+    await page.getByRole('row', { name: /Soda 300 ml/ }).waitFor()
+
+    await row.getByRole('button', { name: 'Delete if unused' }).click()
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Delete if unused' }).click()
+    await page.getByText('This item already has business history. Archive it instead.').waitFor()
+    await row.getByRole('button', { name: 'Archive' }).click()
+    await page.getByText('Product archived').waitFor()
+    await page.getByText('No matching records').waitFor()
+    await page.getByLabel('Status').selectOption('inactive')
+    assert.deepEqual(await names(page), ['Soda 300 ml'])
+
+    // Editing an item whose category was set aside keeps that category, and its supplier and subcategory.
+    await page.getByLabel('Status').selectOption('active')
+    await page.getByPlaceholder('Search name, SKU').fill('')
+    shop.sql("INSERT INTO suppliers (id, name) VALUES (1, 'Lake Farms')")
+    shop.sql('INSERT INTO subcategories (id, category_id, name) VALUES (1, ?, ?)', old.id, 'Baking')
+    shop.sql("UPDATE products SET preferred_supplier_id = 1, subcategory_id = 1 WHERE name = 'Flour'")
+    await page.getByRole('button', { name: 'Dashboard' }).click()
+    await page.getByRole('button', { name: 'Inventory' }).first().click()
+    await page.getByRole('row', { name: /Flour/ }).getByRole('button', { name: 'Edit' }).click()
+    await dialog.getByLabel('Low-stock threshold').fill('9')
+    await dialog.getByRole('button', { name: 'Save changes' }).click()
+    await page.getByText('Product updated').last().waitFor()
+    const [flour] = shop.sql("SELECT * FROM products WHERE name = 'Flour'")
+    assert.deepEqual(
+      [flour.low_stock_threshold, flour.category_id, flour.subcategory_id, flour.preferred_supplier_id],
+      [9, old.id, 1, 1],
+    )
+  })
+  await shop.stop()
+})
+
+test('the inventory manager adds products but sees no costs and edits none', async () => {
+  const shop = await openShop()
+  await shop.staff('housekeeper', 'eric')
+  await shop.call('products', 'create', shop.owner, {
+    name: 'Soda',
+    costPrice: 350,
+    sellingPrice: 500,
+    category: 'Drinks',
+  })
+  await inInventory(shop, 'eric', async (page) => {
+    await page.getByRole('row', { name: /Soda/ }).waitFor()
+    assert.deepEqual(await page.getByRole('columnheader').allTextContents(), [
+      'Product name',
+      'SKU / Barcode',
+      'Current stock',
+      'Selling price',
+    ])
+    assert.ok(await page.getByRole('button', { name: 'Add product' }).isEnabled())
+    await page.getByRole('tab', { name: 'Categories' }).click()
+    await page.getByRole('button', { name: 'Manage business categories' }).click()
+    assert.deepEqual(await page.getByRole('dialog').locator('li button').count(), 0)
+  })
+  await shop.stop()
+})
