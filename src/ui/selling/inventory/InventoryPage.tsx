@@ -1,10 +1,9 @@
 import './inventory.css'
 import { useState } from 'react'
 import { isFractionalCountQuantity } from '../../kit/format/units.ts'
-import { Notice, Page, Tabs, useFields, useSession } from '../../kit/index.ts'
+import { Notice, Page, Tabs, useSession } from '../../kit/index.ts'
 import { CategoriesTab } from './CategoriesTab.tsx'
-import { ProductsTab } from './ProductsTab.tsx'
-import type { ProductFilters } from './products.ts'
+import { ProductsTab, useProductList } from './ProductsTab.tsx'
 import { useInventory } from './useInventory.ts'
 
 /** Where the owner and the inventory manager keep the goods. What a tab must not forget is held here. */
@@ -12,7 +11,7 @@ export function InventoryPage() {
   const { t, user } = useSession()
   const { inventory, reload, reloadProduct } = useInventory()
   const [tab, setTab] = useState<'products' | 'categories'>('products')
-  const filters = useFields<ProductFilters>({ search: '', category: '', status: 'active' })
+  const list = useProductList(inventory?.products)
   const broken = (inventory?.products ?? []).filter(
     ({ isActive, stockQuantity, unit }) => isActive && isFractionalCountQuantity(stockQuantity, unit),
   )
@@ -31,7 +30,7 @@ export function InventoryPage() {
         onChange={setTab}
       >
         {tab === 'products' && (
-          <ProductsTab inventory={inventory} filters={filters} reload={reload} reloadProduct={reloadProduct} />
+          <ProductsTab inventory={inventory} list={list} reload={reload} reloadProduct={reloadProduct} />
         )}
         {tab === 'categories' && <CategoriesTab categories={inventory?.categories} reload={reload} />}
       </Tabs>

@@ -15,7 +15,7 @@ import {
   toast,
   useAction,
   useApi,
-  type useFields,
+  useFields,
   usePaged,
   useSession,
 } from '../../kit/index.ts'
@@ -25,24 +25,29 @@ import { PriceDialog } from './PriceDialog.tsx'
 import { matchingProducts, type Product, type ProductFilters } from './products.ts'
 import type { Inventory } from './useInventory.ts'
 
+const none: readonly Product[] = []
+
+/** What the list shows and where it stands: held by the page, so that a look at another tab doesn't lose the place. */
+export function useProductList(products: readonly Product[] = none) {
+  const { values: filters, field } = useFields<ProductFilters>({ search: '', category: '', status: 'active' })
+  const matching = useMemo(() => matchingProducts(products, filters), [products, filters])
+  return { search: filters.search, field, ...usePaged(matching, 25, filters) }
+}
+
 interface Props {
   readonly inventory: Inventory | undefined
-  readonly filters: ReturnType<typeof useFields<ProductFilters>>
+  readonly list: ReturnType<typeof useProductList>
   readonly reload: () => Promise<void>
   readonly reloadProduct: (id: number) => Promise<void>
 }
 
 type Task = { readonly open: 'add' } | { readonly open: 'edit' | 'price'; readonly product: Product }
 
-const none: readonly Product[] = []
-
-export function ProductsTab({ inventory, filters: { values: filters, field }, reload, reloadProduct }: Props) {
+export function ProductsTab({ inventory, list: { search, field, visible, bar }, reload, reloadProduct }: Props) {
   const api = useApi()
   const { t, money, user, settings } = useSession()
   const products = inventory?.products ?? none
   const categories = inventory?.categories ?? []
-  const matching = useMemo(() => matchingProducts(products, filters), [products, filters])
-  const { visible, bar } = usePaged(matching, 25, filters)
   const [task, setTask] = useState<Task>()
   const [run, busy] = useAction()
   const close = () => setTask(undefined)
@@ -144,7 +149,7 @@ export function ProductsTab({ inventory, filters: { values: filters, field }, re
   return (
     <div className="product-list">
       <Panel fill>
-        <TableToolbar placeholder={t('searchProducts')} search={filters.search} onSearch={field('search').onChange}>
+        <TableToolbar placeholder={t('searchProducts')} search={search} onSearch={field('search').onChange}>
           <Select
             aria-label={t('category')}
             options={[['', t('allCategories')], ...categories.map(({ name }) => [name, name] as const)]}
