@@ -36,6 +36,11 @@ export interface TestApp {
   readonly platform: TestPlatform
 }
 
+const ownFolders: string[] = []
+process.once('exit', () => {
+  for (const folder of ownFolders) rmSync(folder, { recursive: true, force: true })
+})
+
 interface Running {
   readonly worker: Worker
   readonly port: MessagePort
@@ -65,6 +70,7 @@ export async function startApp(
       waiting.delete(message.id)
       if (message.error === undefined) request?.resolve(message.answer && JSON.parse(message.answer))
       else request?.reject(new Error(message.error))
+      if (waiting.size === 0) running.port.unref()
     } else if (message.kind === 'printed') printed.push(message.html)
     else if (message.kind === 'openedFolder') openedFolders.push(message.path)
     else if (message.kind === 'sessionExpired') expiredSessions.push(message.token)
@@ -79,24 +85,36 @@ export async function startApp(
     const workerData: BackEndOptions = { port: port2, folder, now: clock, recoveryPublicKey: options.recoveryPublicKey }
     const worker = new Worker(new URL('./backEnd.ts', import.meta.url), { workerData, transferList: [port2] })
     running = { worker, port }
-    await new Promise<void>((ready, failed) => {
-      worker.once('error', failed)
-      port.on('message', (message: FromBackEnd) => {
-        if (message.kind === 'ready') ready()
-        else if (message.kind === 'failed') failed(new Error(message.message))
-        else hear(message)
+    try {
+      await new Promise<void>((ready, failed) => {
+        worker.on('error', (error) => {
+          failed(error)
+          giveUp(error as Error)
+        })
+        port.on('message', (message: FromBackEnd) => {
+          if (message.kind === 'ready') ready()
+          else if (message.kind === 'failed') failed(new Error(message.message))
+          else hear(message)
+        })
       })
-    }).catch(async (error) => {
+      // A test that failed before its stop() must not keep the run from ending.
+      worker.unref()
+      port.unref()
+    } catch (error) {
       await end()
       throw error
-    })
+    }
+  }
+
+  function giveUp(error: Error): void {
+    for (const { reject } of waiting.values()) reject(error)
+    waiting.clear()
   }
 
   async function end(): Promise<void> {
     running.port.close()
     await running.worker.terminate()
-    for (const { reject } of waiting.values()) reject(new Error('The application stopped'))
-    waiting.clear()
+    giveUp(new Error('The application stopped'))
   }
 
   async function restart(): Promise<void> {
@@ -107,6 +125,7 @@ export async function startApp(
 
   const tell = (message: ToBackEnd) => running.port.postMessage(message)
 
+  if (!options.folder) ownFolders.push(folder)
   await start()
   return {
     folder,
@@ -115,6 +134,7 @@ export async function startApp(
       const id = ++lastCall
       return new Promise((resolve, reject) => {
         waiting.set(id, { resolve, reject })
+        running.port.ref()
         tell({ kind: 'call', id, group, method, args: JSON.stringify(args) })
       })
     },
@@ -135,10 +155,7 @@ export async function startApp(
       tell({ kind: 'at', time })
     },
     restart,
-    async stop() {
-      await end()
-      if (!options.folder) rmSync(folder, { recursive: true, force: true })
-    },
+    stop: end,
     platform: {
       chooseFile: (path) => tell({ kind: 'file', path }),
       protectSecrets: (available) => tell({ kind: 'protection', available }),

@@ -1,0 +1,101 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { after, test } from 'node:test'
+import { getDb, setDb } from '../../src/db/connection.ts'
+import { registerSqlFunctions } from '../../src/db/functions.ts'
+import { installationIdentity } from '../../src/db/identity.ts'
+import { initDatabase } from '../../src/db/open.ts'
+import { restoreDatabaseFromBackup } from '../../src/db/restore.ts'
+import { run, value } from '../../src/db/sql.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'orvanta-restore-'))
+after(() => rmSync(folder, { recursive: true, force: true }))
+
+const path = join(folder, 'quillmart.db')
+const customers = () => value(getDb(), "SELECT group_concat(name, ' ' ORDER BY id) FROM categories")
+const isSound = () => assert.equal(value(getDb(), 'PRAGMA integrity_check'), 'ok')
+
+function backup(name: string): string {
+  const file = join(folder, name)
+  run(getDb(), 'VACUUM INTO ?', file)
+  return file
+}
+
+test('a restore brings the backup back and keeps the business open whatever happens', () => {
+  initDatabase(folder)
+  const identity = installationIdentity(getDb())
+  run(getDb(), "INSERT INTO categories (name) VALUES ('Old')")
+  const good = backup('good.db')
+
+  // Rows that stand only in the backup's own write-ahead log belong to it.
+  const writer = new DatabaseSync(good)
+  registerSqlFunctions(writer)
+  writer.exec("PRAGMA journal_mode = WAL; INSERT INTO categories (name) VALUES ('Logged')")
+  run(getDb(), "INSERT INTO categories (name) VALUES ('New')")
+
+  const before = getDb()
+  const { safetyBackupPath } = restoreDatabaseFromBackup(good, identity)
+  writer.close()
+  assert.notEqual(getDb(), before)
+  assert.equal(customers(), 'Old Logged')
+  isSound()
+  const safety = new DatabaseSync(safetyBackupPath, { readOnly: true })
+  assert.equal(value(safety, 'SELECT COUNT(*) FROM categories'), 2)
+  safety.close()
+
+  const broken = backup('broken.db')
+  const damaged = new DatabaseSync(broken)
+  damaged.exec('DROP TABLE audit_logs')
+  damaged.close()
+  const foreign = backup('foreign.db')
+  const other = new DatabaseSync(foreign)
+  other.exec("DROP TRIGGER v2_business_identity_immutable; UPDATE business_identity SET store_id = 'elsewhere'")
+  other.close()
+  const newer = backup('newer.db')
+  const future = new DatabaseSync(newer)
+  future.exec('UPDATE v2_foundation SET contract_version = 2')
+  future.close()
+  const text = join(folder, 'text.db')
+  writeFileSync(text, 'This is no database. '.repeat(400))
+  // Passes every check and fails only when it is opened, after the live file was replaced.
+  const trap = backup('trap.db')
+  const trapped = new DatabaseSync(trap)
+  trapped.exec(`UPDATE v2_foundation SET device_id = device_id;
+    DROP TRIGGER v2_metadata_identity_immutable; UPDATE v2_foundation SET device_id = 'another'`)
+  trapped.close()
+
+  const refusals: [string, RegExp][] = [
+    [broken, /^Selected file is not a valid Quillmart backup$/],
+    [text, /^Selected file is not a valid Quillmart backup$/],
+    [foreign, /^This backup belongs to a different Quillmart business/],
+    [newer, /^Unsupported or newer Quillmart foundation/],
+    [trap, /^Foundation identity mismatch; restore an intact backup$/],
+  ]
+  for (const [file, message] of refusals) {
+    assert.throws(() => restoreDatabaseFromBackup(file, identity), { message })
+    assert.equal(customers(), 'Old Logged', file)
+    isSound()
+  }
+
+  // Another program holds the file: nothing is touched, and the connection stays as it was.
+  const neighbour = new DatabaseSync(path)
+  neighbour.exec('BEGIN; SELECT * FROM categories')
+  const standing = getDb()
+  const copies = () => readdirSync(folder).filter((name) => name.includes('before-restore')).length
+  const copiesBefore = copies()
+  assert.throws(() => restoreDatabaseFromBackup(good, identity), { message: /^Another program is using/ })
+  neighbour.close()
+  assert.equal(getDb(), standing)
+  assert.equal(copies(), copiesBefore)
+  run(getDb(), "INSERT INTO categories (name) VALUES ('Still open')")
+  assert.equal(existsSync(`${path}-wal`), true)
+  assert.deepEqual(
+    readdirSync(folder).filter((name) => name.includes('.tmp-')),
+    [],
+  )
+  getDb().close()
+  setDb(undefined)
+})
