@@ -1,30 +1,32 @@
 import { sqlTime } from '../db/clock.ts'
-import { type Db, run, type SqlValue } from '../db/sql.ts'
+import { type Db, run, type SqlValue, tx } from '../db/sql.ts'
+import { enqueueTransactionNotification } from '../services/notices.ts'
 import type { AuditAction } from '../shared/auditActions.ts'
-
-export interface AuditEntry {
-  readonly auditId: number
-  readonly userId: number | null
-  readonly action: AuditAction
-  readonly entityType: string
-  readonly entityId: string | null
-  readonly details: unknown
-}
 
 /** Appends one entry to the activity log, inside the transaction of the change that it tells of. */
 export function audit(
   db: Db,
   entry: { user: number | null; action: AuditAction; type: string; id?: SqlValue; details?: unknown },
 ): number {
+  const { user: userId, action, type: entityType, details } = entry
   const entityId = entry.id === undefined || entry.id === null ? null : String(entry.id)
-  return run(
+  const auditId = run(
     db,
     'INSERT INTO audit_logs (user_id, action, entity_type, entity_id, details, created_at) VALUES (?, ?, ?, ?, ?, ?)',
-    entry.user,
-    entry.action,
-    entry.type,
+    userId,
+    action,
+    entityType,
     entityId,
-    entry.details === undefined ? null : JSON.stringify(entry.details),
+    details === undefined ? null : JSON.stringify(details),
     sqlTime(),
   ).id
+  const inTransaction = db.isTransaction
+  try {
+    tx(db, () => enqueueTransactionNotification(db, { auditId, userId, action, entityType, entityId, details }))
+  } catch (error) {
+    // A notice never undoes what it tells of. But when the error took the whole transaction along, the change is gone.
+    if (inTransaction && !db.isTransaction) throw error
+    console.error('Quillmart transaction email enqueue:', error)
+  }
+  return auditId
 }

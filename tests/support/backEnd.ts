@@ -1,5 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { workerData } from 'node:worker_threads'
 import { openBusiness } from '../../src/app/backEnd.ts'
 import { setClock } from '../../src/db/clock.ts'
@@ -53,7 +54,10 @@ installPlatform({
 async function call({ id, group, method, args }: ToBackEnd & { kind: 'call' }): Promise<void> {
   try {
     const sender = { window: true, mainFrame: true, address: page, pageAddress: page }
-    say({ kind: 'answer', id, answer: JSON.stringify(await handleRequest(sender, group, method, JSON.parse(args))) })
+    const answer = JSON.stringify(await handleRequest(sender, group, method, JSON.parse(args)))
+    // What the application does right after its answer has happened when the test goes on.
+    await setImmediate()
+    say({ kind: 'answer', id, answer })
   } catch (error) {
     say({ kind: 'answer', id, error: (error as Error).message })
   }

@@ -14,7 +14,7 @@ export const password = 'correct horse'
 
 /** Opens a retail business of the owner "owner"; `setup` changes fields of the first-run setup. */
 export async function openShop(
-  options: { now?: Date; folder?: string; setup?: Record<string, unknown> } = {},
+  options: Parameters<typeof startApp>[0] & { setup?: Record<string, unknown> } = {},
 ): Promise<TestShop> {
   const app = await startApp(options)
   await app.call('setup', 'createOwner', {

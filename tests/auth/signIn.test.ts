@@ -1,0 +1,195 @@
+import assert from 'node:assert/strict'
+import { generateKeyPairSync, sign } from 'node:crypto'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { machineGuidQuery, readMachineGuid } from '../../src/auth/installationId.ts'
+import { hashPassword, verifyPassword } from '../../src/auth/passwords.ts'
+import { openShop, password } from '../support/business.ts'
+
+const start = new Date('2026-03-02T08:00:00Z')
+const later = (seconds: number) => new Date(start.getTime() + seconds * 1000)
+const minutes = (count: number) => later(count * 60)
+const expired = { message: 'Session expired. Please sign in again.' }
+
+test('wrong passwords lock a name, also across a restart, and a success forgets them', async () => {
+  const shop = await openShop({ now: start })
+  const attempt = (username: string, typed: string) => shop.call('auth', 'login', { username, password: typed })
+  const refused = async (message: string, username = 'owner', typed = 'wrong') =>
+    assert.rejects(attempt(username, typed), { message })
+
+  for (const name of ['owner', 'OWNER', 'Owner', 'owner']) await refused('Invalid username or password', name)
+  await refused('Too many sign-in attempts. Try again in 30 seconds.')
+  await shop.restart()
+  await refused('Too many sign-in attempts. Try again in 30 seconds.', 'owner', password)
+  shop.at(later(29.5))
+  await refused('Too many sign-in attempts. Try again in 1 seconds.', 'owner', password)
+  shop.at(later(31))
+  await refused('Too many sign-in attempts. Try again in 60 seconds.')
+  shop.at(later(92))
+  assert.equal((await attempt('owner', password)).user.role, 'owner')
+  await refused('Invalid username or password')
+
+  // A name without an account is counted just the same, and a new window starts from one.
+  for (let failure = 0; failure < 4; failure++) await refused('Invalid username or password', 'nobody')
+  shop.at(minutes(20))
+  await refused('Invalid username or password', 'nobody')
+  assert.deepEqual(shop.sql("SELECT failure_count FROM auth_login_throttle WHERE login_key = 'nobody'"), [
+    { failure_count: 1 },
+  ])
+  const [audited] = shop.sql('SELECT user_id, entity_id, details FROM audit_logs ORDER BY id DESC LIMIT 1')
+  assert.deepEqual(audited, {
+    user_id: null,
+    entity_id: null,
+    details: '{"username":"nobody","failures":1,"temporarilyLocked":false}',
+  })
+  await shop.stop()
+})
+
+test('a session ends after 12 hours, after 4 idle ones, and when an owner changes its user', async () => {
+  const shop = await openShop({ now: start })
+  const uses = (token: string) => shop.call('settings', 'get', token)
+  shop.at(minutes(239))
+  await uses(shop.owner)
+  shop.at(minutes(239 + 240))
+  await uses(shop.owner)
+  shop.at(new Date(minutes(239 + 480).getTime() + 1))
+  await assert.rejects(uses(shop.owner), expired)
+  assert.deepEqual(shop.platform.expiredSessions, [shop.owner])
+
+  shop.at(start)
+  const owner = (await shop.call('auth', 'login', { username: 'owner', password })).token
+  for (const hour of [3, 6, 9, 12]) {
+    shop.at(minutes(hour * 60))
+    await uses(owner)
+  }
+  shop.at(new Date(minutes(720).getTime() + 1))
+  await assert.rejects(uses(owner), expired)
+
+  shop.at(start)
+  const boss = (await shop.call('auth', 'login', { username: 'owner', password })).token
+  const eric = { fullName: 'Eric', username: 'eric', role: 'salesperson', password }
+  const { id } = await shop.call('users', 'create', boss, eric)
+  const seller = (await shop.call('auth', 'login', eric)).token
+  await assert.rejects(shop.call('users', 'list', seller), { message: 'Access denied' })
+  await uses(seller)
+  await shop.call('users', 'update', boss, { userId: id, fullName: 'Eric', role: 'salesperson' })
+  await assert.rejects(uses(seller), expired)
+
+  assert.deepEqual(await shop.call('auth', 'logout', boss), { ok: true })
+  shop.platform.expiredSessions.length = 0
+  await assert.rejects(shop.call('auth', 'logout', boss), expired)
+  assert.deepEqual(shop.platform.expiredSessions, [])
+  await shop.stop()
+})
+
+test('staff accounts keep an owner and their rules', async () => {
+  const shop = await openShop()
+  const { owner } = shop
+  await shop.staff('owner', 'partner')
+  const user = (username: string) => shop.sql('SELECT id FROM users WHERE username = ?', username)[0].id
+  const create = (fields: object) =>
+    shop.call('users', 'create', owner, { fullName: 'X', username: 'x', role: 'salesperson', password, ...fields })
+  const refusals: [() => Promise<unknown>, string][] = [
+    [() => create({ username: 'PARTNER' }), 'That username already exists'],
+    [() => create({ username: '.x' }), 'Username may contain letters, numbers, dot, underscore, @, + or -'],
+    [() => create({ fullName: ' \t ' }), 'Full name is required'],
+    [() => create({ role: 'boss' }), 'Invalid role'],
+    [() => create({ password: 'seven77' }), 'Password must be at least 8 characters'],
+    [() => shop.call('users', 'update', owner, { userId: 99, fullName: 'X', role: 'owner' }), 'User not found'],
+    [
+      () => shop.call('users', 'update', owner, { userId: 1, fullName: 'X', role: 'salesperson' }),
+      'You cannot change your own role while signed in',
+    ],
+    [
+      () => shop.call('users', 'setActive', owner, { userId: 1, isActive: false }),
+      'You cannot disable your own account',
+    ],
+  ]
+  for (const [request, message] of refusals) await assert.rejects(request(), { message })
+
+  await shop.call('users', 'setActive', owner, { userId: user('partner'), isActive: false })
+  await assert.rejects(shop.call('auth', 'login', { username: 'partner', password }), {
+    message: 'Invalid username or password',
+  })
+  // An inactive owner doesn't count, so demoting one is allowed.
+  await shop.call('users', 'update', owner, { userId: user('partner'), fullName: 'Partner', role: 'salesperson' })
+  await shop.call('users', 'resetPassword', owner, { userId: 1, password: 'another password' })
+  const listed = await shop.call('users', 'list', owner)
+  assert.deepEqual(Object.keys(listed[0]), [
+    'id',
+    'fullName',
+    'username',
+    'role',
+    'isActive',
+    'createdAt',
+    'lastLoginAt',
+    'deactivatedAt',
+  ])
+  await shop.stop()
+})
+
+test('a signed approval gives an owner the access back, once and here only', async () => {
+  const maker = generateKeyPairSync('ed25519')
+  const key = maker.publicKey.export({ type: 'spki', format: 'der' }).toString('base64')
+  const shop = await openShop({ now: start, recoveryPublicKey: key })
+  const file = join(shop.folder, 'request.json')
+  assert.deepEqual(await shop.call('auth', 'exportAccessRecovery'), { canceled: true })
+  shop.platform.chooseFile(file)
+  const { request } = await shop.call('auth', 'exportAccessRecovery')
+  assert.deepEqual(JSON.parse(readFileSync(file, 'utf8')), request)
+
+  const fresh = hashPassword('given by the maker')
+  const approval = {
+    schema: 1,
+    kind: 'orvanta-owner-access-recovery',
+    installationId: request.installationId,
+    requestNonce: request.requestNonce,
+    targetUserId: request.owners[0].id,
+    passwordSalt: fresh.salt,
+    passwordHash: fresh.hash,
+    issuedAt: start.toISOString(),
+    expiresAt: minutes(47 * 60).toISOString(),
+  }
+  const use = (changes: object, tamper = '') => {
+    const payload = Buffer.from(JSON.stringify({ ...approval, ...changes }))
+    const signature = sign(null, payload, maker.privateKey).toString('base64url')
+    const text = ` ORVREC1.${payload.toString('base64url')}${tamper}.${signature}\n`
+    const path = join(shop.folder, 'approval.orvantaaccess')
+    writeFileSync(path, text)
+    shop.platform.chooseFile(path)
+    return shop.call('auth', 'importAccessRecovery')
+  }
+  const refusals: [object, string, string?][] = [
+    [{}, 'Orvanta access recovery signature is invalid', 'AAAA'],
+    [{}, 'Orvanta access recovery encoding is invalid', '!'],
+    [{ schema: 2 }, 'Unsupported Orvanta access recovery format'],
+    [{ targetUserId: '1' }, 'Access recovery identity is incomplete'],
+    [{ passwordHash: 'ab' }, 'Access recovery credential is invalid'],
+    [{ expiresAt: minutes(49 * 60).toISOString() }, 'Access recovery approval has expired'],
+    [{ installationId: 'ORVA-0' }, 'This recovery approval belongs to another Orvanta installation'],
+    [{ requestNonce: 'x' }, 'This access recovery request is missing or has already been used'],
+    [{ targetUserId: 7 }, 'The selected Owner account is not available for recovery'],
+  ]
+  for (const [changes, message, tamper] of refusals) await assert.rejects(use(changes, tamper), { message })
+
+  for (let failure = 0; failure < 5; failure++)
+    await assert.rejects(shop.call('auth', 'login', { username: 'owner', password: 'forgotten' }))
+  assert.equal((await use({})).username, 'owner')
+  await assert.rejects(shop.call('settings', 'get', shop.owner), expired)
+  await shop.call('auth', 'login', { username: 'owner', password: 'given by the maker' })
+  await assert.rejects(use({}), { message: 'This access recovery request is missing or has already been used' })
+  await shop.stop()
+})
+
+test('passwords match only as they are stored, and the machine is named by its registry', () => {
+  const { salt, hash } = hashPassword('Ikawa n’amata', '00112233445566778899aabbccddeeff')
+  assert.equal(verifyPassword('Ikawa n’amata', salt, hash.toUpperCase()), true)
+  assert.equal(verifyPassword('Ikawa n’amata ', salt, hash), false)
+  assert.equal(verifyPassword('Ikawa n’amata', Buffer.from(salt, 'hex').toString('latin1'), hash), false)
+  assert.equal(verifyPassword('x'.repeat(257), salt, hash), false)
+  assert.equal(verifyPassword('Ikawa n’amata', salt, hash.slice(2)), false)
+  assert.equal(readMachineGuid('\r\nHKEY\r\n    machineguid    REG_SZ    1b2c-3d \r\n'), '1b2c-3d')
+  assert.equal(readMachineGuid('ERROR'), undefined)
+  assert.match(machineGuidQuery('C:\\Windows').file, /^C:\\Windows.System32.reg\.exe$/)
+})
