@@ -141,11 +141,6 @@ export function ProductsTab({ inventory, list: { search, field, visible, bar }, 
     },
   ]
 
-  const addButton = (
-    <Button look="primary" icon="add" className="end" onClick={() => setTask({ open: 'add' })}>
-      {t('addProduct')}
-    </Button>
-  )
   return (
     <div className="product-list">
       <Panel fill>
@@ -164,7 +159,9 @@ export function ProductsTab({ inventory, list: { search, field, visible, bar }, 
             ]}
             {...field('status')}
           />
-          {addButton}
+          <Button look="primary" icon="add" className="end" onClick={() => setTask({ open: 'add' })}>
+            {t('addProduct')}
+          </Button>
         </TableToolbar>
         <DataTable
           label={t('products')}
@@ -175,7 +172,10 @@ export function ProductsTab({ inventory, list: { search, field, visible, bar }, 
             products.length > 0 ? (
               <EmptyState icon="search" title={t('noMatchingRows')} />
             ) : (
-              <EmptyState title={t('noProductsYet')} description={t('noProductsYetHelp')} />
+              <EmptyState
+                title={t('noProductsYet')}
+                action={<Button onClick={() => setTask({ open: 'add' })}>{t('addProduct')}</Button>}
+              />
             )
           }
         />
