@@ -1,5 +1,6 @@
 import './till.css'
 import { useCallback, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { Badge, Page, useHotkey, usePageError, useSession } from '../../kit/index.ts'
 import { CartPanel } from './CartPanel.tsx'
 import { Catalogue } from './Catalogue.tsx'
@@ -17,7 +18,11 @@ export function PosPage() {
   const [search, setSearch] = useState('')
   const [pricing, setPricing] = useState<number>()
   const searchField = useRef<HTMLInputElement>(null)
-  const focusSearch = () => requestAnimationFrame(() => searchField.current?.focus())
+  /** At once, when the change that asks for it is drawn: by the next frame a scanner has sent three keys. */
+  const focusSearch = () => {
+    flushSync(() => {})
+    searchField.current?.focus()
+  }
   useHotkey('F2', focusSearch)
   useHotkey('Escape', () => sale.settle(false))
 

@@ -1,0 +1,148 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { openShop, password, type TestShop } from '../support/business.ts'
+import { faultsInSight } from '../support/look.ts'
+import { openWindow, type TestWindow } from '../support/window.ts'
+
+let shop: TestShop
+let window: TestWindow
+let page: Page
+
+before(async () => {
+  shop = await openShop()
+  for (const [name, barcode, sellingPrice, openingStock] of [
+    ['Soda', '6001234567890', 500, 24],
+    ['Milk', '6009876543210', 1200, 2],
+    ['Bread', '', 800, 10],
+    ['Sample', '', 0, 5],
+  ])
+    await shop.call('products', 'create', shop.owner, {
+      name,
+      barcode,
+      sellingPrice,
+      openingStock,
+      costPrice: 0,
+      category: 'Food',
+    })
+  shop.sql('UPDATE business_settings SET debts_enabled = 1')
+  await shop.staff('salesperson', 'eric')
+  window = await openWindow(shop, { width: 1100, height: 700 })
+  page = window.page
+  await page.locator('input[autocomplete="username"]').fill('eric')
+  await page.locator('input[autocomplete="current-password"]').fill(password)
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Soda' }).waitFor()
+})
+after(async () => {
+  await window.close()
+  await shop.stop()
+})
+
+const scan = async (code: string) => {
+  await page.keyboard.type(code, { delay: 5 })
+  await page.keyboard.press('Enter')
+}
+const cart = () => page.getByRole('region', { name: 'Current sale' })
+const salesSoFar = () => shop.sql('SELECT COUNT(*) AS sales, MAX(total) AS highest FROM sales')[0]
+
+test('a sale from the first scan to the printed receipt takes no mouse', async () => {
+  const { keyboard } = page
+  const noise: string[] = []
+  page.on('console', (message) => noise.push(message.text()))
+  page.on('pageerror', (error) => noise.push(error.message))
+  for (const code of ['6001234567890', '6001234567890', '6009876543210']) await scan(code)
+  await scan('123')
+  await page.getByText('No item matches that barcode or SKU.').waitFor()
+  // The code that was not found is overwritten, not prolonged.
+  await scan('6009876543210')
+  await scan('6009876543210')
+  await page.getByText('Quantity cannot exceed the available limit (2).').waitFor()
+
+  await keyboard.type('brea')
+  await page.getByRole('button', { name: 'Soda' }).waitFor({ state: 'hidden' })
+  for (const _ of ['All categories', 'Food', 'Bread']) await keyboard.press('Tab')
+  await keyboard.press('Enter')
+  await cart().getByText('4,200 RWF').waitFor()
+  assert.deepEqual(await faultsInSight(page), [])
+
+  await keyboard.press('Shift+Tab')
+  await keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'Complete sale' }).waitFor()
+  assert.deepEqual(await faultsInSight(page), [])
+  await keyboard.press('Shift+Tab')
+  await keyboard.press('Enter')
+  const receipt = page.getByRole('dialog', { name: 'Sales receipt' })
+  await receipt.waitFor()
+  // The next customer's first item must not press a button of this one.
+  await scan('6001234567890')
+  await receipt.waitFor()
+
+  // What the printer would get: the sheet is taken away again once it is printed.
+  await page.evaluate(() => {
+    globalThis.print = () => {
+      const sheet = document.getElementById('print')?.cloneNode(true)
+      if (sheet) setTimeout(() => document.body.append(sheet))
+    }
+  })
+  await keyboard.press('Tab')
+  await keyboard.press('Tab')
+  await keyboard.press('Enter')
+  await page.locator('#print').waitFor({ state: 'attached' })
+  const pdf = await page.pdf({ preferCSSPageSize: true })
+  assert.equal(pdf.toString('latin1').match(/\/Type\s*\/Page\b/g)?.length, 1)
+  await page.emulateMedia({ media: 'print' })
+  // biome-ignore lint/performance/useDomNodeTextContent: only what is drawn gets onto paper
+  const printed = await page.evaluate(() => document.body.innerText.replace(/\s+/g, ' '))
+  assert.match(printed, /^Kigali Corner Shop Sales .* Soda RWF 1,000 .* Total RWF 4,200 .* ORVANTA$/)
+  await page.emulateMedia({ media: 'screen' })
+
+  await keyboard.press('Shift+Tab')
+  await keyboard.press('Enter')
+  await cart().getByText('Cart is empty').waitFor()
+  await page.getByRole('button', { name: 'Soda Food · 22 pcs' }).waitFor()
+  await scan('6001234567890')
+  await cart().getByText('500 RWF × 1').waitFor()
+  assert.deepEqual(noise, [])
+})
+
+test('impatience, typing errors and free items each make one right sale', async () => {
+  window.delay('sales', 'complete', 300)
+  const { sales } = salesSoFar()
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await page.getByRole('button', { name: 'Record sale' }).dblclick()
+  // Scanned too early: it must not vanish into the sale that is being recorded.
+  await scan('6009876543210')
+  await page.getByRole('button', { name: 'New sale' }).click()
+  assert.deepEqual(salesSoFar(), { sales: sales + 1, highest: 4200 })
+  window.delay('sales', 'complete', 0)
+
+  await page.getByRole('button', { name: 'Sample' }).click()
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await page.getByRole('button', { name: 'Record sale' }).click()
+  await page.getByRole('button', { name: 'New sale' }).click()
+  assert.equal(salesSoFar().sales, sales + 2)
+
+  await page.getByRole('button', { name: 'Bread' }).click()
+  await cart().getByLabel('Quantity: Bread').fill('3')
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await page.getByLabel('Customer credit').check()
+  const paidNow = page.getByLabel('Amount paid now')
+  await paidNow.fill('24000')
+  await page.getByText('Payments cannot exceed the sale total.').waitFor()
+  assert.ok(await page.getByRole('button', { name: 'Record sale' }).isDisabled())
+  await paidNow.fill('400')
+  await page.getByLabel('Customer name').fill('Jean Mugabo')
+  window.fail('sales', 'complete', 'Bread: only 1 pcs available after tender commitments')
+  await page.getByRole('button', { name: 'Record sale' }).click()
+  await page.getByText('Bread: only 1 pcs available').waitFor()
+  window.fail('sales', 'complete')
+  await page.getByRole('button', { name: 'Record sale' }).click()
+  await page.getByRole('dialog').getByText('Amount due').waitFor()
+  assert.deepEqual(
+    shop.sql(
+      'SELECT credit_customer_name AS debtor, total, settlement_status AS status FROM sales ORDER BY id DESC LIMIT 1',
+    ),
+    [{ debtor: 'Jean Mugabo', total: 2400, status: 'part_paid' }],
+  )
+})
