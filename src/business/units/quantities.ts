@@ -1,18 +1,6 @@
 import { asNumber } from '../../gateway/input.ts'
+import { countsWholePieces } from '../../shared/units.ts'
 import type { ProductUnitChoice } from './choices.ts'
-
-/** Units in which a person counts whole pieces; a name in capitals or with blanks around it is the same unit. */
-const discreteDisplayUnits: ReadonlySet<string> = new Set([
-  'pcs',
-  'piece',
-  'pack',
-  'box',
-  'bottle',
-  'carton',
-  'crate',
-  'cup',
-  'dozen',
-])
 
 /** Stock is kept to six decimals of the product's own unit. */
 export function roundBaseQuantityV3(quantity: number): number {
@@ -22,7 +10,7 @@ export function roundBaseQuantityV3(quantity: number): number {
 /** A quantity as typed in the unit on the screen: whole pieces, or three decimals. */
 export function quantityForDisplayUnitV3(value: unknown, unit: string, name: string, allowZero = false): number {
   const typed = asNumber(value)
-  const isPiece = discreteDisplayUnits.has(unit.trim().toLowerCase())
+  const isPiece = countsWholePieces(unit)
   const quantity = isPiece ? typed : Math.round(typed * 1000) / 1000
   // Judged once rounded: 0.0004 kg would be sold as nothing.
   if (!Number.isFinite(quantity) || (allowZero ? typed < 0 : quantity <= 0))

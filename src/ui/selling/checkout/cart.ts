@@ -1,4 +1,5 @@
 import { lineTotal } from '../../../shared/lineTotal.ts'
+import { countsWholePieces } from '../../../shared/units.ts'
 import type { Answer } from '../../bridge.ts'
 import { isCountUnit } from '../../kit/format/units.ts'
 
@@ -37,7 +38,7 @@ export function lineAmount(line: CartLine): number {
 }
 
 function isWhole(product: SellableProduct, unit: string): boolean {
-  return product.itemType === 'menu' || isCountUnit(unit)
+  return product.itemType === 'menu' || isCountUnit(unit) || countsWholePieces(unit)
 }
 
 export function quantityStep(line: CartLine): number {

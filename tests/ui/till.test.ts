@@ -1,0 +1,203 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import {
+  type CartLine,
+  checkPrice,
+  type SellableProduct,
+  sellableLimit,
+  typedQuantity,
+  withPrice,
+  withProduct,
+  withQuantity,
+  withUnit,
+} from '../../src/ui/selling/checkout/cart.ts'
+import { categoriesOf, matching, refreshed, scanned } from '../../src/ui/selling/checkout/catalogue.ts'
+import { formatLineUnitPrice, formatOriginalMoney } from '../../src/ui/selling/checkout/receipt.ts'
+import {
+  customerTotal,
+  emptySettlement,
+  flatTaxTotals,
+  paymentsOf,
+  type SettlementForm,
+  settlementCheck,
+  usableProfiles,
+  withNextPayment,
+  withSplit,
+} from '../../src/ui/selling/checkout/settlement.ts'
+
+function product(fields: Partial<SellableProduct> = {}): SellableProduct {
+  const { unit = 'pcs', sellingPrice = 1000 } = fields
+  const base = { unitId: null, displayUnit: unit, baseUnit: unit, factorToBase: 1, sellingPrice, isBase: true }
+  const crate = { ...base, unitId: 7, displayUnit: 'crate', factorToBase: 12, sellingPrice: 11000, isBase: false }
+  return {
+    id: 1,
+    name: 'Soap',
+    sku: null,
+    barcode: null,
+    itemType: 'retail',
+    unit,
+    costPrice: null,
+    sellingPrice,
+    stockQuantity: 30,
+    lowStockThreshold: null,
+    minSellPrice: null,
+    maxSellPrice: null,
+    productionMode: 'made_to_order',
+    isActive: 1,
+    category: null,
+    unitOptions: [base, crate],
+    maxSellQuantity: fields.stockQuantity === undefined ? 30 : fields.stockQuantity,
+    available: true,
+    ...fields,
+  }
+}
+const quantity = (cart: readonly CartLine[]) => cart[0]?.quantity
+
+test('quantities move in steps of what can be sold, and never beyond the stock', () => {
+  const soap = withProduct([], product())
+  assert.equal(quantity(withProduct(soap, product())), 2)
+  assert.equal(quantity(withQuantity(soap, 1, 2.5)), 2)
+  assert.equal(quantity(withQuantity(soap, 1, 31)), 30)
+  assert.deepEqual(withQuantity(soap, 1, 0), [])
+
+  const flour = withProduct([], product({ unit: 'kg', stockQuantity: 0.4 }))
+  assert.equal(quantity(flour), 0.4, 'less than one kilo is left')
+  assert.equal(quantity(withProduct(withQuantity(flour, 1, 0.2), product())), 0.3, 'not 0.30000000000000004')
+
+  const crates = withUnit(withQuantity(soap, 1, 5), 1, 7)
+  assert.equal(quantity(crates), 2, 'thirty pieces are two whole crates')
+  assert.deepEqual([crates[0]?.actualUnitPrice, crates[0]?.standardUnitPrice], [11000, 11000])
+  const few = withProduct([], product({ stockQuantity: 11 }))
+  assert.deepEqual(withUnit(few, 1, 7), few, 'no crate can be sold')
+  const hidden = product({ stockQuantity: null })
+  assert.equal(sellableLimit(hidden, { displayUnit: 'pcs', factorToBase: 1 }), Number.POSITIVE_INFINITY)
+
+  const typed = ['2.5', ' 3 ', '1,5', '-1', '1e2', '0', ''].map(typedQuantity)
+  assert.deepEqual(typed, [2.5, 3, undefined, undefined, undefined, undefined, undefined])
+})
+
+test('a changed price stays in the range of the product and has a reason', () => {
+  const [fixed] = withProduct([], product())
+  const [ranged] = withUnit(withProduct([], product({ minSellPrice: 900, maxSellPrice: 1100 })), 1, 7)
+  assert.ok(fixed && ranged)
+  const cases: [line: CartLine, typed: string, reason: string, needsRange: boolean, problem: string | undefined][] = [
+    [fixed, '', 'x', false, 'invalidPrice'],
+    [fixed, '-1', 'x', false, 'invalidPrice'],
+    [fixed, '1000', '', true, undefined],
+    [fixed, '1200', 'x', false, 'priceOutsideRange'],
+    [fixed, '1200', 'x', true, 'priceOverrideNotConfigured'],
+    [ranged, '10800', 'x', true, undefined],
+    [ranged, '10799', 'x', true, 'priceOutsideRange'],
+    [ranged, '13201', 'x', true, 'priceOutsideRange'],
+    [ranged, '12000.9', '  ', true, 'priceOverrideReasonRequired'],
+  ]
+  for (const [line, typed, reason, needsRange, problem] of cases)
+    assert.equal(checkPrice(line, typed, reason, needsRange).problem, problem, `${typed} of ${line.standardUnitPrice}`)
+  const back = withPrice(withPrice([ranged], 1, 12000, 'Negotiated'), 1, 11000, 'Negotiated')
+  assert.equal(back[0]?.priceOverrideReason, '')
+})
+
+test('the catalogue is searched by name, code and scanner', () => {
+  const goods = [
+    product({ id: 1, name: 'ABC Soap', category: 'Washing' }),
+    product({ id: 2, name: 'Rice', sku: 'xABC1', category: 'Food' }),
+    product({ id: 3, name: 'Oil', barcode: 'ABC123', category: 'Food' }),
+    product({ id: 4, name: 'Tea', itemType: 'menu', category: 'bar' }),
+  ]
+  const ids = (found: readonly SellableProduct[]) => found.map(({ id }) => id)
+  assert.deepEqual(ids(matching(goods, 'all', '', ' abc ')), [1, 2])
+  assert.deepEqual(ids(matching(goods, 'retail', 'Food', '')), [2, 3])
+  assert.deepEqual(categoriesOf(goods, 'all'), ['Food', 'Washing', 'bar'])
+  assert.deepEqual(
+    [scanned(goods, 'ABC123')?.id, scanned(goods, 'XABC1')?.id, scanned(goods, 'abc')],
+    [3, 2, undefined],
+  )
+  assert.equal(matching(Array(100).fill(goods[0]), 'all', '', '').length, 60)
+  const sold = refreshed(goods, [2, 3], [product({ id: 3, name: 'Oil', stockQuantity: 2 })])
+  assert.deepEqual([ids(sold), sold[1]?.stockQuantity], [[1, 3, 4], 2])
+})
+
+test('a sale is settled by one payment, by several, or later', () => {
+  const total = 12500
+  const methods = (['cash', 'momo', 'card'] as const).map((code) => ({ code, label: code, isActive: 1 as const }))
+  const row = (method: 'cash' | 'momo' | 'card', amount: string) => ({ method, amount, reference: ' R1 ' })
+  const form = (changes: Partial<SettlementForm>) => ({ ...emptySettlement(), ...changes })
+  const split = (...rows: SettlementForm['rows']) => form({ split: true, rows })
+  const cases: [form: SettlementForm, problem: string | undefined, remaining: number][] = [
+    [form({}), undefined, 0],
+    [split(row('cash', '5000'), row('momo', '7500')), undefined, 0],
+    [split(row('cash', '5000'), row('momo', '7000')), 'paymentMustMatchTotal', 500],
+    [split(row('cash', '5000'), row('momo', '8000')), 'paymentExceedsTotal', 0],
+    [split(row('cash', '5000'), row('cash', '5000')), 'paymentMethodDuplicate', 2500],
+    [split(row('cash', '5000.5'), row('momo', '7500')), 'paymentAmountInvalid', 0],
+    [split(), 'paymentAmountInvalid', 12500],
+    [form({ credit: true }), undefined, 12500],
+    [form({ credit: true, initialAmount: '12500' }), undefined, 0],
+    [form({ credit: true, initialAmount: '12501' }), 'paymentExceedsTotal', 0],
+    [{ ...split(row('cash', '4000')), credit: true }, undefined, 8500],
+    [{ ...split(row('cash', '0')), credit: true }, 'paymentAmountInvalid', 12500],
+  ]
+  for (const [typed, problem, remaining] of cases) {
+    const check = settlementCheck(typed, total)
+    assert.deepEqual([check.problem, check.remaining], [problem, remaining], JSON.stringify(typed))
+  }
+  assert.deepEqual(paymentsOf(form({}), total), [{ method: 'cash', amount: total, reference: '' }])
+  assert.deepEqual(paymentsOf(form({}), 0), [], 'a free item is paid with nothing')
+  assert.deepEqual(paymentsOf(form({ credit: true }), total), [])
+  assert.deepEqual(paymentsOf(split(row('momo', '5000')), total), [{ method: 'momo', amount: 5000, reference: 'R1' }])
+
+  const begun = withNextPayment(
+    { ...withSplit(form({ method: 'momo' }), true, methods, total), rows: [row('momo', '9000')] },
+    methods,
+    total,
+  )
+  assert.deepEqual(begun.rows[1], { method: 'cash', amount: '3500', reference: '' })
+  const ended = withSplit({ ...split(row('cash', '3000'), row('card', '2000')), credit: true }, false, methods, total)
+  assert.deepEqual([ended.initialAmount, ended.initialMethod, ended.rows], ['5000', 'cash', []])
+})
+
+test('the screen comes to the taxes and currencies that are booked', () => {
+  const cart = withProduct([], product({ sellingPrice: 999 }))
+  const profile = {
+    id: 1,
+    name: 'VAT',
+    rateBps: 1800,
+    priceMode: 'inclusive',
+    effectiveFrom: '2020-01-01',
+    effectiveTo: null,
+    isDefault: 1,
+    isActive: 1,
+  } as const
+  assert.deepEqual(flatTaxTotals(cart, profile), { net: 847, tax: 152, gross: 999 })
+  assert.deepEqual(flatTaxTotals(cart, { ...profile, priceMode: 'exclusive' }), { net: 999, tax: 180, gross: 1179 })
+  assert.deepEqual(flatTaxTotals(cart, undefined), { net: 999, tax: 0, gross: 999 })
+  const unusable = [
+    { ...profile, name: ' No Tax', rateBps: 0 },
+    { ...profile, isActive: 0 },
+    { ...profile, effectiveTo: '2020-02-01' },
+  ]
+  assert.deepEqual(usableProfiles([profile, ...unusable]), [profile])
+  assert.deepEqual([customerTotal(13000, '1300', 'USD', 2), customerTotal(13000, '', 'USD', 2)], ['USD 10.00', '—'])
+
+  const frozen = (originalAmountMinor: number) => ({
+    originalCurrency: 'USD',
+    originalAmountMinor,
+    originalPrecision: 2,
+    baseCurrency: 'RWF',
+    baseAmountMinor: 0,
+    basePrecision: 0,
+  })
+  const line = {
+    productName: 'Tea',
+    quantity: 3,
+    unit: 'cup',
+    unitPrice: 0,
+    lineTotal: 0,
+    customerMoney: { net: frozen(1000), gross: frozen(1180) },
+  }
+  assert.deepEqual([formatOriginalMoney(frozen(125000)), formatOriginalMoney(null)], ['USD 1,250.00', undefined])
+  assert.deepEqual(
+    [formatLineUnitPrice(line, { taxPriceMode: 'exclusive' }), formatLineUnitPrice(line, {})],
+    ['USD 3.33', 'USD 3.93'],
+  )
+})
