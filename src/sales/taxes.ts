@@ -1,7 +1,7 @@
 import { assertLocalTaxPolicyAuthorityV24, hasStructuredTaxPolicy } from '../business/tax/assignments.ts'
 import { resolveProductTaxV24 } from '../business/tax/effectiveTax.ts'
 import type { SaleLineTax } from '../business/tax/saleSnapshots.ts'
-import { calculateTaxLineV24, previewDigestTaxV24, type TaxDigestLine } from '../business/tax/taxLine.ts'
+import { calculateTaxLineV24, previewDigestTaxV24, type TaxDigestLine, taxDigestLine } from '../business/tax/taxLine.ts'
 import { resolveCommercialTaxProfileV24 } from '../business/tax/taxProfiles.ts'
 import type { Db } from '../db/sql.ts'
 import { asText } from '../gateway/input.ts'
@@ -63,19 +63,7 @@ function policyRegime(db: Db, today: string, previewed: string): TaxRegime {
       const policy = resolveProductTaxV24(db, product.id, today)
       if (policy.status !== 'assigned') throw new Error(`${product.name}: tax treatment must be confirmed by the Owner`)
       const tax = calculateTaxLineV24(amount, policy)
-      const { groupId, groupRevision: revision, treatment, priceMode } = policy
-      const { components, gross } = tax
-      charged.push({
-        productId: product.id,
-        amountMinor: amount,
-        groupId,
-        revision,
-        treatment,
-        priceMode,
-        components,
-        tax: tax.tax,
-        gross,
-      })
+      charged.push(taxDigestLine(product.id, amount, policy, tax))
       const standardGross = standardAmount === amount ? tax.gross : calculateTaxLineV24(standardAmount, policy).gross
       return { net: tax.net, tax: tax.tax, gross: tax.gross, standardGross, frozen: { policy, tax } }
     },

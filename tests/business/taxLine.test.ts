@@ -1,9 +1,14 @@
 import assert from 'node:assert/strict'
 import { createHash } from 'node:crypto'
 import { test } from 'node:test'
-import { calculateTaxLineV24, previewDigestTaxV24 } from '../../src/business/tax/taxLine.ts'
+import { calculateTaxLineV24, previewDigestTaxV24, taxDigestLine } from '../../src/business/tax/taxLine.ts'
 import { taxPartsV24 } from '../../src/shared/tax/flat.ts'
-import type { TaxCalculationBase, TaxComponentRef, TaxPriceMode } from '../../src/shared/tax/policy.ts'
+import type {
+  AssignedTaxPolicy,
+  TaxCalculationBase,
+  TaxComponentRef,
+  TaxPriceMode,
+} from '../../src/shared/tax/policy.ts'
 
 const component = (rateBps: number, base: TaxCalculationBase = 'NET', id = ''): TaxComponentRef => ({
   id,
@@ -68,21 +73,20 @@ test('a rule that can give no sound tax is refused', () => {
   calculateTaxLineV24(1, standard('exclusive', Array(16).fill('100').join(' ')))
 })
 
-test('the digest covers every line in order, whatever order its members were written in', () => {
-  const { components, tax, gross } = calculateTaxLineV24(25, standard('exclusive', '1800'))
-  const line = {
-    gross,
-    tax,
-    components,
-    priceMode: 'exclusive',
-    treatment: 'STANDARD_RATED',
-    revision: 2,
+test('the digest covers every line in order', () => {
+  const policy: AssignedTaxPolicy = {
+    status: 'assigned',
+    source: 'business',
+    scopeId: 0,
     groupId: 'é"',
+    groupRevision: 2,
+    name: 'VAT',
+    treatment: 'STANDARD_RATED',
+    priceMode: 'exclusive',
+    components: standard('exclusive', '1800').components,
+    reason: null,
   }
-  const lines = [
-    { ...line, amountMinor: 25, productId: 7 },
-    { ...line, amountMinor: 25, productId: 8 },
-  ]
+  const lines = [7, 8].map((id) => taxDigestLine(id, 25, policy, calculateTaxLineV24(25, policy)))
   const text = (id: number) =>
     `{"productId":${id},"amountMinor":25,"groupId":"é\\"","revision":2,"treatment":"STANDARD_RATED","priceMode":"exclusive",` +
     `"components":[{"id":"c0","revision":1,"name":"Tax","rateBps":1800,"base":"NET","tax":5}],"tax":5,"gross":30}`

@@ -5,7 +5,7 @@ import { isMinorAmount } from '../../shared/money.ts'
 import type { TaxLineResult, TaxParts } from '../../shared/tax/policy.ts'
 import { assertLocalTaxPolicyAuthorityV24, hasStructuredTaxPolicy } from './assignments.ts'
 import { resolveProductTaxV24 } from './effectiveTax.ts'
-import { calculateTaxLineV24, previewDigestTaxV24, type TaxDigestLine } from './taxLine.ts'
+import { calculateTaxLineV24, previewDigestTaxV24, type TaxDigestLine, taxDigestLine } from './taxLine.ts'
 
 interface TaxedCartLine extends TaxLineResult {
   readonly productId: number
@@ -48,10 +48,9 @@ export function previewCart(
     total.tax += line.tax
     total.gross += line.gross
     if (!isMinorAmount(total.gross)) throw new Error('Cart amount exceeds supported limits')
-    const { groupId, groupRevision: revision, treatment, priceMode, name: groupName } = policy
+    const { groupId, groupRevision: revision, treatment, name: groupName } = policy
     lines.push({ productId, groupId, revision, treatment, groupName, ...line })
-    const { components, tax, gross } = line
-    seen.push({ productId, amountMinor, groupId, revision, treatment, priceMode, components, tax, gross })
+    seen.push(taxDigestLine(productId, amountMinor, policy, line))
   }
   return { enabled: true, ...total, lines, digest: previewDigestTaxV24(seen) }
 }

@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import { isMinorAmount } from '../../shared/money.ts'
 import {
+  type AssignedTaxPolicy,
   FULL_RATE_BPS,
   MOST_COMPONENTS,
   TAX_TREATMENTS_V24,
@@ -8,7 +9,7 @@ import {
   type TaxedComponent,
   type TaxLineResult,
 } from '../../shared/tax/policy.ts'
-import { divideHalfUp, exactNumber } from '../money/exact.ts'
+import { shareHalfUp } from '../money/exact.ts'
 
 /** An assigned policy is one. Policies frozen in older documents come back as plain data, so everything is checked. */
 export interface TaxRule {
@@ -16,8 +17,6 @@ export interface TaxRule {
   readonly priceMode: string
   readonly components?: readonly TaxComponentRef[]
 }
-
-const fullRate = BigInt(FULL_RATE_BPS)
 
 /** The exact tax of one line. The amount is the gross where prices include tax, else the net. */
 export function calculateTaxLineV24(amountMinor: number, rule: TaxRule): TaxLineResult {
@@ -55,28 +54,29 @@ function checkRule({ treatment, priceMode }: TaxRule, components: readonly TaxCo
 }
 
 function addTax(net: number, components: readonly TaxComponentRef[]): TaxLineResult {
-  let total = 0n
+  let total = 0
   const taxed = components.map((component) => {
-    const base = BigInt(net) + (component.base === 'NET_PLUS_PRIOR' ? total : 0n)
-    const tax = divideHalfUp(base * BigInt(component.rateBps), fullRate)
+    const base = component.base === 'NET_PLUS_PRIOR' ? net + total : net
+    const tax = shareHalfUp(base, component.rateBps, FULL_RATE_BPS)
     total += tax
-    return withTax(component, Number(tax))
+    return withTax(component, tax)
   })
-  const gross = exactNumber(BigInt(net) + total, 'Tax amount exceeds supported monetary limits')
-  return { net, tax: gross - net, gross, components: taxed }
+  const gross = net + total
+  if (!isMinorAmount(gross)) throw new Error('Tax amount exceeds supported monetary limits')
+  return { net, tax: total, gross, components: taxed }
 }
 
 /** The tax is what the net leaves over; it goes to the components by their rates, the last units by largest remainder. */
 function takeTaxOut(gross: number, components: readonly TaxComponentRef[]): TaxLineResult {
-  const rates = BigInt(components.reduce((sum, { rateBps }) => sum + rateBps, 0))
-  const net = Number(divideHalfUp(BigInt(gross) * fullRate, fullRate + rates))
+  const rates = components.reduce((sum, { rateBps }) => sum + rateBps, 0)
+  const net = shareHalfUp(gross, FULL_RATE_BPS, FULL_RATE_BPS + rates)
   const tax = gross - net
   const shares = components.map((component) => {
     const share = BigInt(tax) * BigInt(component.rateBps)
-    return { component, tax: Number(share / rates), remainder: share % rates }
+    return { component, tax: Number(share / BigInt(rates)), remainder: Number(share % BigInt(rates)) }
   })
   let left = tax - shares.reduce((sum, share) => sum + share.tax, 0)
-  const byRemainder = [...shares].sort((a, b) => Number(b.remainder - a.remainder))
+  const byRemainder = [...shares].sort((a, b) => b.remainder - a.remainder)
   for (const share of byRemainder) {
     if (left === 0) break
     share.tax += 1
@@ -103,18 +103,17 @@ export interface TaxDigestLine {
   readonly gross: number
 }
 
-/** The digest by which a sale proves that it charges the taxes that the cashier saw. Its member order is fixed. */
+/** Preview and sale both make their lines here: the digest covers the members in this order. */
+export function taxDigestLine(
+  productId: number,
+  amountMinor: number,
+  { groupId, groupRevision: revision, treatment, priceMode }: AssignedTaxPolicy,
+  { components, tax, gross }: TaxLineResult,
+): TaxDigestLine {
+  return { productId, amountMinor, groupId, revision, treatment, priceMode, components, tax, gross }
+}
+
+/** The digest by which a sale proves that it charges the taxes that the cashier saw. */
 export function previewDigestTaxV24(lines: readonly TaxDigestLine[]): string {
-  const records = lines.map((line) => ({
-    productId: line.productId,
-    amountMinor: line.amountMinor,
-    groupId: line.groupId,
-    revision: line.revision,
-    treatment: line.treatment,
-    priceMode: line.priceMode,
-    components: line.components.map((component) => withTax(component, component.tax)),
-    tax: line.tax,
-    gross: line.gross,
-  }))
-  return hash('sha256', JSON.stringify(records))
+  return hash('sha256', JSON.stringify(lines))
 }
