@@ -12,7 +12,7 @@ import {
   type TaxPriceMode,
   type TaxTreatment,
 } from '../../shared/tax/policy.ts'
-import { recordTaxChange, taxHome } from './history.ts'
+import { recordTaxChange, type TaxHome, taxHome } from './history.ts'
 
 export interface TaxGroupDraft {
   /** A group to revise, or the id of a new one. */
@@ -101,7 +101,7 @@ export function saveTaxGroupV24(
   userId: number,
 ): { id: string; revision: number } {
   const home = taxHome(db)
-  const id = asText(input.id).trim() || randomUUID()
+  const id = (typeof input.id === 'string' && input.id.trim()) || randomUUID()
   const { name, description } = nameAndDescription(input, 'Invalid tax group name or description')
   const components = Array.isArray(input.components) ? input.components.map(newComponent) : undefined
   const rules: Untrusted<CheckedRules> = {
@@ -166,43 +166,8 @@ export function saveTaxGroupV24(
       userId,
       time,
     )
-    for (const [index, component] of (components ?? []).entries()) {
-      run(
-        db,
-        `INSERT INTO v24_tax_components (id, business_id, branch_id, code, created_by, created_at, updated_at)
-         VALUES (?1, ?2, ?3, ?1, ?4, ?5, ?5)`,
-        component.id,
-        home.businessId,
-        home.branchId,
-        userId,
-        time,
-      )
-      run(
-        db,
-        `INSERT INTO v24_tax_component_revisions
-           (component_id, revision, name, description, rate_bps, created_by, created_at)
-         VALUES (?, ?, ?, ?, ?, ?, ?)`,
-        component.id,
-        component.revision,
-        component.name,
-        component.description,
-        component.rateBps,
-        userId,
-        time,
-      )
-      run(
-        db,
-        `INSERT INTO v24_tax_group_revision_components
-           (group_id, group_revision, position, component_id, component_revision, calculation_base)
-         VALUES (?, ?, ?, ?, ?, ?)`,
-        id,
-        revision,
-        index + 1,
-        component.id,
-        component.revision,
-        component.base,
-      )
-    }
+    for (const [index, component] of (components ?? []).entries())
+      insertComponent(db, home, component, { groupId: id, groupRevision: revision, position: index + 1, userId, time })
     recordTaxChange(db, home, {
       actor: userId,
       action: current === undefined ? 'GROUP_CREATED' : 'GROUP_REVISED',
@@ -214,6 +179,49 @@ export function saveTaxGroupV24(
     })
     return { id, revision }
   })
+}
+
+function insertComponent(
+  db: Db,
+  home: TaxHome,
+  component: ReturnType<typeof newComponent>,
+  member: { groupId: string; groupRevision: number; position: number; userId: number; time: string },
+): void {
+  run(
+    db,
+    `INSERT INTO v24_tax_components (id, business_id, branch_id, code, created_by, created_at, updated_at)
+     VALUES (?1, ?2, ?3, ?1, ?4, ?5, ?5)`,
+    component.id,
+    home.businessId,
+    home.branchId,
+    member.userId,
+    member.time,
+  )
+  run(
+    db,
+    `INSERT INTO v24_tax_component_revisions
+       (component_id, revision, name, description, rate_bps, created_by, created_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    component.id,
+    component.revision,
+    component.name,
+    component.description,
+    component.rateBps,
+    member.userId,
+    member.time,
+  )
+  run(
+    db,
+    `INSERT INTO v24_tax_group_revision_components
+       (group_id, group_revision, position, component_id, component_revision, calculation_base)
+     VALUES (?, ?, ?, ?, ?, ?)`,
+    member.groupId,
+    member.groupRevision,
+    member.position,
+    component.id,
+    component.revision,
+    component.base,
+  )
 }
 
 export function revisionComponents(db: Db, id: string, revision: number): TaxComponentRef[] {

@@ -99,6 +99,7 @@ interface RefundableLine {
 
 /** The share of a line's frozen tax in a returned quantity; none for a line that was taxed at the flat rate. */
 export function originalTaxRefundV24(db: Db, saleItemId: number, quantity: number): TaxParts | undefined {
+  // By way of the sale's returns, because their lines have no index by sale line.
   const line = get<RefundableLine>(
     db,
     `SELECT s.net_minor AS net, s.tax_minor AS tax, i.quantity, COALESCE(SUM(r.quantity), 0) AS returned,
