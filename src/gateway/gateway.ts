@@ -2,20 +2,12 @@ import { requireRole, requireSession } from '../auth/sessions.ts'
 import { getDb } from '../db/connection.ts'
 import { installationIdentity } from '../db/identity.ts'
 import type { Db } from '../db/sql.ts'
+import { isOwnAddress, type OwnPage, type Sender } from '../platform/page.ts'
 import { platform } from '../platform/platform.ts'
 import { SESSION_EXPIRED, type Session } from '../shared/session.ts'
 import { runInRequest } from './context.ts'
 import type { Access, Operation, Request, Untrusted } from './operation.ts'
 import { registry } from './registry.ts'
-
-/** Where a request came from, as the window system tells it. */
-export interface Sender {
-  /** A window of the application shows the sending page, and it is still open. */
-  readonly window: boolean
-  readonly mainFrame: boolean
-  readonly address: string
-  readonly pageAddress: string
-}
 
 const operations = new Map<string, Operation>(
   Object.entries(registry as Record<string, Record<string, Operation>>).flatMap(([group, methods]) =>
@@ -23,22 +15,17 @@ const operations = new Map<string, Operation>(
   ),
 )
 
-/** The address of the application's own page; `trustPage` names it once the start has chosen the page. */
-let trustedPage: { readonly address: string; readonly byOrigin: boolean } | undefined
+/** The application's own page, once the start has chosen it. */
+let trustedPage: OwnPage | undefined
 
-export function trustPage(address: string, byOrigin: boolean): void {
-  trustedPage = { address, byOrigin }
+export function trustPage(page: OwnPage): void {
+  trustedPage = page
 }
 
 /** Only the application's own page, in its own window and in no embedded frame, is answered. */
 export function trustedIpcRenderer(sender: Sender): boolean {
   if (!trustedPage || !sender.window || !sender.mainFrame) return false
-  const address = URL.parse(sender.address || sender.pageAddress)
-  if (!address) return false
-  if (trustedPage.byOrigin) return address.origin === new URL(trustedPage.address).origin
-  address.hash = ''
-  address.search = ''
-  return address.href === trustedPage.address
+  return isOwnAddress(trustedPage, sender.address || sender.pageAddress)
 }
 
 function admit(access: Access, token: unknown, input: Untrusted, db: Db): { session: Session; token: string } {

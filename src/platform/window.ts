@@ -2,21 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { type Engine, type EngineEvent, type Fields, startEngine } from './engine.ts'
-
-/** The page that the window shows, and may reload. */
-export interface OwnPage {
-  readonly address: string
-  /** A development server's page: every address of its origin is the page's own. */
-  readonly byOrigin: boolean
-}
-
-/** Where a message came from, as the engine tells it. */
-export interface Sender {
-  readonly window: boolean
-  readonly mainFrame: boolean
-  readonly address: string
-  readonly pageAddress: string
-}
+import { isOwnAddress, type OwnPage, type Sender } from './page.ts'
 
 export interface WindowOptions {
   readonly profile: string
@@ -47,15 +33,6 @@ export interface AppWindow {
 
 const minimum = { width: 1100, height: 700 }
 const starting = pathToFileURL(join(import.meta.dirname, 'starting.html')).href
-
-export function isOwnAddress(page: OwnPage, target: string): boolean {
-  const address = URL.parse(target)
-  if (!address) return false
-  if (page.byOrigin) return address.origin === new URL(page.address).origin
-  address.hash = ''
-  address.search = ''
-  return address.href === page.address
-}
 
 /** The window belongs to everyone at the till: the browser must not offer to keep what is typed into it. */
 function prepareProfile(profile: string): void {

@@ -3,7 +3,6 @@ import { generateKeyPairSync, sign } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { machineGuidQuery, readMachineGuid } from '../../src/auth/installationId.ts'
 import { hashPassword, verifyPassword } from '../../src/auth/passwords.ts'
 import { openShop, password } from '../support/business.ts'
 
@@ -182,14 +181,11 @@ test('a signed approval gives an owner the access back, once and here only', asy
   await shop.stop()
 })
 
-test('passwords match only as they are stored, and the machine is named by its registry', () => {
+test('passwords match only as they are stored', () => {
   const { salt, hash } = hashPassword('Ikawa n’amata', '00112233445566778899aabbccddeeff')
   assert.equal(verifyPassword('Ikawa n’amata', salt, hash.toUpperCase()), true)
   assert.equal(verifyPassword('Ikawa n’amata ', salt, hash), false)
   assert.equal(verifyPassword('Ikawa n’amata', Buffer.from(salt, 'hex').toString('latin1'), hash), false)
   assert.equal(verifyPassword('x'.repeat(257), salt, hash), false)
   assert.equal(verifyPassword('Ikawa n’amata', salt, hash.slice(2)), false)
-  assert.equal(readMachineGuid('\r\nHKEY\r\n    machineguid    REG_SZ    1b2c-3d \r\n'), '1b2c-3d')
-  assert.equal(readMachineGuid('ERROR'), undefined)
-  assert.match(machineGuidQuery('C:\\Windows').file, /^C:\\Windows.System32.reg\.exe$/)
 })

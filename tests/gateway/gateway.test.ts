@@ -36,7 +36,7 @@ test('every operation but the ones before sign-in refuses a token that is none',
 test('only the application’s own page is answered', () => {
   const page = 'file:///opt/orvanta/dist/index.html'
   const sender = { window: true, mainFrame: true, address: page, pageAddress: page }
-  trustPage(page, false)
+  trustPage({ address: page, byOrigin: false })
   const cases: [object, boolean][] = [
     [{}, true],
     [{ address: `${page}?a=1#/till` }, true],
@@ -48,7 +48,7 @@ test('only the application’s own page is answered', () => {
   ]
   for (const [changes, trusted] of cases)
     assert.equal(trustedIpcRenderer({ ...sender, ...changes }), trusted, JSON.stringify(changes))
-  trustPage('http://localhost:5173/', true)
+  trustPage({ address: 'http://localhost:5173/', byOrigin: true })
   assert.equal(trustedIpcRenderer({ ...sender, address: 'http://localhost:5173/deep' }), true)
   assert.equal(trustedIpcRenderer(sender), false)
 })

@@ -84,7 +84,7 @@ port.on('message', (message: ToBackEnd) => {
 
 try {
   setClock(now)
-  trustPage(page, false)
+  trustPage({ address: page, byOrigin: false })
   openBusiness()
   say({ kind: 'ready' })
 } catch (error) {

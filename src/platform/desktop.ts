@@ -1,0 +1,65 @@
+import { spawn } from 'node:child_process'
+import project from '../../package.json' with { type: 'json' }
+import { choosePath, type Dialog, proposal } from './dialogs.ts'
+import { systemFolders } from './folders.ts'
+import type { Platform } from './platform.ts'
+import { printToPdf } from './printing.ts'
+import { protectedStorage, systemKeyring } from './secrets.ts'
+
+/** Whether a person can see a window here. Only on Linux may there be no display. */
+export function hasDisplay(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+}
+
+/** What the platform needs of the window, which opens later than the platform is there. */
+export interface DesktopWindow {
+  sessionExpired(token: string): void
+  close(): Promise<void>
+}
+
+async function choose(dialog: Dialog): Promise<string | undefined> {
+  if (!hasDisplay()) throw new Error('Files can be chosen only on a computer with a display')
+  return choosePath(dialog)
+}
+
+function openFolder(path: string): void {
+  const programs: Record<string, string> = {
+    win32: `${process.env.SystemRoot ?? 'C:\\Windows'}\\explorer.exe`,
+    darwin: '/usr/bin/open',
+  }
+  const child = spawn(programs[process.platform] ?? 'xdg-open', [path], { detached: true, stdio: 'ignore' })
+  child.on('error', (error) => console.error('Quillmart open folder:', error.message))
+  child.unref()
+}
+
+/** The same program with the same arguments once more. */
+function startAgain(): void {
+  const args = [...process.execArgv, ...process.argv.slice(1)]
+  if (process.platform === 'win32')
+    spawn(process.execPath, args, { detached: true, stdio: 'ignore', windowsHide: true }).unref()
+  // Elsewhere the new run takes over this process: whoever started it keeps hold of the application.
+  else process.execve?.(process.execPath, [process.execPath, ...args])
+}
+
+/** The real desktop. `window` answers the open window, if there is one. */
+export function desktop(packaged: boolean, window: () => DesktopWindow | undefined): Platform {
+  return {
+    packaged,
+    version: project.version,
+    folders: systemFolders(),
+    protectedStorage: protectedStorage(systemKeyring),
+    chooseFile: ({ title = 'Open', types, folder }) => choose({ kind: 'open', title, types, folder }),
+    chooseSaveFile: ({ title = 'Save', types, path }) => choose({ kind: 'save', title, types, ...proposal(path) }),
+    chooseFolder: ({ title = 'Choose a folder', folder }) => choose({ kind: 'folder', title, folder }),
+    printToPdf,
+    openFolder: async (path) => openFolder(path),
+    relaunch() {
+      // The new run needs the engine's data folder, which the old engine holds until it has ended.
+      void Promise.resolve(window()?.close()).then(() => {
+        startAgain()
+        process.exit(0)
+      })
+    },
+    sessionExpired: (token) => window()?.sessionExpired(token),
+  }
+}
