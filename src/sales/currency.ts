@@ -1,5 +1,5 @@
 import { businessCurrenciesV24 } from '../business/money/currencies.ts'
-import { baseAnchoredOriginalAmountV24, type ExchangeRateSource } from '../business/money/snapshots.ts'
+import { baseAnchoredOriginalAmountV24, type ExchangeRateSource, isRateTime } from '../business/money/snapshots.ts'
 import { now } from '../db/clock.ts'
 import type { Db } from '../db/sql.ts'
 import { asText } from '../gateway/input.ts'
@@ -43,7 +43,7 @@ export function readCurrency(
   const rateSource = codeOf(input.rateSource) || 'MANUAL'
   if (!rateSources.has(rateSource)) throw new Error('Unsupported customer exchange-rate source')
   const rateEffectiveAt = asText(input.rateEffectiveAt ?? now().toISOString()).trim()
-  if (Number.isNaN(Date.parse(rateEffectiveAt))) throw new Error('Customer exchange-rate effective time is required')
+  if (!isRateTime(rateEffectiveAt)) throw new Error('Customer exchange-rate effective time is required')
   return {
     originalCurrency,
     baseCurrency,

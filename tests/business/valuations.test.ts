@@ -60,6 +60,8 @@ test('a snapshot freezes an amount in both currencies', () => {
     [{ exchangeRate: undefined }, 'Exchange rate must be a non-negative decimal amount'],
     [{ rateSource: undefined }, 'Unsupported exchange-rate source'],
     [{ rateEffectiveAt: 'yesterday' }, 'Exchange-rate effective time is required'],
+    [{ rateEffectiveAt: '2025-02-30' }, 'Exchange-rate effective time is required'],
+    [{ originalCurrency: undefined }, 'Currency must be a three-letter ISO code'],
   ] as const)
     assert.throws(() => recordMoneySnapshotV24(db, { ...input, ...change }), { message })
   for (const change of [
@@ -263,6 +265,7 @@ test('a payment in the invoice currency lowers the debt at the invoice rate', ()
     paymentExchangeRate: '1350',
   }
   const cheap = { invoiceExchangeRateScaled: 140_000_000 }
+  const twentyDollars = { invoiceOriginalTotalMinor: 2000, invoiceBaseTotalMinor: 26_010 }
   // What differs from that invoice, and the actual amount with the reduction.
   const cases: [Partial<Parameters<typeof prepareSupplierPaymentV24>[1]>, [number, number] | string | RegExp][] = [
     [{ paymentAmount: '12.34' }, [16_659, 16_048]],
@@ -283,20 +286,24 @@ test('a payment in the invoice currency lowers the debt at the invoice rate', ()
       },
       [68, 5],
     ],
-    // The last of four instalments of 5.00, after three that were rounded up to 6503.
+    // The last of four instalments of 5.00, after 6503, 6502 and 6503.
     [
-      {
-        paymentAmount: '5',
-        outstandingBaseMinor: 6501,
-        invoiceOriginalTotalMinor: 2000,
-        invoiceBaseTotalMinor: 26_010,
-      },
-      [6750, 6501],
+      { paymentAmount: '5', outstandingBaseMinor: 6502, ...twentyDollars, invoicePaidOriginalMinor: 1500 },
+      [6750, 6502],
     ],
+    // After 4 in francs no sum of cents is the exact rest.
+    [{ paymentAmount: '20', outstandingBaseMinor: 26_006, ...twentyDollars }, [27_000, 26_006]],
+    [
+      { paymentAmount: '20.01', outstandingBaseMinor: 26_006, ...twentyDollars },
+      'Payment exceeds the outstanding supplier balance',
+    ],
+    [{ paymentAmount: '25.95', outstandingBaseMinor: 33_747 }, [35_033, 33_747]],
+    [{ paymentAmount: '25.95', outstandingBaseMinor: 33_746 }, 'Payment exceeds the outstanding supplier balance'],
     [{ paymentAmount: '25.96' }, 'Payment exceeds the outstanding supplier balance'],
     [{ paymentAmount: '1', paymentCurrency: 'CNY' }, /must use the invoice currency or the business base currency/],
     [{ paymentAmount: '1', paymentCurrency: 'EUR' }, 'Currency EUR is not enabled'],
     [{ paymentAmount: '0' }, 'Payment amount must be greater than zero'],
+    [{ paymentAmount: '0.01', invoiceExchangeRateScaled: 49_000_000 }, 'Payment amount must be greater than zero'],
     [{ paymentAmount: '1', outstandingBaseMinor: 0 }, 'Supplier outstanding balance is invalid'],
     [{ paymentAmount: '1', paymentExchangeRate: undefined }, 'Exchange rate must be a non-negative decimal amount'],
     [{ paymentAmount: '1', invoiceExchangeRateScaled: null }, /missing its historical exchange-rate snapshot/],

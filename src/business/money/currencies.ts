@@ -46,25 +46,23 @@ export function businessCurrenciesV24(db: Db): BusinessCurrency[] {
   ).map((row) => ({ ...row, isEnabled: row.isEnabled === 1, isBase: row.isBase === 1 }))
 }
 
-type CurrencyUnit = Pick<BusinessCurrency, 'code' | 'decimalPrecision'>
+export type CurrencyUnit = Pick<BusinessCurrency, 'code' | 'decimalPrecision'>
+
+const chosenCurrency = `SELECT c.code, c.decimal_precision AS decimalPrecision
+  FROM business_currencies b JOIN currency_catalog c ON c.code = b.currency_code`
 
 /** The currency of the business's own books. */
 export function baseCurrency(db: Db): CurrencyUnit {
-  const base = get<CurrencyUnit>(
-    db,
-    `SELECT c.code, c.decimal_precision AS decimalPrecision
-     FROM business_currencies b JOIN currency_catalog c ON c.code = b.currency_code
-     WHERE b.is_base = 1 AND b.is_enabled = 1`,
-  )
+  const base = get<CurrencyUnit>(db, `${chosenCurrency} WHERE b.is_base = 1`)
   if (!base) throw new Error('Business base currency is not configured')
   return base
 }
 
 /** A currency that the business works with; new amounts may be in no other. */
 export function enabledCurrency(db: Db, code: string): CurrencyUnit {
-  if (!value(db, 'SELECT 1 FROM business_currencies WHERE currency_code = ? AND is_enabled = 1', code))
-    throw new Error(`Currency ${code} is not enabled`)
-  return knownCurrency(db, code)
+  const currency = get<CurrencyUnit>(db, `${chosenCurrency} WHERE b.is_enabled = 1 AND c.code = ?`, code)
+  if (!currency) throw new Error(`Currency ${code} is not enabled`)
+  return currency
 }
 
 export function knownCurrency(db: Db, code: string): CurrencyUnit {

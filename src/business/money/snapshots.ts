@@ -1,8 +1,9 @@
 import { now, sqlTime } from '../../db/clock.ts'
+import { normalizeUtcTimestamp } from '../../db/functions.ts'
 import { type Db, run } from '../../db/sql.ts'
 import { asText } from '../../gateway/input.ts'
 import { decimalToMinorV24, FX_RATE_SCALE_V24, fxRateScaledV24, normalizeCurrencyCodeV24 } from '../../shared/money.ts'
-import { baseCurrency, enabledCurrency, knownCurrency } from './currencies.ts'
+import { baseCurrency, type CurrencyUnit, enabledCurrency, knownCurrency } from './currencies.ts'
 import { baseAmountMinorV24, originalAmountMinor, wholeBaseAmount } from './exact.ts'
 
 /** An amount in two currencies, with the rate between them. */
@@ -54,24 +55,24 @@ export function recordMoneySnapshotV24(
   },
 ): MoneySnapshot {
   const owner = ownerOf(input)
-  const originalCode = normalizeCurrencyCodeV24(input.originalCurrency)
-  const baseCode = baseCodeOf(db, input)
-  const original = enabledCurrency(db, originalCode)
-  const base = enabledCurrency(db, baseCode)
-  const originalAmount = decimalToMinorV24(input.originalAmount, original.decimalPrecision, 'Original amount')
-  const exchangeRateScaled = rateBetween(originalCode, baseCode, input.exchangeRate)
+  // An amount without its currency must not count as one of the base currency.
+  const { original, base } = currenciesOf(
+    db,
+    { ...input, originalCurrency: input.originalCurrency ?? '' },
+    enabledCurrency,
+  )
   const amounts = {
-    originalAmountMinor: originalAmount,
+    originalAmountMinor: decimalToMinorV24(input.originalAmount, original.decimalPrecision, 'Original amount'),
     originalPrecision: original.decimalPrecision,
-    exchangeRateScaled,
+    exchangeRateScaled: rateBetween(original.code, base.code, input.exchangeRate),
     basePrecision: base.decimalPrecision,
   }
   return insert(db, {
     ...owner,
     ...amounts,
-    originalCurrency: originalCode,
+    originalCurrency: original.code,
     exchangeRateScale: FX_RATE_SCALE_V24,
-    baseCurrency: baseCode,
+    baseCurrency: base.code,
     baseAmountMinor: baseAmountMinorV24(amounts),
     rateSource: rateSourceOf(input.rateSource),
     rateEffectiveAt: rateTimeOf(input.rateEffectiveAt),
@@ -91,36 +92,51 @@ export function recordBaseAnchoredMoneySnapshotV24(
   db: Db,
   input: SnapshotOwner & BaseAnchoredInput & { readonly rateEffectiveAt?: unknown; readonly rateSource?: unknown },
 ): MoneySnapshot {
-  const owner = ownerOf(input)
-  const baseCode = baseCodeOf(db, input)
-  enabledCurrency(db, normalizeCurrencyCodeV24(input.originalCurrency ?? baseCode))
-  enabledCurrency(db, baseCode)
   return insert(db, {
-    ...owner,
-    ...baseAnchoredOriginalAmountV24(db, input),
+    ...ownerOf(input),
+    ...convertBaseAmount(input, currenciesOf(db, input, enabledCurrency)),
     rateSource: rateSourceOf(input.rateSource ?? 'MANUAL'),
     rateEffectiveAt: rateTimeOf(input.rateEffectiveAt ?? now().toISOString()),
   })
 }
 
-/** The same conversion without a record: for a preview, or to refuse a bad currency or rate before anything starts. */
+/**
+ * The same conversion without a record, in any currency of the catalogue: for a preview, or to refuse a bad currency or
+ * rate before anything starts.
+ */
 export function baseAnchoredOriginalAmountV24(db: Db, input: BaseAnchoredInput): ConvertedAmount {
-  const baseCode = baseCodeOf(db, input)
+  return convertBaseAmount(input, currenciesOf(db, input, knownCurrency))
+}
+
+interface CurrencyPair {
+  readonly original: CurrencyUnit
+  readonly base: CurrencyUnit
+}
+
+/** The business's base currency stands in for a currency that is not named. */
+function currenciesOf(
+  db: Db,
+  input: { readonly originalCurrency?: unknown; readonly baseCurrency?: string },
+  find: (db: Db, code: string) => CurrencyUnit,
+): CurrencyPair {
+  const baseCode = normalizeCurrencyCodeV24(input.baseCurrency ?? baseCurrency(db).code)
   const originalCode = normalizeCurrencyCodeV24(input.originalCurrency ?? baseCode)
-  const original = knownCurrency(db, originalCode)
-  const base = knownCurrency(db, baseCode)
+  return { original: find(db, originalCode), base: find(db, baseCode) }
+}
+
+function convertBaseAmount(input: BaseAnchoredInput, { original, base }: CurrencyPair): ConvertedAmount {
   const amounts = {
     baseAmountMinor: wholeBaseAmount(input.baseAmountMinor),
     basePrecision: base.decimalPrecision,
-    exchangeRateScaled: rateBetween(originalCode, baseCode, input.exchangeRate),
+    exchangeRateScaled: rateBetween(original.code, base.code, input.exchangeRate),
     originalPrecision: original.decimalPrecision,
   }
   return {
     ...amounts,
-    originalCurrency: originalCode,
+    originalCurrency: original.code,
     originalAmountMinor: originalAmountMinor(amounts),
     exchangeRateScale: FX_RATE_SCALE_V24,
-    baseCurrency: baseCode,
+    baseCurrency: base.code,
   }
 }
 
@@ -137,12 +153,22 @@ export function rateSourceOf(value: unknown): ExchangeRateSource {
 
 export function rateTimeOf(value: unknown): string {
   const time = asText(value).trim()
-  if (Number.isNaN(Date.parse(time))) throw new Error('Exchange-rate effective time is required')
+  if (!isRateTime(time)) throw new Error('Exchange-rate effective time is required')
   return time
 }
 
-function baseCodeOf(db: Db, input: { readonly baseCurrency?: string }): string {
-  return normalizeCurrencyCodeV24(input.baseCurrency ?? baseCurrency(db).code)
+/**
+ * Whether other devices will be able to read the time: a snapshot can't be corrected, and one that they refuse would
+ * hold up everything behind it.
+ */
+export function isRateTime(time: string): boolean {
+  if (!time) return false
+  try {
+    normalizeUtcTimestamp(time)
+    return true
+  } catch {
+    return false
+  }
 }
 
 function ownerOf(input: SnapshotOwner) {

@@ -13,6 +13,8 @@ export interface SupplierInvoiceMoney {
   /** The whole invoice in its own currency and as the debt that it opened. With both, paying it whole settles it. */
   readonly invoiceOriginalTotalMinor?: number | null
   readonly invoiceBaseTotalMinor?: number | null
+  /** What was paid of it in its own currency before, so that instalments add up to the whole debt too. */
+  readonly invoicePaidOriginalMinor?: number | null
   readonly outstandingBaseMinor: number
 }
 
@@ -64,15 +66,13 @@ export function prepareSupplierPaymentV24(
     exchangeRateScaled: actualExchangeRateScaled,
     basePrecision: base.decimalPrecision,
   })
-  const reductionBy =
+  const reduction =
     payment.code === base.code
-      ? (amount: number) => amount
-      : foreignInvoiceReduction(input, payment.decimalPrecision, base.decimalPrecision)
-  const reduction = reductionBy(paid)
-  // The invoice's lines and earlier instalments were each rounded, so the payment that settles the debt may come out a
-  // little above it: one unit, or more where the currency has no smaller amount that would do.
-  if (reduction > outstanding + 1 && reductionBy(paid - 1) >= outstanding)
-    throw new Error('Payment exceeds the outstanding supplier balance')
+      ? actualBaseAmountMinor
+      : foreignInvoiceReduction(input, paid, outstanding, payment.decimalPrecision, base.decimalPrecision)
+  if (reduction === 0) throw new Error('Payment amount must be greater than zero')
+  // The debt is a sum of rounded lines, so the whole invoice may come out one unit above it.
+  if (reduction > outstanding + 1) throw new Error('Payment exceeds the outstanding supplier balance')
   return {
     paymentCurrency: payment.code,
     paymentPrecision: payment.decimalPrecision,
@@ -90,16 +90,24 @@ export function prepareSupplierPaymentV24(
 /** Paying the invoiced amount settles the debt whatever the rate is today, so the invoice's own valuation counts. */
 function foreignInvoiceReduction(
   invoice: SupplierInvoiceMoney,
+  paid: number,
+  outstanding: number,
   originalPrecision: number,
   basePrecision: number,
-): (amount: number) => number {
+): number {
   const exchangeRateScaled = Math.trunc(invoice.invoiceExchangeRateScaled ?? 0)
   if (!isMinorAmount(exchangeRateScaled) || exchangeRateScaled === 0)
     throw new Error('The foreign supplier invoice is missing its historical exchange-rate snapshot')
   if (invoice.invoiceOriginalPrecision !== originalPrecision)
     throw new Error('The supplier invoice currency precision is invalid')
   const { invoiceOriginalTotalMinor: originalTotal, invoiceBaseTotalMinor: baseTotal } = invoice
-  if (originalTotal && baseTotal) return (amount) => shareHalfUp(baseTotal, amount, originalTotal)
-  return (originalAmountMinor) =>
-    baseAmountMinorV24({ originalAmountMinor, originalPrecision, exchangeRateScaled, basePrecision })
+  if (!originalTotal || !baseTotal)
+    return baseAmountMinorV24({ originalAmountMinor: paid, originalPrecision, exchangeRateScaled, basePrecision })
+
+  const before = invoice.invoicePaidOriginalMinor ?? 0
+  const reductionBy = (amount: number) =>
+    shareHalfUp(baseTotal, before + amount, originalTotal) - shareHalfUp(baseTotal, before, originalTotal)
+  const reduction = reductionBy(paid)
+  // A cent may be worth many base units: the smallest amount that covers the debt settles it.
+  return reduction > outstanding && reductionBy(paid - 1) < outstanding ? outstanding : reduction
 }

@@ -85,9 +85,10 @@ function applyUnit(db: Db, { entity_id: globalId, payload, occurred_at }: SyncEv
   const own = localId(db, 'unit', globalId)
   const id = own ?? unitOfAlias(db, globalId)
   if (id !== undefined) {
-    if (!value(db, 'SELECT 1 FROM units WHERE id = ?', id)) throw new Error('MISSING_UNIT')
+    const known = value<string>(db, 'SELECT name FROM units WHERE id = ?', id)
+    if (known === undefined) throw new Error('MISSING_UNIT')
     // Two devices once called the same thing by one name; a later name of one of them is not the other's.
-    if (own === undefined && named !== id) throw new Error('UNIT_ALIAS_RENAME_CONFLICT')
+    if (own === undefined && known.toLowerCase() !== name.toLowerCase()) throw new Error('UNIT_ALIAS_RENAME_CONFLICT')
     if (named !== undefined && named !== id) throw new Error('UNIT_NAME_CONFLICT')
     run(
       db,
