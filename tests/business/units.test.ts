@@ -190,6 +190,11 @@ test('units of other devices are taken over without doubling any', () => {
     ['sack', null, 1],
   ])
   assert.equal(value(db, "SELECT created_at FROM units WHERE name = 'sack'"), '2026-01-02 03:04:05.678')
+  // SQL compares only A to Z in any case.
+  const piece = addUnit('pièce')
+  apply('unit', 'their-piece', 1, { name: 'Pièce' })
+  apply('unit', 'their-piece', 2, { name: 'PIÈCE' })
+  assert.equal(value(db, 'SELECT name FROM units WHERE id = ?', piece), 'PIÈCE')
 
   const own = globalId('unit', box) ?? ''
   const soap = { product_id: globalId('product', product), unit_id: 'their-box', factor_to_base: 12 }

@@ -67,8 +67,7 @@ export function seedUnitsV3(db: Db): void {
  */
 export function applyUnitEventV3(db: Db, event: SyncEventEnvelope): boolean {
   if (event.entity_type !== 'unit' && event.entity_type !== 'product_unit_conversion') return false
-  const known = masterVersion(db, event.entity_type, event.entity_id)
-  if (known !== undefined && guardIncomingMasterVersion(db, event, known)) return true
+  if (guardIncomingMasterVersion(db, event, masterVersion(db, event.entity_type, event.entity_id) ?? 0)) return true
   if (event.entity_type === 'unit') applyUnit(db, event)
   else applyConversion(db, event)
   recordMasterVersion(db, event)
