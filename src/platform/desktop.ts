@@ -14,7 +14,8 @@ export function hasDisplay(): boolean {
 /** What the platform needs of the window, which opens later than the platform is there. */
 export interface DesktopWindow {
   sessionExpired(token: string): void
-  close(): Promise<void>
+  /** Ends the application, as when the person closes the window. */
+  close(): void
 }
 
 async function choose(dialog: Dialog): Promise<string | undefined> {
@@ -32,7 +33,7 @@ function openFolder(path: string): void {
   child.unref()
 }
 
-/** The same program with the same arguments once more. */
+/** The same program with the same arguments once more, as the last thing that this run does. */
 function startAgain(): void {
   const args = [...process.execArgv, ...process.argv.slice(1)]
   if (process.platform === 'win32')
@@ -54,11 +55,8 @@ export function desktop(packaged: boolean, window: () => DesktopWindow | undefin
     printToPdf,
     openFolder: async (path) => openFolder(path),
     relaunch() {
-      // The new run needs the engine's data folder, which the old engine holds until it has ended.
-      void Promise.resolve(window()?.close()).then(() => {
-        startAgain()
-        process.exit(0)
-      })
+      process.once('exit', startAgain)
+      window()?.close()
     },
     sessionExpired: (token) => window()?.sessionExpired(token),
   }

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { type Engine, type EngineEvent, type Fields, startEngine } from './engine.ts'
 import { isOwnAddress, type OwnPage, type Sender } from './page.ts'
@@ -33,6 +34,27 @@ export interface AppWindow {
 
 const minimum = { width: 1100, height: 700 }
 const starting = pathToFileURL(join(import.meta.dirname, 'starting.html')).href
+
+/**
+ * The first folder that no running application holds: an engine would hand its window over to the other one. The lock
+ * lasts as long as this process, however it ends.
+ */
+export function takeProfile(folder: string): string {
+  for (let number = 1; ; number++) {
+    const profile = number === 1 ? folder : `${folder}-${number}`
+    mkdirSync(profile, { recursive: true })
+    const lock = new DatabaseSync(join(profile, 'in-use'))
+    try {
+      lock.exec('BEGIN EXCLUSIVE')
+      held.push(lock)
+      return profile
+    } catch {
+      lock.close()
+    }
+  }
+}
+
+const held: DatabaseSync[] = []
 
 /** The window belongs to everyone at the till: the browser must not offer to keep what is typed into it. */
 function prepareProfile(profile: string): void {
