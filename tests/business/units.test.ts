@@ -147,7 +147,7 @@ test('units tell other devices of every change', () => {
     selling_price: null,
     is_active: 0,
   }
-  assert.equal(events().at(-1)?.payload_json, JSON.stringify(payload).replace('24', '24.0'))
+  assert.equal(events().at(-1)?.payload_json, JSON.stringify(payload).replace(':24,', ':24.0,'))
 
   run(db, 'DELETE FROM v2_sync_outbox')
   seedUnitsV3(db)
