@@ -70,9 +70,11 @@ function fillUpdatedAt(db: Db, table: string, added: Set<string>, from: string):
 
 /**
  * Rows of the two longest tables that an upgrade step may still concern. An index over just these rows (indexes.ts)
- * keeps a start fast however long the history is, so every step on these tables names the text as it stands.
+ * keeps a start fast however long the history is, so every step on these tables names the text as it stands. A text that
+ * changes wants a new name for its index.
  */
-export const unfinishedSales = `(standard_total = 0 OR tax_gross_total = 0 OR COALESCE(payment_method_label, '') = '')`
+export const unfinishedSales = `(standard_total = 0 OR tax_gross_total = 0 OR
+  COALESCE(payment_method_label, '') = '' OR COALESCE(settlement_status, '') NOT IN ('paid', 'credit', 'part_paid'))`
 export const unfinishedSaleItems = `(standard_unit_price = 0 OR tax_gross_total = 0 OR
   TRIM(COALESCE(unit_snapshot, '')) = '' OR (price_variance = 0 AND unit_price <> standard_unit_price))`
 
@@ -112,7 +114,9 @@ function upgradeColumns(db: Db): void {
       WHERE ${unfinishedSales} AND standard_total = 0 AND total > 0 AND price_variance_total = 0;
     UPDATE sales SET tax_net_total = total, tax_gross_total = total
       WHERE ${unfinishedSales} AND tax_rate_bps_snapshot = 0 AND tax_amount = 0 AND tax_net_total = 0
-        AND tax_gross_total = 0 AND total <> 0;`)
+        AND tax_gross_total = 0 AND total <> 0;
+    UPDATE sales SET settlement_status = 'paid'
+      WHERE ${unfinishedSales} AND COALESCE(settlement_status, '') NOT IN ('paid', 'credit', 'part_paid');`)
   addBaseColumns(
     db,
     'sale_items',

@@ -11,6 +11,7 @@ import { migrateTenderPolicyV24 } from '../tenders/policy.ts'
 import { dropOrphanedV2CaptureTriggers, ensureSchema } from './baseSchema.ts'
 import { migrateFoundation } from './identity.ts'
 import { createHotIndexes } from './indexes.ts'
+import { rememberReferences } from './references.ts'
 import type { Db } from './sql.ts'
 
 /**
@@ -31,7 +32,9 @@ export const migrations: readonly ((db: Db) => void)[] = [
   migrateTaxBulkV24,
   migrateTaxSaleSnapshotsV24,
   migrateTaxDelegationsV24,
+  createHotIndexes,
+  rememberReferences,
 ]
 
-/** These run after that transaction, on the open connection. */
-export const lateMigrations: readonly ((db: Db) => void)[] = [createHotIndexes]
+/** These run after that transaction, on the open connection. The last one stays last. */
+export const lateMigrations: readonly ((db: Db) => void)[] = [rememberReferences]

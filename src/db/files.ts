@@ -1,4 +1,5 @@
-import { closeSync, copyFileSync, fsyncSync, openSync, renameSync, rmSync } from 'node:fs'
+import { closeSync, copyFileSync, fsyncSync, openSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 
 export function flush(path: string): void {
   const file = openSync(path, 'r+')
@@ -28,4 +29,14 @@ export function writeWhole(target: string, write: (temporary: string) => void): 
 
 export function copyWhole(source: string, target: string): void {
   writeWhole(target, (temporary) => copyFileSync(source, temporary))
+}
+
+const A_DAY = 24 * 60 * 60 * 1000
+
+/** Removes what a killed process left under temporary names. What is younger than a day may still be in the making. */
+export function removeUnfinished(folder: string, targets: string): void {
+  for (const name of readdirSync(folder)) {
+    const made = Number(/\.tmp-\d+-(\d+)(-\w+)?$/.exec(name)?.[1])
+    if (name.startsWith(targets) && Date.now() - made > A_DAY) rmSync(join(folder, name), { force: true })
+  }
 }

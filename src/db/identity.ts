@@ -1,6 +1,7 @@
 import { sqlTime } from './clock.ts'
 import { getDb } from './connection.ts'
 import { mapTables } from './globalIds.ts'
+import { checkReferences } from './references.ts'
 import { hasTable } from './schema.ts'
 import { all, type Db, get, run, tx, value } from './sql.ts'
 
@@ -140,8 +141,7 @@ export function migrateFoundation(db: Db): void {
     )
     if (!agrees) throw new Error('Foundation identity mismatch; restore an intact backup')
     mapTables(db)
-    if (get(db, 'SELECT 1 FROM pragma_foreign_key_check LIMIT 1'))
-      throw new Error('V2 migration rejected inconsistent linked records')
+    checkReferences(db)
     run(
       db,
       `INSERT OR IGNORE INTO v2_migrations (migration_id, source_schema, target_schema, contract_version)

@@ -1,3 +1,4 @@
+import { unfinishedSaleItems, unfinishedSales } from './baseSchema.ts'
 import { hasTable } from './schema.ts'
 import type { Db } from './sql.ts'
 
@@ -5,7 +6,9 @@ import type { Db } from './sql.ts'
  * What a long history needs to stay fast, beside the indexes that come with the tables. They are made last, when every
  * table stands.
  */
-const hotIndexes: readonly (readonly [name: string, table: string, columns: string])[] = [
+const hotIndexes: readonly (readonly [name: string, table: string, columns: string, rows?: string])[] = [
+  ['idx_sales_unfinished', 'sales', 'id', unfinishedSales],
+  ['idx_sale_items_unfinished', 'sale_items', 'id', unfinishedSaleItems],
   ['idx_v2_outbox_entity', 'v2_sync_outbox', 'entity_id, event_type'],
   ['idx_sale_items_sale', 'sale_items', 'sale_id'],
   ['idx_sale_items_product', 'sale_items', 'product_id'],
@@ -14,6 +17,7 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
 ]
 
 export function createHotIndexes(db: Db): void {
-  for (const [name, table, columns] of hotIndexes)
-    if (hasTable(db, table)) db.exec(`CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${columns})`)
+  for (const [name, table, columns, rows] of hotIndexes)
+    if (hasTable(db, table))
+      db.exec(`CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${columns}) ${rows ? `WHERE ${rows}` : ''}`)
 }

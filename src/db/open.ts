@@ -1,11 +1,13 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { pathToFileURL } from 'node:url'
 import { lateMigrations, migrations } from './chain.ts'
 import { setDb } from './connection.ts'
+import { removeUnfinished } from './files.ts'
 import { registerSqlFunctions } from './functions.ts'
 import { checkFoundationCompatibility } from './identity.ts'
-import { takeCopiesBeforeMigration, takeCopiesBeforeOpening, takeCopyBeforeQuotationRebuild } from './safetyCopies.ts'
+import { takeCopiesAtStart, takeCopiesBeforeMigration, takeCopyBeforeQuotationRebuild } from './safetyCopies.ts'
 import { type Db, tx } from './sql.ts'
 
 export const databaseName = 'quillmart.db'
@@ -20,35 +22,31 @@ export function getDatabasePath(): string {
 /** Opens the workspace's database at start-up and keeps it as the application's one connection. */
 export function initDatabase(folder: string): Db {
   mkdirSync(folder, { recursive: true })
+  removeUnfinished(folder, databaseName)
   path = join(folder, databaseName)
-  if (existsSync(path)) {
-    const probe = new DatabaseSync(path, { readOnly: true })
-    try {
-      checkFoundationCompatibility(probe)
-    } finally {
-      probe.close()
-    }
-    const source = new DatabaseSync(path, { timeout: 5000 })
-    try {
-      takeCopiesBeforeOpening(source, path)
-    } finally {
-      source.close()
-    }
-  }
-  const db = openDatabase(path)
+  const db = existsSync(path) ? openDatabase(path, { before: takeCopiesAtStart }) : openDatabase(path)
   setDb(db)
   return db
 }
 
+interface Opening {
+  /** The place of the database, where its safety copies stand too; a restore opens the new file elsewhere first. */
+  readonly home?: string
+  /** Runs on a database that this version understands, before anything of it changes. */
+  readonly before?: (db: Db, home: string) => void
+}
+
 /** Opens, configures and migrates a database file; on any failure nothing stays open. */
-export function openDatabase(file: string): Db {
+export function openDatabase(file: string, { home = file, before }: Opening = {}): Db {
+  // Also to look at it a writer is needed: only that can undo what a killed process left half written.
   const db = new DatabaseSync(file, { timeout: 5000 })
   try {
     // Triggers compile as soon as a statement on their table is prepared: without its functions even an update that
     // matches no row is refused.
     registerSqlFunctions(db)
     checkFoundationCompatibility(db)
-    takeCopiesBeforeMigration(db, file)
+    before?.(db, home)
+    takeCopiesBeforeMigration(db, home)
     db.exec(`
       PRAGMA foreign_keys = ON;
       PRAGMA journal_mode = WAL;
@@ -57,13 +55,20 @@ export function openDatabase(file: string): Db {
     tx(db, () => {
       for (const migrate of migrations) migrate(db)
     })
-    takeCopyBeforeQuotationRebuild(db, file)
+    takeCopyBeforeQuotationRebuild(db, home)
     for (const migrate of lateMigrations) migrate(db)
     return db
   } catch (error) {
     db.close()
     throw error
   }
+}
+
+/** Opens a file only to read it, and leaves nothing beside it: where no log stands, nobody else can be writing it. */
+export function openForReading(file: string): Db {
+  const url = pathToFileURL(file)
+  if (!existsSync(`${file}-wal`) && !existsSync(`${file}-journal`)) url.searchParams.set('immutable', '1')
+  return new DatabaseSync(url, { readOnly: true, timeout: 5000 })
 }
 
 /** Removes what an earlier file of this name left beside it: a foreign log would be played into the new file. */

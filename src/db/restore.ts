@@ -1,10 +1,9 @@
-import { renameSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
-import { pathToFileURL } from 'node:url'
 import { getDb, setDb } from './connection.ts'
 import { copyWhole, flush, temporaryName } from './files.ts'
 import { checkFoundationCompatibility, type InstallationIdentity } from './identity.ts'
-import { getDatabasePath, openDatabase, removeJournals } from './open.ts'
+import { getDatabasePath, openDatabase, openForReading, removeJournals } from './open.ts'
 import { isIntact } from './safetyCopies.ts'
 import { hasTable } from './schema.ts'
 import { type Db, get, run } from './sql.ts'
@@ -19,26 +18,32 @@ const requiredTables = [
   'audit_logs',
 ]
 
-/** Reads a chosen file without changing anything beside it, also from a read-only disk, where no lock file can stand. */
-function openCandidate(file: string): Db {
-  const open = (source: string | URL) => {
-    const db = new DatabaseSync(source, { readOnly: true, timeout: 5000 })
-    try {
-      db.exec('PRAGMA trusted_schema = OFF')
-      get(db, 'SELECT 1 FROM sqlite_master LIMIT 1')
-      return db
-    } catch (error) {
-      db.close()
-      throw error
-    }
-  }
+const notABackup = 'Selected file is not a valid Quillmart backup'
+const damaged = 'Selected backup failed SQLite integrity check'
+
+function readable(db: Db): Db {
   try {
-    return open(file)
+    db.exec('PRAGMA trusted_schema = OFF')
+    get(db, 'SELECT 1 FROM sqlite_master LIMIT 1')
+    return db
   } catch (error) {
-    if ((error as { errcode?: number }).errcode === 26) throw new Error('Selected file is not a valid Quillmart backup')
-    const url = pathToFileURL(file)
-    url.searchParams.set('immutable', '1')
-    return open(url)
+    db.close()
+    throw error
+  }
+}
+
+/**
+ * Opens a chosen file. What a log beside it holds belongs to it: where that can't be used in its place (a change left
+ * half written, a read-only disk), a copy of both is opened, so that the backup itself stays as it is.
+ */
+function openCandidate(file: string, copy: string): Db {
+  try {
+    return readable(openForReading(file))
+  } catch (error) {
+    const logs = ['-wal', '-journal'].filter((suffix) => existsSync(file + suffix))
+    if (logs.length === 0) throw error
+    for (const suffix of ['', ...logs]) copyFileSync(file + suffix, copy + suffix)
+    return readable(new DatabaseSync(copy))
   }
 }
 
@@ -46,9 +51,8 @@ function checkCandidate(db: Db, expected: InstallationIdentity | undefined): voi
   checkFoundationCompatibility(db)
   if (get(db, 'SELECT 1 FROM pragma_foreign_key_check LIMIT 1'))
     throw new Error('Selected backup has inconsistent linked records')
-  if (!isIntact(db)) throw new Error('Selected backup failed SQLite integrity check')
-  if (!requiredTables.every((table) => hasTable(db, table)))
-    throw new Error('Selected file is not a valid Quillmart backup')
+  if (!isIntact(db)) throw new Error(damaged)
+  if (!requiredTables.every((table) => hasTable(db, table))) throw new Error(notABackup)
   if (!expected) return
   if (!hasTable(db, 'business_identity') || !hasTable(db, 'mobile_sync_state'))
     throw new Error('This backup predates the V2 installation identity required for a same-device restore')
@@ -69,9 +73,26 @@ function checkCandidate(db: Db, expected: InstallationIdentity | undefined): voi
     )
 }
 
+/** Writes what the backup holds to a new file, from the very handle that passed the checks. */
+function stage(backup: string, copy: string, staged: string, expected: InstallationIdentity | undefined): void {
+  let candidate: Db | undefined
+  try {
+    candidate = openCandidate(backup, copy)
+    checkCandidate(candidate, expected)
+    run(candidate, 'VACUUM INTO ?', staged)
+  } catch (error) {
+    // SQLite stumbles over a broken file wherever the damage lies: the user is told the same each time.
+    const code = Number((error as { errcode?: number }).errcode) & 0xff
+    throw code === 11 ? new Error(damaged) : code === 26 ? new Error(notABackup) : error
+  } finally {
+    candidate?.close()
+  }
+}
+
 /**
- * Replaces the open database by a checked copy of a backup and reopens it. Whatever fails on the way, the business is
- * open again afterwards: either nothing was changed yet, or the old file is put back.
+ * Replaces the open database by a checked copy of a backup and reopens it. The new file takes the old one's place only
+ * when it is complete, up to date and known to open: whatever fails and whenever the process is killed, the business is
+ * there afterwards.
  */
 export function restoreDatabaseFromBackup(
   backup: string,
@@ -79,21 +100,17 @@ export function restoreDatabaseFromBackup(
 ): { safetyBackupPath: string } {
   const path = getDatabasePath()
   const live = getDb()
+  const copy = temporaryName(`${path}.chosen`)
   const staged = temporaryName(`${path}.restoring`)
-  const candidate = openCandidate(backup)
   try {
-    try {
-      checkCandidate(candidate, expected)
-      // From the very handle that passed the checks: rows that stand in the backup's own log come along.
-      run(candidate, 'VACUUM INTO ?', staged)
-      flush(staged)
-    } finally {
-      candidate.close()
-    }
+    stage(backup, copy, staged, expected)
     takeOver(live)
-    return replaceLiveFile(path, live, staged)
+    return { safetyBackupPath: replaceLiveFile(path, live, staged) }
   } finally {
-    rmSync(staged, { force: true })
+    for (const file of [copy, staged]) {
+      rmSync(file, { force: true })
+      removeJournals(file)
+    }
   }
 }
 
@@ -110,24 +127,28 @@ function takeOver(live: Db): void {
   throw new Error('Another program is using the business database. Close it and try again.')
 }
 
-function replaceLiveFile(path: string, live: Db, staged: string): { safetyBackupPath: string } {
+function replaceLiveFile(path: string, live: Db, staged: string): string {
   const safetyBackupPath = `${path}.before-restore-${Date.now()}`
-  let replaced = false
+  const reopen = () => setDb(openDatabase(path))
   live.close()
   setDb(undefined)
   try {
     copyWhole(path, safetyBackupPath)
+    openDatabase(staged, { home: path }).close()
+    flush(staged)
     removeJournals(path)
     renameSync(staged, path)
-    replaced = true
-    setDb(openDatabase(path))
   } catch (error) {
-    if (replaced) {
-      removeJournals(path)
-      copyWhole(safetyBackupPath, path)
-    }
-    setDb(openDatabase(path))
+    reopen()
     throw error
   }
-  return { safetyBackupPath }
+  try {
+    reopen()
+  } catch (error) {
+    removeJournals(path)
+    copyWhole(safetyBackupPath, path)
+    reopen()
+    throw error
+  }
+  return safetyBackupPath
 }

@@ -59,7 +59,7 @@ const beforeOpening: readonly (readonly [suffix: string, due: (db: Db) => boolea
   ],
 ]
 
-export function takeCopiesBeforeOpening(db: Db, path: string): void {
+export function takeCopiesAtStart(db: Db, path: string): void {
   for (const [suffix, due] of beforeOpening) {
     const target = path + suffix
     if (!existsSync(target) && due(db)) copyDatabase(db, target)

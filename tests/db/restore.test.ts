@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -15,7 +15,7 @@ const folder = mkdtempSync(join(tmpdir(), 'orvanta-restore-'))
 after(() => rmSync(folder, { recursive: true, force: true }))
 
 const path = join(folder, 'quillmart.db')
-const customers = () => value(getDb(), "SELECT group_concat(name, ' ' ORDER BY id) FROM categories")
+const categories = () => value(getDb(), "SELECT group_concat(name, ' ' ORDER BY id) FROM categories")
 const isSound = () => assert.equal(value(getDb(), 'PRAGMA integrity_check'), 'ok')
 
 function backup(name: string): string {
@@ -23,6 +23,40 @@ function backup(name: string): string {
   run(getDb(), 'VACUUM INTO ?', file)
   return file
 }
+
+/** The files as a killed process leaves them in the middle of a large change: half of it is written. */
+function killedHalfway(source: string, target: string): void {
+  const db = new DatabaseSync(source)
+  registerSqlFunctions(db)
+  db.exec(`PRAGMA journal_mode = DELETE; PRAGMA cache_size = 5; BEGIN; UPDATE categories SET name = 'Half';
+    CREATE TABLE filler AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 2000)
+      SELECT hex(randomblob(200)) FROM n`)
+  for (const suffix of ['', '-journal']) copyFileSync(source + suffix, target + suffix)
+  db.exec('ROLLBACK')
+  db.close()
+}
+
+test('what a killed process left half written is undone, in the business and in a backup', () => {
+  const shop = join(folder, 'killed')
+  const db = initDatabase(shop)
+  run(db, "INSERT INTO categories (name) VALUES ('Whole')")
+  const source = backup('source.db')
+  db.close()
+  for (const suffix of ['', '-wal', '-shm']) rmSync(join(shop, `quillmart.db${suffix}`), { force: true })
+  killedHalfway(source, join(shop, 'quillmart.db'))
+  initDatabase(shop)
+  assert.equal(categories(), 'Whole')
+
+  const chosen = join(folder, 'half.db')
+  killedHalfway(source, chosen)
+  run(getDb(), 'DELETE FROM categories')
+  restoreDatabaseFromBackup(chosen)
+  assert.equal(categories(), 'Whole')
+  isSound()
+  assert.equal(existsSync(`${chosen}-journal`), true)
+  getDb().close()
+  setDb(undefined)
+})
 
 test('a restore brings the backup back and keeps the business open whatever happens', () => {
   initDatabase(folder)
@@ -40,7 +74,7 @@ test('a restore brings the backup back and keeps the business open whatever happ
   const { safetyBackupPath } = restoreDatabaseFromBackup(good, identity)
   writer.close()
   assert.notEqual(getDb(), before)
-  assert.equal(customers(), 'Old Logged')
+  assert.equal(categories(), 'Old Logged')
   isSound()
   const safety = new DatabaseSync(safetyBackupPath, { readOnly: true })
   assert.equal(value(safety, 'SELECT COUNT(*) FROM categories'), 2)
@@ -76,7 +110,7 @@ test('a restore brings the backup back and keeps the business open whatever happ
   ]
   for (const [file, message] of refusals) {
     assert.throws(() => restoreDatabaseFromBackup(file, identity), { message })
-    assert.equal(customers(), 'Old Logged', file)
+    assert.equal(categories(), 'Old Logged', file)
     isSound()
   }
 

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { after, test } from 'node:test'
 import { baseTables } from '../../src/db/baseTables.ts'
+import { registerSqlFunctions } from '../../src/db/functions.ts'
 import { startApp } from '../support/app.ts'
 import { openShop, password } from '../support/business.ts'
 
@@ -143,4 +144,21 @@ test('identities stay, global ids come with their rows, and a foreign version is
   await shop.restart()
   assert.equal((await shop.call('auth', 'login', { username: 'OWNER', password })).user.fullName, 'Aline Uwase')
   await shop.stop()
+})
+
+test('a database in which another program broke a reference stays closed until it is repaired', async () => {
+  const path = folder()
+  const shop = await openShop({ folder: path })
+  await shop.call('categories', 'create', shop.owner, { name: 'Drinks' })
+  await shop.call('products', 'create', shop.owner, { name: 'Soda', category: 'Drinks', costPrice: 1, sellingPrice: 2 })
+  await shop.restart()
+  await shop.stop()
+  const foreign = new DatabaseSync(join(path, 'quillmart.db'), { enableForeignKeyConstraints: false })
+  registerSqlFunctions(foreign)
+  foreign.exec('CREATE TEMP TABLE gone AS SELECT * FROM categories; DELETE FROM categories')
+  await assert.rejects(startApp({ folder: path }), { message: 'V2 migration rejected inconsistent linked records' })
+  await assert.rejects(startApp({ folder: path }), { message: 'V2 migration rejected inconsistent linked records' })
+  foreign.exec('INSERT INTO categories SELECT * FROM gone')
+  foreign.close()
+  await (await startApp({ folder: path })).stop()
 })
