@@ -16,7 +16,7 @@ import {
   workspacePresets,
 } from '../gateway/input.ts'
 import { type OpenRequest, openOperation, type Untrusted } from '../gateway/operation.ts'
-import { currentWorkspace, listWorkspaces, type WorkspaceSummary } from './workspaces.ts'
+import { describeWorkspaces, type WorkspaceSummary } from './workspaces.ts'
 
 /** What the page must know to choose its first screen. */
 export interface BootstrapPayload {
@@ -27,11 +27,12 @@ export interface BootstrapPayload {
 }
 
 function startState({ db }: OpenRequest): BootstrapPayload {
+  const { current: workspace, workspaces } = describeWorkspaces()
   return {
     needsSetup: !get(db, 'SELECT 1 FROM users LIMIT 1'),
     settings: getSettings(db),
-    workspace: currentWorkspace(),
-    workspaces: listWorkspaces(),
+    workspace,
+    workspaces,
   }
 }
 

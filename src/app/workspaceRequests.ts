@@ -6,7 +6,7 @@ import {
   activateWorkspace,
   createWorkspace,
   currentWorkspace,
-  listWorkspaces,
+  describeWorkspaces,
   setCurrentWorkspaceMode,
   type WorkspaceMode,
   type WorkspaceRecord,
@@ -21,13 +21,9 @@ function modeOf(mode: unknown): WorkspaceMode {
   return mode === 'join' ? 'join' : 'start'
 }
 
-function list() {
-  return { current: currentWorkspace(), workspaces: listWorkspaces() }
-}
-
 function beginFirst(_request: OpenRequest, input: Untrusted<{ mode: WorkspaceMode }>) {
   setCurrentWorkspaceMode(modeOf(input.mode))
-  return list()
+  return describeWorkspaces()
 }
 
 function create(_request: OpenRequest, input: Untrusted<{ mode: WorkspaceMode; label?: string }>): WorkspaceRecord {
@@ -46,7 +42,7 @@ function switchTo(_request: OpenRequest, input: Untrusted<{ id: string }>): Work
 }
 
 export const workspace = {
-  list: openOperation(list),
+  list: openOperation(describeWorkspaces),
   beginFirst: openOperation(beginFirst),
   create: openOperation(create),
   switch: openOperation(switchTo),

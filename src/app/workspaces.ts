@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { dirname, isAbsolute, join, resolve, sep } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
 import { now } from '../db/clock.ts'
 import { writeWhole } from '../db/files.ts'
-import { databaseName } from '../db/open.ts'
+import { databaseName, openForReading } from '../db/open.ts'
 import { hasTable } from '../db/schema.ts'
 import { get, value } from '../db/sql.ts'
 import { platform } from '../platform/platform.ts'
@@ -165,7 +164,7 @@ function summaryOf(record: WorkspaceRecord, activeId: string, root: string): Wor
   let configured = false
   if (existsSync(file)) {
     try {
-      const db = new DatabaseSync(file, { readOnly: true, timeout: 5000 })
+      const db = openForReading(file)
       try {
         if (hasTable(db, 'business_identity'))
           businessId = value<string>(db, 'SELECT business_id FROM business_identity WHERE id = 1') || null
@@ -183,6 +182,14 @@ function summaryOf(record: WorkspaceRecord, activeId: string, root: string): Wor
 export function listWorkspaces(root: string = getInstallDataRoot()): WorkspaceSummary[] {
   const registry = readWorkspaceRegistry(root)
   return registry.workspaces.map((record) => summaryOf(record, registry.activeId, root))
+}
+
+/** The open workspace and all of them, each looked into once. */
+export function describeWorkspaces(): { current: WorkspaceSummary; workspaces: WorkspaceSummary[] } {
+  const workspaces = listWorkspaces()
+  const current = workspaces.find(({ active }) => active)
+  if (!current) throw new Error('Active Orvanta workspace is unavailable')
+  return { current, workspaces }
 }
 
 export function currentWorkspace(root: string = getInstallDataRoot()): WorkspaceSummary {

@@ -34,8 +34,11 @@ export function verifyPassword(password: string, salt: string, expectedHash: str
   }
 }
 
-/** Checked in place of an account that doesn't exist, so that the answer's time never tells which names do. */
-export const DUMMY_LOGIN_CREDENTIAL: StoredPassword = hashPassword(
-  'no account has this password, ever!!',
-  '6f1d0c5b92e84a37b0c9d2e7f4a81536',
-)
+/**
+ * Checked in place of an account that doesn't exist, so that the answer's time never tells which names do. Ready made:
+ * to hash it at every start would take longer than to open the database.
+ */
+export const DUMMY_LOGIN_CREDENTIAL: StoredPassword = {
+  salt: '6f1d0c5b92e84a37b0c9d2e7f4a81536',
+  hash: '9b73570635aa2726917104e519818fb1c119c1cc5c43910c9a7b437b751c61591c12eb8387821056760c42c81942f26a5bbecdd25195d37c8624fccc11919211',
+}
