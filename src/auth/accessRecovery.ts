@@ -4,6 +4,7 @@ import { basename, join } from 'node:path'
 import { build } from '../app/build.ts'
 import { getSettings } from '../business/settings/record.ts'
 import { now, readSqlTime, sqlTime } from '../db/clock.ts'
+import { getDb } from '../db/connection.ts'
 import { writeWhole } from '../db/files.ts'
 import { all, type Db, get, run, tx } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
@@ -89,13 +90,15 @@ export function createAccessRecoveryRequestV24(db: Db, version: string): AccessR
   }
 }
 
-export async function exportAccessRecovery({ db }: OpenRequest) {
-  const { businessName, installationId } = accessRecoveryInfoV24(db)
+export async function exportAccessRecovery() {
+  const { businessName, installationId } = accessRecoveryInfoV24(getDb())
   const path = await platform().chooseSaveFile({
     path: join(platform().folders.documents, `Orvanta-Access-Recovery-${installationId}.json`),
     types: [{ name: 'Orvanta access recovery request', extensions: ['json'] }],
   })
   if (!path) return { canceled: true } as const
+  // Asked for only now: a restore may have replaced it while the dialog was open.
+  const db = getDb()
   const request = createAccessRecoveryRequestV24(db, platform().version)
   writeWhole(path, (temporary) => writeFileSync(temporary, JSON.stringify(request, null, 2)))
   audit(db, {
@@ -208,11 +211,12 @@ export function consumeAccessRecoveryArtifactV24(db: Db, text: string) {
   return { userId: owner.id, fullName: owner.fullName, username: owner.username, requestNonce: approval.requestNonce }
 }
 
-export async function importAccessRecovery({ db }: OpenRequest) {
+export async function importAccessRecovery() {
   const path = await platform().chooseFile({
     types: [{ name: 'Orvanta access recovery approval', extensions: ['orvantaaccess', 'txt'] }],
   })
   if (!path) return { canceled: true } as const
+  const db = getDb()
   const recovered = consumeAccessRecoveryArtifactV24(db, readFileSync(path, 'utf8'))
   destroySessionsForUser(recovered.userId)
   audit(db, {

@@ -3,6 +3,7 @@ import { type Db, get, run } from '../db/sql.ts'
 
 const WINDOW_MS = 15 * 60 * 1000
 const FREE_FAILURES = 4
+const LONGEST_LOCK_S = 900
 
 interface ThrottleRow {
   readonly failure_count: number
@@ -22,11 +23,14 @@ export function lockMessage(seconds: number): string {
   return `Too many sign-in attempts. Try again in ${seconds} seconds.`
 }
 
-/** Refuses while a lock runs, before a password is looked at. */
+/**
+ * Refuses while a lock runs, before a password is looked at. A lock that ends later than any can was written before the
+ * computer's clock was set back, and would keep the owner out for years.
+ */
 export function refuseWhileLocked(db: Db, key: string): void {
   const until = readSqlTime(rowOf(db, key)?.locked_until)
   const left = until ? until.getTime() - now().getTime() : 0
-  if (left > 0) throw new Error(lockMessage(Math.max(1, Math.ceil(left / 1000))))
+  if (left > 0 && left <= LONGEST_LOCK_S * 1000) throw new Error(lockMessage(Math.ceil(left / 1000)))
 }
 
 /** Counts one failure; from the fifth in a window on, each locks the name for twice as long. */
@@ -34,9 +38,9 @@ export function countFailure(db: Db, key: string): { failures: number; lockSecon
   const row = rowOf(db, key)
   const time = now()
   const started = readSqlTime(row?.window_started_at)
-  const running = row && started && time.getTime() - started.getTime() < WINDOW_MS
+  const running = row && started && Math.abs(time.getTime() - started.getTime()) < WINDOW_MS
   const failures = running ? row.failure_count + 1 : 1
-  const lockSeconds = failures <= FREE_FAILURES ? 0 : Math.min(900, 30 * 2 ** Math.min(5, failures - FREE_FAILURES - 1))
+  const lockSeconds = failures > FREE_FAILURES ? Math.min(LONGEST_LOCK_S, 30 * 2 ** (failures - FREE_FAILURES - 1)) : 0
   run(
     db,
     `INSERT INTO auth_login_throttle (login_key, failure_count, window_started_at, locked_until, updated_at)

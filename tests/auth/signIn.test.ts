@@ -37,6 +37,12 @@ test('wrong passwords lock a name, also across a restart, and a success forgets 
     { failure_count: 1 },
   ])
   const [audited] = shop.sql('SELECT user_id, entity_id, details FROM audit_logs ORDER BY id DESC LIMIT 1')
+
+  // The computer's clock fell back by years: no lock may last as long.
+  for (let failure = 0; failure < 5; failure++) await assert.rejects(attempt('owner', 'wrong'))
+  await refused('Too many sign-in attempts. Try again in 30 seconds.', 'owner', password)
+  shop.at(new Date('2015-01-01T08:00:00Z'))
+  await attempt('owner', password)
   assert.deepEqual(audited, {
     user_id: null,
     entity_id: null,
