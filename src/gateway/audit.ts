@@ -17,7 +17,7 @@ export function audit(
     action,
     entityType,
     entityId,
-    details === undefined ? null : JSON.stringify(details),
+    details === undefined || details === null ? null : JSON.stringify(details),
     sqlTime(),
   ).id
   const inTransaction = db.isTransaction

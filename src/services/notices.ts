@@ -1,4 +1,4 @@
-import { now } from '../db/clock.ts'
+import { now, sqlTime } from '../db/clock.ts'
 import { type Db, get, run, value } from '../db/sql.ts'
 import { businessLogoPart } from './logo.ts'
 
@@ -158,13 +158,15 @@ export function enqueueTransactionNotification(db: Db, input: TransactionNotific
   }
   run(
     db,
-    `INSERT OR IGNORE INTO transaction_email_outbox (event_key, action, entity_type, entity_id, recipient, payload_json)
-     VALUES (?, ?, ?, ?, ?, ?)`,
+    `INSERT OR IGNORE INTO transaction_email_outbox
+       (event_key, action, entity_type, entity_id, recipient, payload_json, created_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
     `audit:${input.auditId}`,
     input.action,
     input.entityType,
     input.entityId,
     recipient,
     JSON.stringify(payload),
+    sqlTime(),
   )
 }
