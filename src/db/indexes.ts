@@ -19,5 +19,5 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
 export function createHotIndexes(db: Db): void {
   for (const [name, table, columns, rows] of hotIndexes)
     if (hasTable(db, table))
-      db.exec(`CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${columns}) ${rows ? `WHERE ${rows}` : ''}`)
+      db.exec(`CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${columns})${rows ? ` WHERE ${rows}` : ''}`)
 }
