@@ -1,3 +1,4 @@
+import { hasTable } from './schema.ts'
 import { all, type Db, get, run, tx, value } from './sql.ts'
 
 /*
@@ -9,12 +10,9 @@ import { all, type Db, get, run, tx, value } from './sql.ts'
  */
 
 function areKnownSound(db: Db): boolean {
+  if (!hasTable(db, 'reference_check')) return false
   const schema = value<number>(db, 'PRAGMA schema_version')
-  try {
-    return get(db, 'SELECT 1 FROM reference_check WHERE schema_version = ? AND broken_rule = 0', schema) !== undefined
-  } catch {
-    return false
-  }
+  return get(db, 'SELECT 1 FROM reference_check WHERE schema_version = ? AND broken_rule = 0', schema) !== undefined
 }
 
 /** Refuses a database in which a row refers to one that doesn't exist. */
