@@ -1,5 +1,10 @@
 import { businessCurrenciesV24 } from '../business/money/currencies.ts'
-import { baseAnchoredOriginalAmountV24, type ExchangeRateSource, isRateTime } from '../business/money/snapshots.ts'
+import {
+  baseAnchoredOriginalAmountV24,
+  type ExchangeRateSource,
+  isRateTime,
+  rateSources,
+} from '../business/money/snapshots.ts'
 import { now } from '../db/clock.ts'
 import type { Db } from '../db/sql.ts'
 import { asText } from '../gateway/input.ts'
@@ -25,8 +30,6 @@ export interface SaleCurrency {
   readonly rateSource: ExchangeRateSource
   readonly rateEffectiveAt: string
 }
-
-const rateSources: ReadonlySet<string> = new Set<ExchangeRateSource>(['MANUAL', 'BANK', 'SUPPLIER', 'REFERENCE'])
 
 export function readCurrency(
   db: Db,

@@ -6,6 +6,7 @@ import { type Db, run } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import type { TaxParts } from '../shared/tax/policy.ts'
 import { enqueueSaleV201 } from '../sync/saleEvents.ts'
+import { ensureSaleValuationSyncedV24 } from '../sync/valuations.ts'
 import type { CheckoutLine } from './lines.ts'
 import type { PricedSale } from './pricing.ts'
 import { auditDetails, type CheckoutResult, checkoutResult, type MoneyParts } from './result.ts'
@@ -25,6 +26,7 @@ export function postSale(db: Db, sale: PricedSale): CheckoutResult {
   const money = freezeSaleMoney(db, sale, id)
   const lines = stored.map(({ line, id }) => ({ line, money: freezeParts(db, sale, 'sale_item', id, line.tax) }))
   enqueueSaleV201(db, id, session.userId)
+  ensureSaleValuationSyncedV24(db, id, session.userId)
   if (settlement.debtor) insertCreditPayments(db, sale, id, createdAt)
   stock.post(db, { id, number, userId: session.userId })
   insertPayments(db, sale, id, createdAt)

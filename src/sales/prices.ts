@@ -1,4 +1,4 @@
-import { asNumber, safeText } from '../gateway/input.ts'
+import { asText, safeText } from '../gateway/input.ts'
 
 export interface PriceBounds {
   readonly name: string
@@ -23,10 +23,9 @@ export function chargedPrice(
   factor: number,
   asked: { readonly actualUnitPrice?: unknown; readonly priceOverrideReason?: unknown },
 ): { readonly price: number; readonly reason: string | null } {
-  const given = asked.actualUnitPrice
-  const price = given === undefined || given === null || given === '' ? standard : Math.trunc(asNumber(given))
-  if (!(price >= 0) || !Number.isFinite(price))
-    throw new Error(`${product.name}: selling price must be zero or greater`)
+  const typed = asText(asked.actualUnitPrice).trim()
+  const price = typed === '' ? standard : Math.trunc(Number(typed))
+  if (!Number.isFinite(price) || price < 0) throw new Error(`${product.name}: selling price must be zero or greater`)
   if (price === standard) return { price, reason: null }
   const reason = safeText(asked.priceOverrideReason, `${product.name} price override reason`, 200)
   checkOverride(rules, product, price, standard, factor)
@@ -37,18 +36,24 @@ function checkOverride(rules: PriceRules, product: PriceBounds, price: number, s
   const bound = (limit: number | null) => (limit === null ? undefined : Math.round(limit * factor))
   const minimum = bound(product.minSellPrice)
   const maximum = bound(product.maxSellPrice)
-  if (rules.policy === 'none') throw new Error(`${product.name}: price override is not allowed for salespeople`)
-  if (rules.policy === 'within_range') {
-    const least = minimum ?? standard
-    const most = maximum ?? standard
-    if (price < least || price > most)
-      throw new Error(`${product.name}: price must be between ${least} and ${most} ${rules.currency}`)
-  }
-  if (rules.policy === 'owner_approval') {
-    if (minimum !== undefined && price < minimum)
-      throw new Error(`${product.name}: price is below the configured minimum`)
-    if (maximum !== undefined && price > maximum)
-      throw new Error(`${product.name}: price is above the configured maximum`)
-    rules.approve()
+  switch (rules.policy) {
+    case 'free':
+      return
+    case 'within_range': {
+      const least = minimum ?? standard
+      const most = maximum ?? standard
+      if (price < least || price > most)
+        throw new Error(`${product.name}: price must be between ${least} and ${most} ${rules.currency}`)
+      return
+    }
+    case 'owner_approval':
+      if (minimum !== undefined && price < minimum)
+        throw new Error(`${product.name}: price is below the configured minimum`)
+      if (maximum !== undefined && price > maximum)
+        throw new Error(`${product.name}: price is above the configured maximum`)
+      rules.approve()
+      return
+    default:
+      throw new Error(`${product.name}: price override is not allowed for salespeople`)
   }
 }

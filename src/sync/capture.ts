@@ -46,12 +46,13 @@ const mint = (type: SyncEntityType, from: string, when: string) =>
 
 /**
  * Creates a trigger or replaces its older form. An unchanged one stays, so that an idle start writes nothing and
- * compiled statements stay valid.
+ * compiled statements stay valid. Answers whether it stood already.
  */
-function ensureTrigger(db: Db, name: string, definition: string): void {
+function ensureTrigger(db: Db, name: string, definition: string): boolean {
   const sql = `CREATE TRIGGER ${name} ${definition}`
-  if (value(db, "SELECT sql FROM sqlite_master WHERE type = 'trigger' AND name = ?", name) === sql) return
+  if (value(db, "SELECT sql FROM sqlite_master WHERE type = 'trigger' AND name = ?", name) === sql) return true
   db.exec(`DROP TRIGGER IF EXISTS ${name}; ${sql}`)
+  return false
 }
 
 const raiseVersion = (entity: SyncEntityType, id: string, created: boolean) =>
@@ -156,9 +157,7 @@ export interface Identified {
 
 /** Gives those rows their global ids, now and whenever one is written, by whomever. */
 export function identify(db: Db, { trigger, table, after = 'INSERT', when = 'true', types }: Identified): void {
-  // A table read under the name NEW lets the trigger's own condition pick the rows that stand already.
-  for (const type of types) db.exec(mint(type, `FROM ${table} AS NEW`, `(${when})`))
-  ensureTrigger(
+  const stood = ensureTrigger(
     db,
     trigger,
     `AFTER ${after} ON ${table} WHEN ${when}
@@ -166,4 +165,8 @@ BEGIN
   ${types.map((type) => mint(type, '', 'true')).join('\n  ')}
 END`,
   )
+  // Since then no row is without an id: a long history isn't searched again.
+  if (stood) return
+  // A table read under the name NEW lets the trigger's own condition pick the rows that stand already.
+  for (const type of types) db.exec(mint(type, `FROM ${table} AS NEW`, `(${when})`))
 }

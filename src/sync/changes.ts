@@ -131,4 +131,24 @@ export const facts: readonly Capture[] = [
     needs: { sale: 'NEW.sale_id' },
     payload: [['sale_id', 'sale.global_id'], 'payment_method', 'payment_method_label', 'amount', 'reference'],
   },
+  {
+    trigger: 'v202_receivable_payment',
+    after: 'INSERT ON customer_credit_payments',
+    entity: 'receivable_payment',
+    event: 'receivable.payment_posted',
+    operation: 'POST',
+    actor: 'NEW.received_by',
+    at: 'NEW.created_at',
+    // The event of a credit sale makes its debt known: a payment that is written earlier would stay untold.
+    needs: { receivable: 'NEW.sale_id', sale: 'NEW.sale_id' },
+    payload: [
+      ['receivable_id', 'receivable.global_id'],
+      ['sale_id', 'sale.global_id'],
+      'amount',
+      'payment_method',
+      'payment_method_label',
+      'reference',
+      'note',
+    ],
+  },
 ]

@@ -187,13 +187,17 @@ export function migrateSyncV201(db: Db): void {
     "compatibility_state TEXT NOT NULL DEFAULT 'compatible'",
     'bootstrap_completed INTEGER NOT NULL DEFAULT 0',
   ])
-  addColumns(db, 'expenses', ['correction_of_expense_id INTEGER REFERENCES expenses(id)'])
   addColumns(db, 'sales', ['customer_id INTEGER REFERENCES customers(id)'])
   addColumns(db, 'products', ['subcategory_id INTEGER REFERENCES subcategories(id)'])
   db.exec('CREATE INDEX IF NOT EXISTS idx_products_subcategory ON products (subcategory_id)')
 
   identify(db, { trigger: 'v202_subcategory_id', table: 'subcategories', types: ['subcategory'] })
   identify(db, { trigger: 'v202_customer_id', table: 'customers', types: ['customer'] })
+  identify(db, {
+    trigger: 'v2_id_receivable_payment',
+    table: 'customer_credit_payments',
+    types: ['receivable_payment'],
+  })
   for (const record of sharedRecords) captureRecord(db, record)
   for (const fact of facts) capture(db, fact)
   // Older versions captured returns here; a return now tells of itself once all its lines stand.

@@ -92,24 +92,8 @@ export function insertOutbox(db: Db, event: OutboxEventInput): void {
   )
 }
 
-/** The columns of a stored event that travel. */
-export interface OutboxRow {
-  readonly event_id: string
-  readonly idempotency_key: string
-  readonly business_id: string
-  readonly branch_id: string
-  readonly device_id: string
-  readonly actor_id: string | null
-  readonly data_epoch: number
-  readonly entity_type: string
-  readonly entity_id: string
-  readonly event_type: string
-  readonly operation: string
-  readonly entity_version: number
-  readonly payload_version: number | null
-  readonly occurred_at: string
-  readonly recorded_at: string
-  readonly causation_id: string | null
+/** A stored event, as far as it travels. */
+export type OutboxRow = Omit<SyncEventEnvelope, 'schema_version' | 'envelope_version' | 'payload'> & {
   readonly payload_json: string
 }
 

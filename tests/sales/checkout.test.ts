@@ -28,6 +28,11 @@ async function product(fields: Record<string, unknown> = {}): Promise<number> {
 }
 const sell = (sale: Record<string, unknown>, token = seller) => shop.call('sales', 'complete', token, sale)
 const cash = (amount: number) => [{ method: 'cash', amount }]
+const takeDollars = () =>
+  shop.call('trading', 'configureCurrencies', shop.owner, {
+    baseCurrency: 'RWF',
+    enabledCurrencies: [{ code: 'RWF' }, { code: 'USD' }],
+  })
 
 test('the first sale tells one story in stock, money, activity and sync journal', async () => {
   const soda = await product({ name: 'Soda', openingStock: 24 })
@@ -106,6 +111,7 @@ test('a salesperson changes prices only as far as the business allows, with a re
   const owner = { username: 'owner', password }
   const cases: [policy: string, sale: Record<string, unknown>, refusal?: string][] = [
     ['none', at(ranged, 1000)],
+    ['none', at(ranged, ' ')],
     ['none', at(ranged, 950), 'Soap: price override is not allowed for salespeople'],
     ['within_range', at(ranged, 900.9)],
     ['within_range', at(ranged, 899), 'Soap: price must be between 900 and 1100 RWF'],
@@ -200,33 +206,23 @@ test('money taken by several methods, a debt and a free item each settle in thei
   const items = [{ productId: id, quantity: 1 }]
   const debtor = { customerCredit: true, creditCustomerName: ' Jean Mugabo ', creditDueDate: 'tomorrow' }
   const split = [...cash(5000), { method: 'momo', amount: 7500, reference: ' TX-9 ' }]
-  const cases: [sale: Record<string, unknown>, settled: unknown[], events: string[]][] = [
-    [{ items, payments: split, receiptCustomerName: 'Aline' }, ['other', 'Split payment', 'paid', 0, 'Aline'], []],
-    [{ items, paymentMethod: 'momo' }, ['momo', 'Mobile Money', 'paid', 0, null], []],
-    [
-      { items, ...debtor, payments: [] },
-      ['credit', 'Customer credit', 'credit', 12500, 'Jean Mugabo'],
-      ['receivable.created'],
-    ],
+  const cases: [sale: Record<string, unknown>, settled: unknown[]][] = [
+    [{ items, payments: split, receiptCustomerName: 'Aline' }, ['other', 'Split payment', 'paid', 0, 'Aline']],
+    [{ items, paymentMethod: 'momo' }, ['momo', 'Mobile Money', 'paid', 0, null]],
+    [{ items, ...debtor, payments: [] }, ['credit', 'Customer credit', 'credit', 12500, 'Jean Mugabo']],
     [
       { items, ...debtor, creditInitialPaymentAmount: '4000.9', creditInitialPaymentMethod: 'momo' },
       ['credit', 'Customer credit • Mobile Money', 'part_paid', 8500, 'Jean Mugabo'],
-      ['receivable.created'],
     ],
-    [{ items, ...debtor, payments: split }, ['other', 'Split payment', 'paid', 0, null], []],
-    [{ items: [{ productId: free, quantity: 1 }], payments: [] }, ['other', 'Split payment', 'paid', 0, null], []],
-    [{ items: [{ productId: free, quantity: 1 }], payments: cash(0) }, ['other', 'Split payment', 'paid', 0, null], []],
+    [{ items, ...debtor, payments: split }, ['other', 'Split payment', 'paid', 0, null]],
+    [{ items: [{ productId: free, quantity: 1 }], payments: [] }, ['other', 'Split payment', 'paid', 0, null]],
+    [{ items: [{ productId: free, quantity: 1 }], payments: cash(0) }, ['other', 'Split payment', 'paid', 0, null]],
   ]
-  for (const [request, settled, events] of cases) {
-    const before = journalEnd()
+  for (const [request, settled] of cases) {
     const sale = await sell(request)
     const { paymentMethod, paymentMethodLabel, settlementStatus, outstanding, receiptCustomerName } = sale
     assert.deepEqual([paymentMethod, paymentMethodLabel, settlementStatus, outstanding, receiptCustomerName], settled)
     assert.equal(sale.customerMoney.outstanding?.baseAmountMinor ?? 0, outstanding)
-    assert.deepEqual(
-      eventsSince(before).filter((type) => type === 'receivable.created'),
-      events,
-    )
   }
   await refuses(sell({ items, customerCredit: true, payments: [] }), 'Customer name is required for a credit sale')
   assert.deepEqual(
@@ -240,13 +236,92 @@ test('money taken by several methods, a debt and a free item each settle in thei
   assert.equal(row('SELECT credit_due_date AS due FROM sales WHERE credit_due_date IS NOT NULL').due, '2026-03-05')
 })
 
+test('other devices hear of a debt in dollars in an order that they can follow', async () => {
+  const items = [
+    { productId: await product({ sellingPrice: 6500 }), quantity: 2 },
+    { productId: await product(), quantity: 1, actualUnitPrice: 0, priceOverrideReason: 'Gift' },
+  ]
+  setRules('debts_enabled = 1')
+  await takeDollars()
+  const before = journalEnd()
+  const { saleId, saleNumber } = await sell(
+    {
+      items,
+      customerCredit: true,
+      creditCustomerName: 'Jean',
+      payments: [{ method: 'cash', amount: 2600, reference: 'B-7' }],
+      customerCurrency: 'USD',
+      exchangeRate: '1300',
+      rateSource: 'bank',
+      rateEffectiveAt: '2026-03-05 08:00:00',
+    },
+    shop.owner,
+  )
+  const told = shop.sql('SELECT event_type, payload_json FROM v2_sync_outbox WHERE rowid > ? ORDER BY rowid', before)
+  assert.deepEqual(
+    told.map((event) => event.event_type),
+    [
+      'sale.posted',
+      'receivable.created',
+      'sale.valued',
+      'receivable.payment_posted',
+      'inventory.movement.posted',
+      'inventory.movement.posted',
+      'sale_payment.posted',
+    ],
+  )
+  const globalId = (type: string, id: number) =>
+    row('SELECT global_id AS id FROM sync_entity_map WHERE entity_type = ? AND local_id = ?', type, String(id)).id
+  const dollars = (cents: number, francs: number) => ({
+    original_currency: 'USD',
+    original_amount_minor: cents,
+    original_precision: 2,
+    exchange_rate_scaled: 1300000000,
+    exchange_rate_scale: 1000000,
+    base_currency: 'RWF',
+    base_amount_minor: francs,
+    base_precision: 0,
+    rate_effective_at: '2026-03-05T08:00:00.000Z',
+    rate_source: 'BANK',
+  })
+  const money = (cents: number, francs: number) => ({
+    net_money_snapshot: dollars(cents, francs),
+    tax_money_snapshot: dollars(0, 0),
+    gross_money_snapshot: dollars(cents, francs),
+  })
+  const lines = shop.sql('SELECT id FROM sale_items WHERE sale_id = ? ORDER BY id', saleId)
+  assert.equal(
+    told[2].payload_json,
+    JSON.stringify({
+      sale_id: globalId('sale', saleId),
+      sale_number: saleNumber,
+      settlement_status: 'part_paid',
+      ...money(1000, 13000),
+      outstanding_money_snapshot: dollars(800, 10400),
+      lines: [
+        { sale_item_id: globalId('sale_item', lines[0].id), ...money(1000, 13000) },
+        { sale_item_id: globalId('sale_item', lines[1].id), ...money(0, 0) },
+      ],
+    }),
+  )
+  assert.equal(
+    told[3].payload_json,
+    JSON.stringify({
+      receivable_id: globalId('receivable', saleId),
+      sale_id: globalId('sale', saleId),
+      amount: 2600,
+      payment_method: 'cash',
+      payment_method_label: 'Cash',
+      reference: 'B-7',
+      note: 'Initial payment at sale',
+    }),
+  )
+})
+
 test('a sale keeps its tax and the customer currency as they were', async () => {
   const id = await product({ sellingPrice: 6500 })
   const { id: vat } = await shop.call('tenders', 'saveTaxProfile', shop.owner, { name: 'VAT', ratePercent: 18 })
-  await shop.call('trading', 'configureCurrencies', shop.owner, {
-    baseCurrency: 'RWF',
-    enabledCurrencies: [{ code: 'RWF' }, { code: 'USD' }],
-  })
+  await takeDollars()
   const items = [{ productId: id, quantity: 2 }]
   const sale = await sell({ items, taxProfileId: vat, customerCurrency: ' usd', exchangeRate: '1300' })
   assert.deepEqual(

@@ -32,7 +32,7 @@ export interface MoneySnapshot extends ConvertedAmount {
 }
 
 export type ExchangeRateSource = 'MANUAL' | 'BANK' | 'SUPPLIER' | 'REFERENCE'
-const rateSources: ReadonlySet<string> = new Set(['MANUAL', 'BANK', 'SUPPLIER', 'REFERENCE'])
+export const rateSources: ReadonlySet<string> = new Set<ExchangeRateSource>(['MANUAL', 'BANK', 'SUPPLIER', 'REFERENCE'])
 
 /** The record that an amount belongs to, and which of its amounts it is. */
 export interface SnapshotOwner {
