@@ -14,10 +14,10 @@ const packaged = process.argv.includes('--installed')
 
 let window: AppWindow | undefined
 installPlatform(
-  desktop(
-    packaged,
-    () => window && { close: window.close, sessionExpired: (token) => tellSessionExpired(window, token) },
-  ),
+  desktop(packaged, () => {
+    const open = window
+    return open && { close: open.close, sessionExpired: (token) => tellSessionExpired(open, token) }
+  }),
 )
 
 async function start(): Promise<void> {
