@@ -37,6 +37,11 @@ const A_DAY = 24 * 60 * 60 * 1000
 export function removeUnfinished(folder: string, targets: string): void {
   for (const name of readdirSync(folder)) {
     const made = Number(/\.tmp-\d+-(\d+)(-\w+)?$/.exec(name)?.[1])
-    if (name.startsWith(targets) && Date.now() - made > A_DAY) rmSync(join(folder, name), { force: true })
+    if (!name.startsWith(targets) || !(Date.now() - made > A_DAY)) continue
+    try {
+      rmSync(join(folder, name), { force: true })
+    } catch {
+      // A file that another program holds open goes at a later start.
+    }
   }
 }
