@@ -1,35 +1,34 @@
 import { join } from 'node:path'
-import { handleRequest, trustPage } from '../gateway/gateway.ts'
 import { desktop, hasDisplay } from '../platform/desktop.ts'
 import { showMessage } from '../platform/dialogs.ts'
 import { choosePage } from '../platform/page.ts'
 import { installPlatform } from '../platform/platform.ts'
-import { type AppWindow, openWindow, takeProfile } from '../platform/window.ts'
-import { openBusiness } from './backEnd.ts'
-import { showPage, tellSessionExpired } from './window.ts'
+import { openWindow, takeProfile } from '../platform/window.ts'
 import { resolveActiveWorkspacePath } from './workspaces.ts'
 
 /** Started by an installation's shortcut, and not from the source tree: the data then lies with the user's own. */
 const packaged = process.argv.includes('--installed')
 
-let window: AppWindow | undefined
-installPlatform(
-  desktop(packaged, () => {
-    const open = window
-    return open && { close: open.close, sessionExpired: (token) => tellSessionExpired(open, token) }
-  }),
-)
-
-async function start(): Promise<void> {
+async function run(): Promise<void> {
+  const system = desktop(packaged)
+  installPlatform(system)
   const page = choosePage(packaged, process.env.ORVANTA_PAGE_SERVER)
+  const folder = resolveActiveWorkspacePath()
   const headless = !hasDisplay()
   if (headless) console.log('There is no display: Orvanta runs without a visible window.')
-  // The engine takes most of the start. It works in a process of its own while this one opens the business.
-  const profile = takeProfile(join(resolveActiveWorkspacePath(), 'chromium-session'))
-  const opening = openWindow({ profile, headless })
+  // The engine needs most of the start, in a process of its own. Meanwhile this one loads the back end and opens the
+  // business.
+  const opening = openWindow({ profile: takeProfile(join(folder, 'chromium-session')), headless })
+  opening.catch(() => {})
+  const [{ openBusiness }, { handleRequest, trustPage }, { showPage, tellSessionExpired }] = await Promise.all([
+    import('./backEnd.ts'),
+    import('../gateway/gateway.ts'),
+    import('./window.ts'),
+  ])
   openBusiness()
   trustPage(page)
-  window = await opening
+  const window = await opening
+  system.attach({ close: window.close, sessionExpired: (token) => tellSessionExpired(window, token) })
   await showPage(window, page, handleRequest)
   await window.closed
   // The engine still writes its data: the next start needs them whole.
@@ -44,4 +43,4 @@ async function fail(error: unknown): Promise<never> {
   process.exit(1)
 }
 
-start().then(() => process.exit(0), fail)
+run().then(() => process.exit(0), fail)

@@ -1,5 +1,10 @@
-import { closeSync, copyFileSync, fsyncSync, openSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { closeSync, copyFileSync, existsSync, fsyncSync, openSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { pathToFileURL } from 'node:url'
+import type { Db } from './sql.ts'
+
+export const databaseName = 'quillmart.db'
 
 export function flush(path: string): void {
   const file = openSync(path, 'r+')
@@ -44,4 +49,16 @@ export function removeUnfinished(folder: string, targets: string): void {
       // A file that another program holds open goes at a later start.
     }
   }
+}
+
+/** Opens a file only to read it, and leaves nothing beside it: where no log stands, nobody else can be writing it. */
+export function openForReading(file: string): Db {
+  const url = pathToFileURL(file)
+  if (!existsSync(`${file}-wal`) && !existsSync(`${file}-journal`)) url.searchParams.set('immutable', '1')
+  return new DatabaseSync(url, { readOnly: true, timeout: 5000 })
+}
+
+/** Removes what an earlier file of this name left beside it: a foreign log would be played into the new file. */
+export function removeJournals(file: string): void {
+  for (const suffix of ['-wal', '-shm', '-journal']) rmSync(file + suffix, { force: true })
 }

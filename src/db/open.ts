@@ -1,16 +1,13 @@
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { pathToFileURL } from 'node:url'
 import { lateMigrations, migrations } from './chain.ts'
 import { setDb } from './connection.ts'
-import { removeUnfinished } from './files.ts'
+import { databaseName, removeUnfinished } from './files.ts'
 import { registerSqlFunctions } from './functions.ts'
 import { checkFoundationCompatibility } from './identity.ts'
 import { takeCopiesAtStart, takeCopiesBeforeMigration, takeCopyBeforeQuotationRebuild } from './safetyCopies.ts'
 import { type Db, tx } from './sql.ts'
-
-export const databaseName = 'quillmart.db'
 
 let path = ''
 
@@ -62,16 +59,4 @@ export function openDatabase(file: string, { home = file, before }: Opening = {}
     db.close()
     throw error
   }
-}
-
-/** Opens a file only to read it, and leaves nothing beside it: where no log stands, nobody else can be writing it. */
-export function openForReading(file: string): Db {
-  const url = pathToFileURL(file)
-  if (!existsSync(`${file}-wal`) && !existsSync(`${file}-journal`)) url.searchParams.set('immutable', '1')
-  return new DatabaseSync(url, { readOnly: true, timeout: 5000 })
-}
-
-/** Removes what an earlier file of this name left beside it: a foreign log would be played into the new file. */
-export function removeJournals(file: string): void {
-  for (const suffix of ['-wal', '-shm', '-journal']) rmSync(file + suffix, { force: true })
 }

@@ -42,8 +42,9 @@ function startAgain(): void {
   else process.execve?.(process.execPath, [process.execPath, ...args])
 }
 
-/** The real desktop. `window` answers the open window, if there is one. */
-export function desktop(packaged: boolean, window: () => DesktopWindow | undefined): Platform {
+/** The real desktop. The window is attached once it is open. */
+export function desktop(packaged: boolean): Platform & { attach(window: DesktopWindow): void } {
+  let window: DesktopWindow | undefined
   return {
     packaged,
     version: project.version,
@@ -56,8 +57,11 @@ export function desktop(packaged: boolean, window: () => DesktopWindow | undefin
     openFolder: async (path) => openFolder(path),
     relaunch() {
       process.once('exit', startAgain)
-      window()?.close()
+      window?.close()
     },
-    sessionExpired: (token) => window()?.sessionExpired(token),
+    sessionExpired: (token) => window?.sessionExpired(token),
+    attach(opened) {
+      window = opened
+    },
   }
 }

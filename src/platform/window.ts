@@ -148,7 +148,7 @@ async function showPage(engine: Engine, { id, target }: PageSession, options: Pa
       options.receive(payload, { window: true, mainFrame: frame === target, address, pageAddress: pageAddress() })
     },
     'Fetch.requestPaused': ({ requestId, request }) => {
-      const allowed = isOwnAddress(options.page, request.url)
+      const allowed = isOwnAddress(options.page, request.url) || request.url === starting
       void (
         allowed
           ? send('Fetch.continueRequest', { requestId })
@@ -161,6 +161,9 @@ async function showPage(engine: Engine, { id, target }: PageSession, options: Pa
     if (event.sessionId === id) on[event.method]?.(event.params)
   })
 
+  // Replaced, not followed: nothing lies behind the page to go back to. The starting page may not be there yet, or
+  // already; an address given before it is there would be lost.
+  const goOn = `if (location.href === ${JSON.stringify(starting)}) location.replace(${JSON.stringify(options.page.address)})\n`
   const loaded = new Promise<void>((resolve) => {
     on['Page.loadEventFired'] = () => isOwnAddress(options.page, pageAddress()) && resolve()
   })
@@ -168,11 +171,11 @@ async function showPage(engine: Engine, { id, target }: PageSession, options: Pa
     send('Page.enable'),
     send('Runtime.enable'),
     send('Runtime.addBinding', { name: 'sendToHost' }),
-    send('Page.addScriptToEvaluateOnNewDocument', { source: options.script }),
+    send('Page.addScriptToEvaluateOnNewDocument', { source: `${goOn}else ${options.script}` }),
     send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
   ])
-  // Replaced, not followed: nothing lies behind the page to go back to.
-  await send('Runtime.evaluate', { expression: `location.replace(${JSON.stringify(options.page.address)})` })
+  // It fails when the starting page has just gone on by itself.
+  await send('Runtime.evaluate', { expression: goOn }).catch(() => {})
   await Promise.race([loaded, engine.ended])
 }
 
