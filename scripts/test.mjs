@@ -1,0 +1,13 @@
+import { spawnSync } from 'node:child_process'
+import { prepare } from './packages.mjs'
+
+await prepare()
+const { buildPage } = await import('./page.ts')
+const { provideBrowser } = await import('./browser.ts')
+provideBrowser()
+buildPage()
+const files = process.argv.length > 2 ? process.argv.slice(2) : ['tests/**/*.test.ts']
+const { status } = spawnSync(process.execPath, ['--test', '--test-timeout=120000', ...files], {
+  stdio: ['ignore', 'inherit', 'inherit'],
+})
+process.exit(status ?? 1)
