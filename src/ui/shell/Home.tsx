@@ -1,10 +1,14 @@
 import { formatDayHeading } from '../kit/format/dates.ts'
 import { Icon, Page, useSession } from '../kit/index.ts'
 import { navigationFor, type PageKey } from './navigation.ts'
-import { pageExists } from './pages.tsx'
+
+interface Props {
+  readonly navigate: (page: PageKey) => void
+  readonly pageExists: (page: PageKey) => boolean
+}
 
 /** Where the owner starts: the ways into the business. */
-export function Home({ navigate }: { navigate: (page: PageKey) => void }) {
+export function Home({ navigate, pageExists }: Props) {
   const session = useSession()
   const { t, lang } = session
   const places = navigationFor(session, pageExists)

@@ -21,7 +21,7 @@ export interface ShellActions {
 
 /** The screens, each with what it needs of the shell. A new screen adds its line here and is in the sidebar. */
 const pages: { readonly [Page in PageKey]?: (shell: ShellActions) => ReactNode } = {
-  dashboard: ({ navigate }) => <Home navigate={navigate} />,
+  dashboard: ({ navigate }) => <Home navigate={navigate} pageExists={pageExists} />,
   inventory: () => <InventoryPage />,
   pos: () => <PosPage />,
   users: () => <UsersPage />,
