@@ -54,6 +54,9 @@ export function openDatabase(file: string, { home = file, before }: Opening = {}
     })
     takeCopyBeforeQuotationRebuild(db, home)
     for (const migrate of lateMigrations) migrate(db)
+    // What a statement with triggers may have to undo would else go through a temporary file: hundreds of small writes a
+    // sale. Only now, since the migrations may sort a long history.
+    db.exec('PRAGMA temp_store = MEMORY')
     return db
   } catch (error) {
     db.close()
