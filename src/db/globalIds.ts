@@ -56,19 +56,20 @@ export const mappedTables: readonly (readonly [table: string, type: string, idCo
 
 /** Gives every row of a table its global id, now and whenever one is inserted, and freezes its local id. */
 export function mapTable(db: Db, table: string, type: string, idColumn = 'id'): void {
-  // Since the day that a table has its trigger no row of it is without an id: a long history isn't searched again.
-  if (value(db, "SELECT 1 FROM sqlite_master WHERE type = 'trigger' AND name = ?", `v2_id_${table}`)) return
+  // Since the day that a table has its triggers no row of it is without an id: a long history isn't searched again.
+  // Older versions gave payments the first trigger one start before the second.
+  if (value(db, "SELECT 1 FROM sqlite_master WHERE type = 'trigger' AND name = ?", `v2_pk_${table}`)) return
   const unmapped = (id: string) =>
     `NOT EXISTS (SELECT 1 FROM sync_entity_map WHERE entity_type = '${type}' AND local_id = CAST(${id} AS TEXT))`
   db.exec(`
     INSERT INTO sync_entity_map (entity_type, local_id, global_id)
       SELECT '${type}', CAST(${idColumn} AS TEXT), ${mintGlobalId} FROM ${table} WHERE ${unmapped(`${table}.${idColumn}`)};
-    CREATE TRIGGER v2_id_${table} AFTER INSERT ON ${table} WHEN ${unmapped(`NEW.${idColumn}`)}
+    CREATE TRIGGER IF NOT EXISTS v2_id_${table} AFTER INSERT ON ${table} WHEN ${unmapped(`NEW.${idColumn}`)}
       BEGIN
         INSERT INTO sync_entity_map (entity_type, local_id, global_id)
           VALUES ('${type}', CAST(NEW.${idColumn} AS TEXT), ${mintGlobalId});
       END;
-    CREATE TRIGGER IF NOT EXISTS v2_pk_${table} BEFORE UPDATE OF ${idColumn} ON ${table}
+    CREATE TRIGGER v2_pk_${table} BEFORE UPDATE OF ${idColumn} ON ${table}
       WHEN NEW.${idColumn} IS NOT OLD.${idColumn}
       BEGIN SELECT RAISE(ABORT, 'V2 local entity key is immutable'); END;`)
 }
