@@ -6,7 +6,7 @@ import { idOf, quantityForUnit } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import { lineTotal } from '../shared/lineTotal.ts'
 import type { Deductions, StockedProduct } from './deductions.ts'
-import { chargedPrice, type PriceBounds, type PriceRules } from './prices.ts'
+import { chargedPrice, type PriceBounds, type PriceRules } from './priceOverrides.ts'
 import type { LineTax, TaxRegime } from './taxes.ts'
 
 export interface CartLine {

@@ -8,7 +8,7 @@ import type { TaxParts } from '../shared/tax/policy.ts'
 import type { SaleCurrency } from './currency.ts'
 import { Deductions } from './deductions.ts'
 import { type CartLine, type CheckoutLine, evaluateLine } from './lines.ts'
-import type { PriceRules } from './prices.ts'
+import type { PriceRules } from './priceOverrides.ts'
 import { type CreditTerms, type Settlement, type SettlementRequest, settle } from './settlement.ts'
 import type { TaxRegime } from './taxes.ts'
 
