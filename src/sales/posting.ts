@@ -1,7 +1,7 @@
-import { recordBaseAnchoredMoneySnapshotV24 } from '../business/money/snapshots.ts'
+import { baseAnchoredSnapshots } from '../business/money/snapshots.ts'
 import { recordSaleReceiptHeaderV24 } from '../business/tax/receiptHeader.ts'
 import { recordSaleLineTaxV24 } from '../business/tax/saleSnapshots.ts'
-import { localDateIso, sqlTime } from '../db/clock.ts'
+import { localDateIso, now, sqlTime } from '../db/clock.ts'
 import { type Db, run } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import type { TaxParts } from '../shared/tax/policy.ts'
@@ -17,14 +17,16 @@ import { auditDetails, type CheckoutResult, checkoutResult, type MoneyParts } fr
  */
 export function postSale(db: Db, sale: PricedSale): CheckoutResult {
   const { session, settlement, stock } = sale
-  const createdAt = sqlTime()
+  const time = now()
+  const createdAt = sqlTime(time)
   const id = insertSale(db, sale, createdAt)
   const header = recordSaleReceiptHeaderV24(db, id)
-  const number = `S-${localDateIso().replaceAll('-', '')}-${String(id).padStart(6, '0')}`
+  const number = `S-${localDateIso(time).replaceAll('-', '')}-${String(id).padStart(6, '0')}`
   run(db, 'UPDATE sales SET sale_number = ? WHERE id = ?', number, id)
   const stored = sale.lines.map((line) => ({ line, id: insertLine(db, sale, id, line) }))
-  const money = freezeSaleMoney(db, sale, id)
-  const lines = stored.map(({ line, id }) => ({ line, money: freezeParts(db, sale, 'sale_item', id, line.tax) }))
+  const freeze = baseAnchoredSnapshots(db, sale.currency)
+  const money = freezeSaleMoney(freeze, sale, id)
+  const lines = stored.map(({ line, id }) => ({ line, money: freezeParts(freeze, 'sale_item', id, line.tax) }))
   enqueueSaleV201(db, id, session.userId)
   ensureSaleValuationSyncedV24(db, id, session.userId)
   if (settlement.debtor) insertCreditPayments(db, sale, id, createdAt)
@@ -109,30 +111,20 @@ function insertLine(db: Db, sale: PricedSale, saleId: number, line: CheckoutLine
   return id
 }
 
-function freezeParts(db: Db, sale: PricedSale, ownerType: string, ownerId: number, parts: TaxParts): MoneyParts {
+type Freeze = ReturnType<typeof baseAnchoredSnapshots>
+
+function freezeParts(freeze: Freeze, ownerType: string, ownerId: number, parts: TaxParts): MoneyParts {
   return {
-    net: freeze(db, sale, ownerType, ownerId, 'customer_net', parts.net),
-    tax: freeze(db, sale, ownerType, ownerId, 'customer_tax', parts.tax),
-    gross: freeze(db, sale, ownerType, ownerId, 'customer_gross', parts.gross),
+    net: freeze({ ownerType, ownerId, componentKey: 'customer_net' }, parts.net),
+    tax: freeze({ ownerType, ownerId, componentKey: 'customer_tax' }, parts.tax),
+    gross: freeze({ ownerType, ownerId, componentKey: 'customer_gross' }, parts.gross),
   }
 }
 
-function freezeSaleMoney(db: Db, sale: PricedSale, saleId: number) {
-  const { settlement, totals } = sale
-  const parts = freezeParts(db, sale, 'sale', saleId, totals)
-  if (!settlement.debtor) return { ...parts, outstanding: null }
-  const open = totals.gross - settlement.paid
-  return { ...parts, outstanding: freeze(db, sale, 'sale', saleId, 'customer_outstanding', open) }
-}
-
-function freeze(db: Db, sale: PricedSale, ownerType: string, ownerId: number, componentKey: string, amount: number) {
-  return recordBaseAnchoredMoneySnapshotV24(db, {
-    ...sale.currency,
-    ownerType,
-    ownerId,
-    componentKey,
-    baseAmountMinor: amount,
-  })
+function freezeSaleMoney(freeze: Freeze, { settlement, totals }: PricedSale, saleId: number) {
+  const parts = freezeParts(freeze, 'sale', saleId, totals)
+  const owed = { ownerType: 'sale', ownerId: saleId, componentKey: 'customer_outstanding' }
+  return { ...parts, outstanding: settlement.debtor ? freeze(owed, totals.gross - settlement.paid) : null }
 }
 
 /** What a credit customer pays at once counts against the debt as well. */

@@ -87,17 +87,34 @@ interface BaseAnchoredInput {
   readonly baseCurrency?: string
 }
 
+interface RateTerms {
+  readonly rateEffectiveAt?: unknown
+  readonly rateSource?: unknown
+}
+
 /** Freezes an amount of the business's own books as the customer saw it in another currency. */
 export function recordBaseAnchoredMoneySnapshotV24(
   db: Db,
-  input: SnapshotOwner & BaseAnchoredInput & { readonly rateEffectiveAt?: unknown; readonly rateSource?: unknown },
+  input: SnapshotOwner & BaseAnchoredInput & RateTerms,
 ): MoneySnapshot {
-  return insert(db, {
-    ...ownerOf(input),
-    ...convertBaseAmount(input, currenciesOf(db, input, enabledCurrency)),
-    rateSource: rateSourceOf(input.rateSource ?? 'MANUAL'),
-    rateEffectiveAt: rateTimeOf(input.rateEffectiveAt ?? now().toISOString()),
-  })
+  return baseAnchoredSnapshots(db, input)(input, input.baseAmountMinor)
+}
+
+/** The same for the many amounts of one sale, whose currencies and rate are looked up once. */
+export function baseAnchoredSnapshots(
+  db: Db,
+  terms: Omit<BaseAnchoredInput, 'baseAmountMinor'> & RateTerms,
+): (owner: SnapshotOwner, baseAmountMinor: number) => MoneySnapshot {
+  const currencies = currenciesOf(db, terms, enabledCurrency)
+  const rateSource = rateSourceOf(terms.rateSource ?? 'MANUAL')
+  const rateEffectiveAt = rateTimeOf(terms.rateEffectiveAt ?? now().toISOString())
+  return (owner, baseAmountMinor) =>
+    insert(db, {
+      ...ownerOf(owner),
+      ...convertBaseAmount({ ...terms, baseAmountMinor }, currencies),
+      rateSource,
+      rateEffectiveAt,
+    })
 }
 
 /**
