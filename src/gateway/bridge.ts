@@ -51,7 +51,10 @@ function installBridge({ names, sessionExpired, plainLimit }: BridgeData): void 
 
   async function unpack(text: string): Promise<Answer> {
     if (text.startsWith('{')) return JSON.parse(text)
-    const bytes = Uint8Array.from(atob(text), (character) => character.charCodeAt(0))
+    const characters = atob(text)
+    const bytes = new Uint8Array(characters.length)
+    // Uint8Array.from does the same in twenty times as long: a third of a second for a large catalogue.
+    for (let place = 0; place < bytes.length; place++) bytes[place] = characters.charCodeAt(place)
     return JSON.parse(new TextDecoder().decode(await convert(bytes, new DecompressionStream('gzip'))))
   }
 
