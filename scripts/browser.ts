@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { findBrowser } from '../src/platform/browsers.ts'
-import { hasDisplay } from '../src/platform/desktop.ts'
+import { hasDisplay } from '../src/platform/display.ts'
 
 const apt = '/usr/bin/apt-get'
 

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
-import { desktop, hasDisplay } from '../platform/desktop.ts'
+import { desktop } from '../platform/desktop.ts'
 import { showMessage } from '../platform/dialogs.ts'
+import { hasDisplay } from '../platform/display.ts'
 import { choosePage } from '../platform/page.ts'
 import { installPlatform } from '../platform/platform.ts'
 import { openWindow, takeProfile } from '../platform/window.ts'

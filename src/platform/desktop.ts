@@ -1,15 +1,11 @@
 import { spawn } from 'node:child_process'
 import project from '../../package.json' with { type: 'json' }
 import { choosePath, type Dialog, proposal } from './dialogs.ts'
+import { hasDisplay } from './display.ts'
 import { systemFolders } from './folders.ts'
 import type { Platform } from './platform.ts'
 import { printToPdf } from './printing.ts'
 import { protectedStorage, systemKeyring } from './secrets.ts'
-
-/** Whether a person can see a window here. Only on Linux may there be no display. */
-export function hasDisplay(): boolean {
-  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
-}
 
 /** What the platform needs of the window, which opens later than the platform is there. */
 export interface DesktopWindow {

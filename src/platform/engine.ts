@@ -1,8 +1,9 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { findBrowser } from './browsers.ts'
+import { hasDisplay } from './display.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: the engine's own protocol; each caller reads the few fields it asked for
 export type Fields = Record<string, any>
@@ -17,6 +18,8 @@ export interface EngineEvent {
 /** A running web engine, spoken to over a pipe: no port is open, and the engine ends with this process. */
 export interface Engine {
   send(method: string, params?: Fields, sessionId?: string): Promise<Fields>
+  /** The same where a failure only means that the page or the engine has gone meanwhile. */
+  tell(method: string, params?: Fields, sessionId?: string): Promise<void>
   listen(listener: (event: EngineEvent) => void): void
   close(): Promise<void>
   readonly ended: Promise<void>
@@ -48,14 +51,23 @@ const quiet = [
   '--edge-skip-compat-layer-relaunch',
 ]
 
-export function engineArguments(options: { profile: string; headless: boolean; root: boolean }): string[] {
+/**
+ * As root the engine refuses to start its sandbox. Many containers forbid one to everybody; nobody sits at them, and the
+ * engine shows nothing but our own pages.
+ */
+function canSandbox(): boolean {
+  if (process.getuid?.() === 0) return false
+  return hasDisplay() || spawnSync('unshare', ['--user', 'true']).status === 0
+}
+
+export function engineArguments(options: { profile: string; headless: boolean; sandbox: boolean }): string[] {
   return [
     ...quiet,
     `--user-data-dir=${options.profile}`,
     '--remote-debugging-pipe',
     ...(options.headless ? ['--headless', '--hide-scrollbars', '--mute-audio', '--disable-dev-shm-usage'] : []),
-    // The engine refuses to start its sandbox as root; the second keeps it from warning the cashier about that.
-    ...(options.root ? ['--no-sandbox', '--test-type'] : []),
+    // The second keeps the engine from warning the cashier about the first.
+    ...(options.sandbox ? [] : ['--no-sandbox', '--test-type']),
   ]
 }
 
@@ -66,11 +78,10 @@ export function startEngine(options: { profile: string; headless: boolean; args?
   // Left by an engine that was killed; after the computer got another name the next one would refuse to start.
   for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket'])
     rmSync(join(options.profile, name), { force: true })
-  const child = spawn(
-    browser,
-    [...engineArguments({ ...options, root: process.getuid?.() === 0 }), ...(options.args ?? [])],
-    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], windowsHide: false },
-  )
+  const child = spawn(browser, [...engineArguments({ ...options, sandbox: canSandbox() }), ...(options.args ?? [])], {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    windowsHide: false,
+  })
   return speak(child)
 }
 
@@ -130,11 +141,18 @@ function speak(child: ChildProcess): Engine {
     })
   }
 
+  const tell = (method: string, params?: Fields, sessionId?: string) =>
+    send(method, params, sessionId).then(
+      () => {},
+      () => {},
+    )
+
   return {
     send,
+    tell,
     listen: (listener) => listeners.push(listener),
     async close() {
-      if (!over) await send('Browser.close').catch(() => {})
+      await tell('Browser.close')
       await ended
     },
     ended,

@@ -42,8 +42,12 @@ export async function printToPdf(html: string): Promise<Buffer> {
     return await print(printingEngine(), html)
   } finally {
     underWay--
-    if (!underWay) idle = setTimeout(() => void engine?.close(), IDLE).unref()
+    if (!underWay) idle = setTimeout(endPrinting, IDLE).unref()
   }
+}
+
+export async function endPrinting(): Promise<void> {
+  await engine?.close()
 }
 
 async function print(engine: Engine, html: string): Promise<Buffer> {
@@ -89,6 +93,6 @@ async function print(engine: Engine, html: string): Promise<Buffer> {
     })
     return Buffer.from(data, 'base64')
   } finally {
-    await engine.send('Target.closeTarget', { targetId }).catch(() => {})
+    await engine.tell('Target.closeTarget', { targetId })
   }
 }

@@ -71,6 +71,27 @@ function prepareProfile(profile: string): void {
 }
 
 /**
+ * Runs in the page. The window has no menu and so none of a browser's commands: F5 or Ctrl+W must not lose a till its
+ * cart. Search, zoom and editing stay.
+ */
+function withoutBrowserCommands(): void {
+  const keys = new Set(['f1', 'f5', 'f7', 'f12'])
+  const withControl = new Set('dghjnoprstuw')
+  addEventListener(
+    'keydown',
+    (event) => {
+      const key = event.key.toLowerCase()
+      if (keys.has(key) || ((event.ctrlKey || event.metaKey) && withControl.has(key))) event.preventDefault()
+    },
+    true,
+  )
+  addEventListener('contextmenu', (event) => {
+    // Cut, copy and paste by mouse are for who writes.
+    if (!(event.target as Element).closest?.('input, textarea')) event.preventDefault()
+  })
+}
+
+/**
  * Opens the application's one window, at first in the page's plain background colour; `show` brings the page. Further
  * windows are closed before they show anything, and the window stays on its own page.
  */
@@ -80,7 +101,7 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
   const engine = startEngine({
     profile: options.profile,
     headless: options.headless,
-    args: [`--app=${starting}`, `--window-size=${width},${height}`, ...(options.args ?? [])],
+    args: [`--app=${starting}`, '--class=Orvanta', `--window-size=${width},${height}`, ...(options.args ?? [])],
   })
   const session = await attachFirstPage(engine)
   const closed = new Promise<void>((resolve) => {
@@ -92,7 +113,10 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
   void closed.then(() => engine.close())
   return {
     show: (page) => showPage(engine, session, page),
-    post: (text) => void deliver(engine, session.id, text),
+    post(text) {
+      const expression = `dispatchEvent(new CustomEvent('hostmessage', { detail: ${JSON.stringify(text)} }))`
+      void engine.tell('Runtime.evaluate', { expression }, session.id)
+    },
     close: () => engine.close(),
     closed,
   }
@@ -109,27 +133,19 @@ async function attachFirstPage(engine: Engine): Promise<PageSession> {
     engine.listen(({ method, params }) => {
       if (method !== 'Target.attachedToTarget') return
       const { sessionId, targetInfo, waitingForDebugger } = params
-      if (targetInfo.type === 'page' && found) return void engine.send('Target.closeTarget', targetInfo)
+      if (targetInfo.type === 'page' && found) return void engine.tell('Target.closeTarget', targetInfo)
       if (targetInfo.type === 'page') {
         found = true
         resolve({ id: sessionId, target: targetInfo.targetId })
       }
-      if (waitingForDebugger) void engine.send('Runtime.runIfWaitingForDebugger', {}, sessionId)
+      if (waitingForDebugger) void engine.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
     })
     void engine.ended.then(() => reject(new Error('The window closed before it opened')))
   })
-  await engine.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
-  return first
+  const follow = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
+  const [page] = await Promise.all([first, engine.send('Target.setAutoAttach', follow)])
+  return page
 }
-
-const deliver = (engine: Engine, session: string, text: string) =>
-  engine
-    .send(
-      'Runtime.evaluate',
-      { expression: `dispatchEvent(new CustomEvent('hostmessage', { detail: ${JSON.stringify(text)} }))` },
-      session,
-    )
-    .catch(() => {})
 
 async function showPage(engine: Engine, { id, target }: PageSession, options: PageOptions): Promise<void> {
   const send = (method: string, params?: Fields) => engine.send(method, params, id)
@@ -148,12 +164,9 @@ async function showPage(engine: Engine, { id, target }: PageSession, options: Pa
       options.receive(payload, { window: true, mainFrame: frame === target, address, pageAddress: pageAddress() })
     },
     'Fetch.requestPaused': ({ requestId, request }) => {
-      const allowed = isOwnAddress(options.page, request.url) || request.url === starting
-      void (
-        allowed
-          ? send('Fetch.continueRequest', { requestId })
-          : send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-      ).catch(() => {})
+      if (isOwnAddress(options.page, request.url) || request.url === starting)
+        void engine.tell('Fetch.continueRequest', { requestId }, id)
+      else void engine.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, id)
     },
     'Page.frameResized': () => void keepMinimum(engine, target).catch(() => {}),
   }
@@ -164,6 +177,7 @@ async function showPage(engine: Engine, { id, target }: PageSession, options: Pa
   // Replaced, not followed: nothing lies behind the page to go back to. The starting page may not be there yet, or
   // already; an address given before it is there would be lost.
   const goOn = `if (location.href === ${JSON.stringify(starting)}) location.replace(${JSON.stringify(options.page.address)})\n`
+  const commands = options.page.byOrigin ? '' : `(${withoutBrowserCommands})();`
   const loaded = new Promise<void>((resolve) => {
     on['Page.loadEventFired'] = () => isOwnAddress(options.page, pageAddress()) && resolve()
   })
@@ -171,11 +185,10 @@ async function showPage(engine: Engine, { id, target }: PageSession, options: Pa
     send('Page.enable'),
     send('Runtime.enable'),
     send('Runtime.addBinding', { name: 'sendToHost' }),
-    send('Page.addScriptToEvaluateOnNewDocument', { source: `${goOn}else ${options.script}` }),
+    send('Page.addScriptToEvaluateOnNewDocument', { source: `${goOn}else { ${commands} ${options.script} }` }),
     send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
   ])
-  // It fails when the starting page has just gone on by itself.
-  await send('Runtime.evaluate', { expression: goOn }).catch(() => {})
+  await engine.tell('Runtime.evaluate', { expression: goOn }, id)
   await Promise.race([loaded, engine.ended])
 }
 

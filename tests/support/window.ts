@@ -1,10 +1,10 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
 import { buildPage } from '../../scripts/page.ts'
 import { showPage } from '../../src/app/window.ts'
+import { choosePage } from '../../src/platform/page.ts'
 import { openWindow as openAppWindow } from '../../src/platform/window.ts'
 
 export interface TestWindow {
@@ -29,8 +29,7 @@ export async function openWindow(
   const delays = new Map<string, number>()
   const failures = new Map<string, string>()
   const window = await openAppWindow({ ...options, profile, headless: true, args: ['--remote-debugging-port=0'] })
-  const address = pathToFileURL(join(import.meta.dirname, '../../dist/index.html')).href
-  await showPage(window, { address, byOrigin: false }, async (_sender, group, method, args) => {
+  await showPage(window, choosePage(true, undefined), async (_sender, group, method, args) => {
     const operation = `${group}.${method}`
     await new Promise((resolve) => setTimeout(resolve, delays.get(operation) ?? 0))
     const failure = failures.get(operation)

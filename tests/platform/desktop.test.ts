@@ -1,0 +1,113 @@
+import assert from 'node:assert/strict'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { test } from 'node:test'
+import { browserPlaces } from '../../src/platform/browsers.ts'
+import { type Dialog, kdialogDialog, macDialog, windowsDialog, zenityDialog } from '../../src/platform/dialogs.ts'
+import { engineArguments } from '../../src/platform/engine.ts'
+import { endPrinting, printToPdf } from '../../src/platform/printing.ts'
+import { protectedStorage } from '../../src/platform/secrets.ts'
+import { readRegistryValue, registryQuery } from '../../src/platform/windowsRegistry.ts'
+
+test('what a dialog is asked with reaches its program as data', () => {
+  const outside = `'; rm -rf ~ #"$(x)`
+  const types = [{ name: 'Pictures', extensions: ['png', 'jpg'] }]
+  const save: Dialog = { kind: 'save', title: outside, types, folder: '/home/aline', name: `${outside}.png` }
+  assert.deepEqual(zenityDialog(save).args, [
+    '--file-selection',
+    `--title=${outside}`,
+    '--save',
+    '--confirm-overwrite',
+    `--filename=/home/aline/${outside}.png`,
+    '--file-filter=Pictures | *.png *.jpg *.PNG *.JPG',
+  ])
+  assert.deepEqual(kdialogDialog(save).args, [
+    '--title',
+    outside,
+    '--getsavefilename',
+    `/home/aline/${outside}.png`,
+    'Pictures (*.png *.jpg)',
+  ])
+  // The scripts are constant; the rest travels beside them.
+  const windows = windowsDialog(save)
+  assert.deepEqual(windows.args, windowsDialog({ kind: 'open', title: 'Other' }).args)
+  assert.deepEqual(JSON.parse(windows.env?.ORVANTA_DIALOG ?? ''), {
+    kind: 'save',
+    title: outside,
+    folder: '/home/aline',
+    name: `${outside}.png`,
+    filter: 'Pictures|*.png;*.jpg',
+  })
+  const mac = macDialog(save)
+  assert.deepEqual(mac.args.slice(0, -1), macDialog({ kind: 'open', title: 'Other' }).args.slice(0, -1))
+  assert.equal(JSON.parse(mac.args.at(-1) ?? '').title, outside)
+})
+
+test('Windows is asked by the full paths of its tools and programs', () => {
+  const key = 'HKLM\\SOFTWARE\\Microsoft\\Cryptography'
+  assert.deepEqual(registryQuery('C:\\Windows', key, 'MachineGuid'), {
+    file: 'C:\\Windows\\System32\\reg.exe',
+    args: ['query', key, '/v', 'MachineGuid'],
+  })
+  const output = `\r\n${key}\r\n    machineguid    REG_SZ    1b2c-3d \r\n\r\n`
+  assert.equal(readRegistryValue(output, 'MachineGuid'), '1b2c-3d')
+  assert.equal(readRegistryValue('ERROR: not found', 'MachineGuid'), undefined)
+  const folders = '    Personal    REG_EXPAND_SZ    %USERPROFILE%\\OneDrive\\My Documents\r\n'
+  assert.equal(readRegistryValue(folders, 'Personal'), '%USERPROFILE%\\OneDrive\\My Documents')
+  const [first] = browserPlaces('win32', { 'ProgramFiles(x86)': 'C:\\Program Files (x86)' })
+  assert.equal(first, 'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe')
+})
+
+test('the engine keeps its sandbox wherever it can have one', () => {
+  const options = { profile: '/data/chromium-session', headless: false }
+  assert.ok(!engineArguments({ ...options, sandbox: true }).includes('--no-sandbox'))
+  assert.ok(engineArguments({ ...options, sandbox: false }).includes('--no-sandbox'))
+})
+
+test('secrets open only under the key of the keyring, and none are kept without one', () => {
+  let key: string | null = null
+  const keyring = {
+    getPassword: () => key,
+    setPassword(made: string) {
+      key = made
+    },
+  }
+  const storage = protectedStorage(() => keyring)
+  assert.equal(storage.available(), true)
+  const sealed = storage.seal('ijambo ry’ibanga')
+  assert.ok(!sealed.includes('ibanga'))
+  assert.equal(storage.open(sealed), 'ijambo ry’ibanga')
+  assert.notDeepEqual(storage.seal('ijambo ry’ibanga'), sealed)
+  sealed.reverse()
+  assert.throws(() => storage.open(sealed))
+
+  key = null
+  assert.throws(() => storage.open(sealed), { message: 'Protected storage is unavailable' })
+  assert.equal(key, null)
+  const none = protectedStorage(() => {
+    throw new Error('No keyring')
+  })
+  assert.equal(none.available(), false)
+  assert.throws(() => none.seal('x'), { message: 'Protected storage is unavailable' })
+})
+
+test('a document is printed as it stands: no script runs, nothing else is loaded', async () => {
+  const asked: (string | undefined)[] = []
+  const server = createServer((request, response) => {
+    asked.push(request.url)
+    response.end()
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const outside = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const pdf = await printToPdf(`<!doctype html><title>Inyemezabuguzi</title>
+    <style>@page { size: A4 landscape } p { background: url(${outside}/style) }</style><p>Umuceri</p>
+    <script>document.title = 'changed'</script><img src="${outside}/picture" onerror="document.title = 'changed'">
+    <iframe src="${outside}/frame"></iframe><meta http-equiv="refresh" content="0;url=${outside}/page">`)
+  const text = pdf.toString('latin1')
+  assert.match(text, /^%PDF-/)
+  assert.match(text, /\/Title \(Inyemezabuguzi\)/)
+  assert.match(text, /\/MediaBox \[0 0 841[.\d]* 59\d/)
+  assert.deepEqual(asked, [])
+  server.close()
+  await endPrinting()
+})

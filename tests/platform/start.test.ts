@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+
+const main = join(import.meta.dirname, '../../src/app/main.ts')
+
+/** Starts the application as a person would, on a computer without a display. */
+function start(folder: string, env: Record<string, string> = {}) {
+  const child = spawn(process.execPath, [main], {
+    cwd: folder,
+    env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', ...env },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let said = ''
+  for (const output of [child.stdout, child.stderr]) output.setEncoding('utf8').on('data', (text) => (said += text))
+  const ended = new Promise<{ code: number | null; said: string }>((resolve) =>
+    child.once('close', (code) => resolve({ code, said })),
+  )
+  return { child, ended }
+}
+
+test('a new business opens after a relaunch, and closing the window ends the application', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvanta-start-'))
+  /** Plays the page of a development server: it tells which business is open, then asks for the next step. */
+  const steps = [`quillMart.workspace.create({ mode: 'start', label: 'Second shop' })`, 'close()']
+  const opened: string[] = []
+  const script = `quillMart.bootstrap.get().then(async ({ workspace }) => {
+    const answer = await fetch('/opened', { method: 'POST', body: workspace.businessName })
+    new Function(await answer.text())()
+  })`
+  const server = createServer((request, response) => {
+    if (request.url !== '/opened') {
+      response.setHeader('Content-Type', 'text/html').end(`<!doctype html><script>${script}</script>`)
+      return
+    }
+    request.setEncoding('utf8').on('data', (name) => opened.push(name))
+    request.on('end', () => response.end(steps.shift()))
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  const { child, ended } = start(folder, { ORVANTA_PAGE_SERVER: ` ${address} ` })
+  try {
+    const { code, said } = await ended
+    assert.deepEqual(opened, ['Current business', 'Second shop'], said)
+    assert.equal(code, 0)
+    assert.match(said, /There is no display/)
+  } finally {
+    child.kill()
+    server.close()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+})
+
+test('a start that fails says why, ends with a failure and changes nothing', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvanta-start-'))
+  const registry = join(folder, '.uat/desktop/orvanta-workspaces.json')
+  mkdirSync(join(registry, '..'), { recursive: true })
+  writeFileSync(registry, '{ "schema": 2 }')
+  const broken = await start(folder).ended
+  assert.equal(broken.code, 1)
+  assert.match(broken.said, /Cannot safely open the Orvanta workspace registry: Orvanta workspace registry is invalid/)
+  assert.equal(readFileSync(registry, 'utf8'), '{ "schema": 2 }')
+
+  const foreign = await start(folder, { ORVANTA_PAGE_SERVER: 'http://example.com/' }).ended
+  assert.equal(foreign.code, 1)
+  assert.match(foreign.said, /must use a loopback origin/)
+  rmSync(folder, { recursive: true, force: true })
+})
