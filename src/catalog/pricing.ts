@@ -1,9 +1,8 @@
 import { sqlTime } from '../db/clock.ts'
 import { all, get, run, tx } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { idOf, safeText } from '../gateway/input.ts'
+import { idOf, optionalAmount, requiredAmount, safeText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
-import { readOptionalPrice, readPrice } from '../stock/amounts.ts'
 
 export interface PriceChange {
   readonly id: number
@@ -35,7 +34,7 @@ interface PriceInput {
 
 /** Sets the price and the range in which salespeople may move it. The price itself may lie outside the range. */
 function updatePrice({ db, session }: Request, input: Untrusted<PriceInput>): ProductPrice {
-  const newPrice = readPrice(input.newPrice, 'New price')
+  const newPrice = requiredAmount(input.newPrice, 'New price')
   const reason = safeText(input.reason, 'Price change reason', 200)
   const productId = idOf(input.productId)
   return tx(db, () => {
@@ -46,8 +45,8 @@ function updatePrice({ db, session }: Request, input: Untrusted<PriceInput>): Pr
       productId,
     )
     if (!stored) throw new Error('Only sellable items can have a selling price')
-    const minSellPrice = readOptionalPrice(input.minSellPrice, 'Minimum selling price')
-    const maxSellPrice = readOptionalPrice(input.maxSellPrice, 'Maximum selling price')
+    const minSellPrice = optionalAmount(input.minSellPrice, 'Minimum selling price')
+    const maxSellPrice = optionalAmount(input.maxSellPrice, 'Maximum selling price')
     if (minSellPrice !== null && maxSellPrice !== null && minSellPrice > maxSellPrice)
       throw new Error('Minimum selling price cannot be above maximum selling price')
     const { name, price: oldPrice } = stored

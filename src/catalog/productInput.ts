@@ -1,7 +1,15 @@
 import { type Db, get } from '../db/sql.ts'
-import { asNumber, asText, normalizeUnit, optionalText, quantityForUnit, safeText } from '../gateway/input.ts'
+import {
+  asNumber,
+  asText,
+  isGiven,
+  normalizeUnit,
+  optionalText,
+  quantityForUnit,
+  safeText,
+  wholeAmount,
+} from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
-import { given, readAmount } from '../stock/amounts.ts'
 
 /** What a person may fill in of a retail or stock item, figures as typed; missing fields are empty. */
 export interface ProductInput {
@@ -49,7 +57,7 @@ export function requireItemType(value: unknown): ItemType {
 }
 
 export function readPreferredSupplier(db: Db, value: unknown): number | null {
-  if (!given(value)) return null
+  if (!isGiven(value)) return null
   const id = asNumber(value)
   if (!get(db, 'SELECT 1 FROM suppliers WHERE id = ? AND is_active = 1', id))
     throw new Error('Preferred supplier is unavailable')
@@ -57,7 +65,7 @@ export function readPreferredSupplier(db: Db, value: unknown): number | null {
 }
 
 function readSubcategory(value: unknown): number | null {
-  if (!given(value)) return null
+  if (!isGiven(value)) return null
   const id = asNumber(value)
   if (!Number.isSafeInteger(id) || id < 1) throw new Error('Invalid subcategory')
   return id
@@ -87,8 +95,8 @@ export function parseProductInput(
     subcategoryId,
     itemType,
     unit,
-    costPrice: readAmount(input.costPrice),
-    sellingPrice: itemType === 'stock' ? 0 : readAmount(input.sellingPrice),
+    costPrice: wholeAmount(input.costPrice),
+    sellingPrice: itemType === 'stock' ? 0 : wholeAmount(input.sellingPrice),
     openingStock: quantityForUnit(input.openingStock ?? 0, unit, 'Opening stock', true),
     lowStockThreshold: readThreshold(input.lowStockThreshold, unit),
     preferredSupplierId: readPreferredSupplier(db, input.preferredSupplierId),

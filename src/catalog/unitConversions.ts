@@ -3,9 +3,8 @@ import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { sqlTime } from '../db/clock.ts'
 import { type Db, get, run, tx, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { asNumber, idOf, optionalText, safeText } from '../gateway/input.ts'
+import { asNumber, idOf, optionalAmount, optionalText, safeText } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
-import { readOptionalPrice } from '../stock/amounts.ts'
 
 /** A unit without what it costs to buy, which only owners see. */
 export type PricedUnit = Omit<ProductUnitChoice, 'purchaseCost'> & { readonly purchaseCost?: number }
@@ -72,7 +71,7 @@ export function saveUnit({ db, session }: Request, input: Untrusted<ConversionIn
   const factorToBase = asNumber(input.factorToBase)
   if (!Number.isFinite(factorToBase) || factorToBase <= 0)
     throw new Error('Conversion factor must be greater than zero')
-  const sellingPrice = readOptionalPrice(input.sellingPrice, 'Selling price')
+  const sellingPrice = optionalAmount(input.sellingPrice, 'Selling price')
   const symbol = optionalText(input.symbol, 20)
 
   return tx(db, () => {

@@ -125,6 +125,28 @@ export function asNumber(value: unknown): number {
   return Number(value)
 }
 
+/** Whether a field was filled in. */
+export function isGiven(value: unknown): boolean {
+  return value !== undefined && value !== null && value !== ''
+}
+
+/** A whole amount of money as people type it: fractions are cut, and whatever is no amount counts as none. */
+export function wholeAmount(value: unknown): number {
+  return Math.min(Math.max(Math.trunc(asNumber(value)) || 0, 0), Number.MAX_SAFE_INTEGER)
+}
+
+/** The same where something that is no amount must not pass for 0. */
+export function requiredAmount(value: unknown, name: string): number {
+  const amount = Math.trunc(asNumber(value))
+  if (!Number.isSafeInteger(amount) || amount < 0) throw new Error(`${name} must be zero or greater`)
+  // A small negative fraction is cut to minus zero.
+  return amount + 0
+}
+
+export function optionalAmount(value: unknown, name: string): number | null {
+  return isGiven(value) ? requiredAmount(value, name) : null
+}
+
 export function quantityForUnit(value: unknown, unit: string, name: string, allowZero = false): number {
   const refuseUnlessPositive = (quantity: number) => {
     if (Number.isFinite(quantity) && (allowZero ? quantity >= 0 : quantity > 0)) return

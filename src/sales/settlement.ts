@@ -1,7 +1,7 @@
 import { activePaymentMethod, type PaymentMethodCode } from '../business/payments.ts'
 import { localDateIso } from '../db/clock.ts'
 import type { Db } from '../db/sql.ts'
-import { asNumber, asText, isDateText, oneOf, optionalText } from '../gateway/input.ts'
+import { asNumber, asText, isDateText, oneOf, optionalText, wholeAmount } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 
 export interface PaymentShare {
@@ -68,7 +68,7 @@ const methods: ReadonlySet<string> = new Set<PaymentMethodCode>(['cash', 'momo',
 export function readCredit(input: Untrusted<SettlementRequest>, debtsEnabled: boolean): CreditTerms | undefined {
   if (input.customerCredit !== true && input.paymentMethod !== 'credit') return undefined
   if (!debtsEnabled) throw new Error('Customer credit is disabled by the Owner in Settings')
-  const amount = Math.max(0, Math.trunc(asNumber(input.creditInitialPaymentAmount)) || 0)
+  const amount = wholeAmount(input.creditInitialPaymentAmount)
   return {
     firstPayment: {
       method: oneOf<PaymentMethodCode>(methods, input.creditInitialPaymentMethod, 'cash'),

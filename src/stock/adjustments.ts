@@ -3,10 +3,19 @@ import { normalizeProductQuantityV3 } from '../business/units/quantities.ts'
 import { sqlTime } from '../db/clock.ts'
 import { type Db, get, run, tx } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { asNumber, asText, idOf, movementTypes, optionalText, quantityForUnit, safeText } from '../gateway/input.ts'
+import {
+  asNumber,
+  asText,
+  idOf,
+  isGiven,
+  movementTypes,
+  optionalAmount,
+  optionalText,
+  quantityForUnit,
+  safeText,
+} from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import type { Session } from '../shared/session.ts'
-import { given, readOptionalPrice } from './amounts.ts'
 import { type InventoryMovementType, recordMovement, STOCK_TOLERANCE } from './ledger.ts'
 
 export interface AdjustmentInput {
@@ -69,12 +78,12 @@ function enteredChange(
     'Quantity',
   )
   const adds =
-    additions.has(type) || (type === 'CORRECTION' && given(input.direction) && asNumber(input.direction) >= 0)
+    additions.has(type) || (type === 'CORRECTION' && isGiven(input.direction) && asNumber(input.direction) >= 0)
   return adds ? { delta: baseQuantity, displayQuantity } : { delta: -baseQuantity, displayQuantity: -displayQuantity }
 }
 
 function activeSupplier(db: Db, supplierId: unknown): { id: number; name: string } | undefined {
-  if (!given(supplierId)) return undefined
+  if (!isGiven(supplierId)) return undefined
   const supplier = get<{ id: number; name: string }>(
     db,
     'SELECT id, name FROM suppliers WHERE id = ? AND is_active = 1',
@@ -92,7 +101,7 @@ export function adjustInventoryLocal(db: Db, session: Session, input: Untrusted<
   const reference = optionalText(input.reference, 100)
   const received = type === 'RECEIVE'
   const supplierReference = received ? optionalText(input.supplierReference, 120) : null
-  const purchaseCost = received ? readOptionalPrice(input.purchaseUnitCost, 'Purchase cost') : null
+  const purchaseCost = received ? optionalAmount(input.purchaseUnitCost, 'Purchase cost') : null
 
   return tx(db, () => {
     const product = get<StockedProduct>(
@@ -106,7 +115,7 @@ export function adjustInventoryLocal(db: Db, session: Session, input: Untrusted<
     const corrects = type === 'CORRECTION'
     const unit = resolveProductUnitV3(db, product, corrects ? null : input.unitId)
     const { delta, displayQuantity } =
-      corrects && given(input.countedStock)
+      corrects && isGiven(input.countedStock)
         ? countedChange(product, input.countedStock)
         : enteredChange(type, unit, input)
     if (product.stockQuantity + delta < -STOCK_TOLERANCE)

@@ -1,6 +1,5 @@
 import type { Db } from '../../db/sql.ts'
 import {
-  asNumber,
   asText,
   backgroundThemes,
   businessTypes,
@@ -9,6 +8,7 @@ import {
   optionalText,
   priceOverridePolicies,
   safeText,
+  wholeAmount,
   workspacePresets,
 } from '../../gateway/input.ts'
 import { refuseOpenDebts } from './debts.ts'
@@ -60,11 +60,6 @@ function themeColour(value: unknown): string {
 
 function onUnlessFalse(value: unknown): boolean {
   return value !== false
-}
-
-/** Fractions are cut, and whatever is no amount counts as none. */
-function wholeAmount(value: unknown): number {
-  return Math.min(Math.max(Math.trunc(asNumber(value)) || 0, 0), Number.MAX_SAFE_INTEGER)
 }
 
 function debtsSwitch(value: unknown, db: Db): boolean {

@@ -1,5 +1,5 @@
 import { all, type Db } from '../../db/sql.ts'
-import { idOf } from '../../gateway/input.ts'
+import { idOf, isGiven } from '../../gateway/input.ts'
 
 /** One unit in which a product can be sold or bought. Prices and costs are for one such unit. */
 export interface ProductUnitChoice {
@@ -82,7 +82,7 @@ export function attachProductUnitsV3<Row extends ProductWithUnit>(
 
 /** The unit that a request names; none means the product's own. */
 export function resolveProductUnitV3(db: Db, product: ProductWithUnit, unitId: unknown): ProductUnitChoice {
-  const isNamed = unitId !== undefined && unitId !== null && unitId !== ''
+  const isNamed = isGiven(unitId)
   const id = idOf(unitId)
   if (isNamed && !id) throw new Error('Invalid product unit')
   const choice = productUnitChoicesV3(db, product).find((one) => (isNamed ? one.unitId === id : one.isBase))
