@@ -4,6 +4,7 @@ import { showMessage } from '../platform/dialogs.ts'
 import { hasDisplay } from '../platform/display.ts'
 import { choosePage } from '../platform/page.ts'
 import { installPlatform } from '../platform/platform.ts'
+import { claimTaskbarButton } from '../platform/taskbar.ts'
 import { openWindow, takeProfile } from '../platform/window.ts'
 import { resolveActiveWorkspacePath } from './workspaces.ts'
 
@@ -31,6 +32,7 @@ async function run(): Promise<void> {
   const window = await opening
   system.attach({ close: window.close, sessionExpired: (token) => tellSessionExpired(window, token) })
   await showPage(window, page, handleRequest)
+  claimTaskbarButton(packaged, window.process)
   await window.closed
   // The engine still writes its data: the next start needs them whole.
   await window.close()

@@ -17,6 +17,7 @@ export interface EngineEvent {
 
 /** A running web engine, spoken to over a pipe: no port is open, and the engine ends with this process. */
 export interface Engine {
+  readonly process: number
   send(method: string, params?: Fields, sessionId?: string): Promise<Fields>
   /** The same where a failure only means that the page or the engine has gone meanwhile. */
   tell(method: string, params?: Fields, sessionId?: string): Promise<void>
@@ -148,6 +149,7 @@ function speak(child: ChildProcess): Engine {
     )
 
   return {
+    process: child.pid ?? 0,
     send,
     tell,
     listen: (listener) => listeners.push(listener),

@@ -25,6 +25,8 @@ export interface PageOptions {
 }
 
 export interface AppWindow {
+  /** The process that the system sees behind the window. */
+  readonly process: number
   show(options: PageOptions): Promise<void>
   post(text: string): void
   close(): Promise<void>
@@ -112,6 +114,7 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
   })
   void closed.then(() => engine.close())
   return {
+    process: engine.process,
     show: (page) => showPage(engine, session, page),
     post(text) {
       const expression = `dispatchEvent(new CustomEvent('hostmessage', { detail: ${JSON.stringify(text)} }))`

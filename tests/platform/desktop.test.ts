@@ -7,6 +7,7 @@ import { type Dialog, kdialogDialog, macDialog, windowsDialog, zenityDialog } fr
 import { engineArguments } from '../../src/platform/engine.ts'
 import { endPrinting, printToPdf } from '../../src/platform/printing.ts'
 import { protectedStorage } from '../../src/platform/secrets.ts'
+import { taskbarDetails } from '../../src/platform/taskbar.ts'
 import { readRegistryValue, registryQuery } from '../../src/platform/windowsRegistry.ts'
 
 test('what a dialog is asked with reaches its program as data', () => {
@@ -54,6 +55,12 @@ test('Windows is asked by the full paths of its tools and programs', () => {
   assert.equal(readRegistryValue('ERROR: not found', 'MachineGuid'), undefined)
   const folders = '    Personal    REG_EXPAND_SZ    %USERPROFILE%\\OneDrive\\My Documents\r\n'
   assert.equal(readRegistryValue(folders, 'Personal'), '%USERPROFILE%\\OneDrive\\My Documents')
+  const { env } = taskbarDetails(true, 42, ['C:\\Program Files\\node.exe', 'D:\\main.ts', '--installed'])
+  const { id, command, name } = JSON.parse(env?.ORVANTA_TASKBAR ?? '')
+  assert.deepEqual(
+    [id, command, name],
+    ['com.orvanta.desktop', '"C:\\Program Files\\node.exe" "D:\\main.ts" "--installed"', 'Orvanta'],
+  )
   const [first] = browserPlaces('win32', { 'ProgramFiles(x86)': 'C:\\Program Files (x86)' })
   assert.equal(first, 'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe')
 })

@@ -1,0 +1,83 @@
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { type Command, powerShell } from './dialogs.ts'
+
+const icon = join(import.meta.dirname, '../../assets/quillmart.ico')
+
+/** Windows keeps such properties by the number of their key; 2 to 5 are those of a window's taskbar button. */
+export const windowProperties = `
+using System;
+using System.Runtime.InteropServices;
+
+public static class WindowProperties {
+  [StructLayout(LayoutKind.Sequential, Pack = 4)]
+  public struct Key { public Guid Set; public uint Id; }
+
+  [StructLayout(LayoutKind.Explicit, Size = 24)]
+  public struct Value { [FieldOffset(0)] public ushort Type; [FieldOffset(8)] public IntPtr Text; }
+
+  [ComImport, Guid("886D8EEB-8CF2-4446-8D02-CDBA1DBDCF99"), InterfaceType(ComInterfaceType.InterfaceIsIUnknown)]
+  public interface IPropertyStore {
+    void GetCount(out uint count);
+    void GetAt(uint index, out Key key);
+    void GetValue(ref Key key, out Value value);
+    void SetValue(ref Key key, ref Value value);
+    void Commit();
+  }
+
+  [DllImport("shell32.dll", PreserveSig = false)]
+  static extern void SHGetPropertyStoreForWindow(IntPtr window, ref Guid type, out IPropertyStore store);
+
+  public static void Set(IntPtr window, string id, string icon, string command, string name) {
+    Guid type = typeof(IPropertyStore).GUID;
+    IPropertyStore store;
+    SHGetPropertyStoreForWindow(window, ref type, out store);
+    string[] texts = { command, icon, name, id };
+    for (uint i = 0; i < texts.Length; i++) {
+      Key key = new Key { Set = new Guid("9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3"), Id = i + 2 };
+      Value value = new Value { Type = 31, Text = Marshal.StringToCoTaskMemUni(texts[i]) };
+      store.SetValue(ref key, ref value);
+      Marshal.FreeCoTaskMem(value.Text);
+    }
+    store.Commit();
+  }
+}`
+
+const script = `
+$ErrorActionPreference = 'Stop'
+Add-Type -TypeDefinition @'
+${windowProperties}
+'@
+$ask = $env:ORVANTA_TASKBAR | ConvertFrom-Json
+for ($try = 0; $try -lt 20; $try++) {
+  $window = (Get-Process -Id $ask.process).MainWindowHandle
+  if ($window -ne [IntPtr]::Zero) { break }
+  Start-Sleep -Milliseconds 250
+}
+[WindowProperties]::Set($window, $ask.id, $ask.icon, $ask.command, $ask.name)
+`
+
+/** `program` is what started the application, with its arguments. */
+export function taskbarDetails(packaged: boolean, process: number, program: readonly string[]): Command {
+  const details = {
+    process,
+    // Never changes: pins and shortcuts are found again by it after an upgrade.
+    id: packaged ? 'com.orvanta.desktop' : 'com.orvanta.desktop.preview',
+    icon: `${icon},0`,
+    command: program.map((part) => `"${part}"`).join(' '),
+    name: packaged ? 'Orvanta' : 'Orvanta Preview',
+  }
+  return powerShell(script, { ORVANTA_TASKBAR: JSON.stringify(details) })
+}
+
+/**
+ * On Windows the window belongs to the browser, whose own button in the taskbar would start the browser when someone
+ * pins it. The window works without this, so a failure is only logged.
+ */
+export function claimTaskbarButton(packaged: boolean, engineProcess: number): void {
+  if (process.platform !== 'win32') return
+  const { program, args, env } = taskbarDetails(packaged, engineProcess, [process.execPath, ...process.argv.slice(1)])
+  const child = spawn(program, args, { env: { ...process.env, ...env }, stdio: 'ignore', windowsHide: true })
+  child.once('error', (error) => console.error('Quillmart taskbar:', error.message))
+  child.unref()
+}
