@@ -41,7 +41,11 @@ export async function prepare() {
   if (!isInstalled()) {
     console.log('Installing packages')
     // npm is a script that Windows starts only through a shell; the words are constant.
-    const { status } = spawnSync('npm ci --include=dev --no-audit --no-fund', { cwd: project, stdio: 'inherit', shell: true })
+    const { status } = spawnSync('npm ci --include=dev --no-audit --no-fund', {
+      cwd: project,
+      stdio: 'inherit',
+      shell: true,
+    })
     if (status !== 0) process.exit(status ?? 1)
   }
   if (Number.parseInt(process.versions.node, 10) >= needed) return
