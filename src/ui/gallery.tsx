@@ -192,9 +192,9 @@ function Controls() {
         name="Fields"
         code={`const { values, field } = useFields({ name: '' })\n<Field label={t('productName')} {...field('name')} />`}
       >
-        <div className="fields">
+        <form className="fields" onSubmit={(event) => event.preventDefault()}>
           <Field label="Product name" wide required {...field('name')} placeholder="Honey 500 g" />
-          <NumberField label="Selling price" {...field('price')} help="The wheel does not change it" />
+          <NumberField label="Selling price" min={0} step={1} {...field('price')} help="The wheel does not change it" />
           <SelectField
             label="Unit"
             {...field('unit')}
@@ -211,7 +211,8 @@ function Controls() {
           <PasswordField label="Password" {...field('password')} />
           <Field label="Primary colour" type="color" {...field('colour')} />
           <TextAreaField label="Note" wide {...field('note')} />
-        </div>
+          <Button type="submit">Send it as it is</Button>
+        </form>
       </Sample>
       <Sample name="Switches" code="<Switch label help value onChange />  <Checkbox …/>">
         <Switch

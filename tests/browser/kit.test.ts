@@ -50,12 +50,37 @@ test('fields keep what was typed: no wheel, no scanner and no half-typed figure 
 
   await page.getByLabel('Barcode', { exact: true }).fill('6001234567')
   await page.keyboard.press('Enter')
-  assert.equal(await focused().getAttribute('type'), 'date')
+  assert.equal(await focused().inputValue(), '05/11/2026')
 
   const quantity = page.getByLabel('Quantity')
   await quantity.fill('12')
   await button('More').click()
   assert.equal(await quantity.inputValue(), '13')
+})
+
+test('a day is written day first on every computer, and a field says itself what it refuses', async () => {
+  const date = page.getByLabel('Effective from')
+  for (const [typed, shown] of [
+    ['7/1/2027', '07/01/2027'],
+    ['31122026', '31/12/2026'],
+    ['2026-02-28', '28/02/2026'],
+  ] as const) {
+    await date.fill(typed)
+    await date.blur()
+    assert.equal(await date.inputValue(), shown)
+  }
+  await date.fill('29/2/2026')
+  await date.blur()
+  await page.getByText('Day/month/year, such as 05/11/2026.').waitFor()
+
+  await page.getByLabel('Selling price').fill('-5')
+  await button('Send it as it is').click()
+  await page.getByText('At least 0.').waitFor()
+  const name = page.getByLabel('Product name')
+  assert.equal(await name.getAttribute('aria-invalid'), 'true')
+  assert.equal(await name.evaluate((field) => field === document.activeElement), true)
+  await name.fill('Honey')
+  assert.equal(await page.getByText('Fill this in.').count(), 0)
 })
 
 test('a dialog keeps the keyboard, repeats the page’s error and gives the focus back', async () => {

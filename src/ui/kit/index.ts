@@ -21,9 +21,9 @@ export {
   Tabs,
   ToggleChips,
 } from './widgets/choices.tsx'
+export { DateField } from './widgets/DateField.tsx'
 export { Dialog, Drawer } from './widgets/Dialog.tsx'
 export {
-  DateField,
   Field,
   FieldFrame,
   NumberField,

@@ -1,6 +1,6 @@
 import './entry.css'
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { type BusinessSettings, type LoginResult, quillMart, type StartUpState } from '../bridge.ts'
+import { type LoginResult, quillMart, type StartUpState } from '../bridge.ts'
 import { Button, Notice, PageErrorProvider, Questions, SessionProvider, ToastViewport } from '../kit/index.ts'
 import { AppShell } from './AppShell.tsx'
 import { BusinessChooserScreen } from './BusinessChooserScreen.tsx'
@@ -109,8 +109,8 @@ function SignedInOrOut({ start }: { start: StartUpState }): ReactNode {
     setControlTab(next === 'control' ? tab : undefined)
     setPage(next)
   }
-  const settingsChanged = (settings: BusinessSettings) => {
-    current.current = { ...session, settings }
+  const change = (changes: Partial<LoginResult>) => {
+    current.current = { ...session, ...changes }
     setSession(current.current)
   }
   const shown = isSwitchedOn(page, session.settings) ? page : homePage(session.user.role)
@@ -128,7 +128,8 @@ function SignedInOrOut({ start }: { start: StartUpState }): ReactNode {
                 setPage('pos')
               },
               orderHandled: () => setPendingOrder(undefined),
-              settingsChanged,
+              settingsChanged: (settings) => change({ settings }),
+              renamed: (fullName) => change({ user: { ...session.user, fullName } }),
             })}
           </PageBoundary>
         </PageErrorProvider>

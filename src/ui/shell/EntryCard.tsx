@@ -1,21 +1,42 @@
 import type { ReactNode } from 'react'
 import { BrandMark } from '../kit/index.ts'
 
+interface BrandProps {
+  /** Stands for the product's own mark. */
+  readonly logo?: ReactNode
+  readonly name?: string
+  readonly tagline?: string
+  /** At the other end of the line. */
+  readonly children?: ReactNode
+}
+
+/** The line at the top of every screen before sign-in. */
+export function Brand({ logo, name = 'ORVANTA', tagline, children }: BrandProps) {
+  return (
+    <header className="entry-brand">
+      {logo ?? <BrandMark className="entry-mark" />}
+      <div>
+        <b>{name}</b>
+        {tagline && <small>{tagline}</small>}
+      </div>
+      {children}
+    </header>
+  )
+}
+
 interface EntryCardProps {
+  readonly brand?: ReactNode
   readonly title: string
   readonly subtitle: string
   readonly children: ReactNode
 }
 
 /** The one card of the screens that come before a business is open. */
-export function EntryCard({ title, subtitle, children }: EntryCardProps) {
+export function EntryCard({ brand = <Brand />, title, subtitle, children }: EntryCardProps) {
   return (
     <div className="entry">
       <main className="entry-card">
-        <header className="entry-brand">
-          <BrandMark className="entry-mark" />
-          <b>ORVANTA</b>
-        </header>
+        {brand}
         <div className="entry-title">
           <h1>{title}</h1>
           <p>{subtitle}</p>

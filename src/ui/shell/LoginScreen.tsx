@@ -1,3 +1,4 @@
+import './signIn.css'
 import { type FormEvent, useState } from 'react'
 import { APP_VERSION } from '../../shared/version.ts'
 import { type BusinessSettings, type LoginResult, quillMart } from '../bridge.ts'
@@ -15,6 +16,7 @@ import {
 } from '../kit/index.ts'
 import { type Translate, translations } from '../text/index.ts'
 import { AccessHelp } from './AccessHelp.tsx'
+import { Brand, EntryCard } from './EntryCard.tsx'
 
 interface LoginScreenProps {
   readonly settings: BusinessSettings | null
@@ -70,14 +72,9 @@ function SignIn({
   )
 
   return (
-    <div className="entry">
-      <main className="entry-card">
-        <header className="entry-brand">
-          <BusinessLogo settings={settings} className="entry-mark" />
-          <div>
-            <b>ORVANTA</b>
-            <small>{t('offlineRetailSystem')}</small>
-          </div>
+    <EntryCard
+      brand={
+        <Brand logo={<BusinessLogo settings={settings} className="entry-mark" />} tagline={t('offlineRetailSystem')}>
           <Segmented
             size="small"
             label={t('language')}
@@ -88,64 +85,66 @@ function SignIn({
               ['rw', 'RW'],
             ]}
           />
-        </header>
-        <div className="entry-title">
-          <h1>{settings?.shopName || 'ORVANTA'}</h1>
-          <p>{t('secureSignIn')}</p>
-        </div>
-        {error ? (
-          <Notice message={refusalText(error, t, renewal)} />
-        ) : (
-          expired && <Notice type="info" message={t('sessionExpired')} />
-        )}
-        <form className="entry-form" onSubmit={submit}>
-          <Field
-            label={t('username')}
-            value={username}
-            onChange={setUsername}
-            autoFocus
-            required
-            maxLength={40}
-            autoComplete="username"
-            autoCapitalize="none"
-            spellCheck={false}
-            className="large"
-          />
-          <PasswordField
-            label={t('password')}
-            value={password}
-            onChange={setPassword}
-            required
-            minLength={8}
-            maxLength={256}
-            autoComplete="current-password"
-            className="large"
-          />
-          <Button
-            type="submit"
-            look="primary"
-            size="large"
-            full
-            busy={busy}
-            busyLabel={t('signingIn')}
-            disabled={!username.trim() || !password}
-          >
-            {t('signIn')}
-          </Button>
-        </form>
-        <AccessHelp onFailure={setError} onRecovered={recovered} />
-        <footer className="entry-foot">
-          <p>
+        </Brand>
+      }
+      title={settings?.shopName || 'ORVANTA'}
+      subtitle={t('secureSignIn')}
+    >
+      {error ? (
+        <Notice message={refusalText(error, t, renewal)} />
+      ) : (
+        expired && <Notice type="info" message={t('sessionExpired')} />
+      )}
+      <form className="entry-form" onSubmit={submit}>
+        <Field
+          label={t('username')}
+          value={username}
+          onChange={setUsername}
+          autoFocus
+          required
+          maxLength={40}
+          autoComplete="username"
+          autoCapitalize="none"
+          spellCheck={false}
+          className="large"
+        />
+        <PasswordField
+          label={t('password')}
+          value={password}
+          onChange={setPassword}
+          required
+          minLength={8}
+          maxLength={256}
+          autoComplete="current-password"
+          className="large"
+        />
+        <Button
+          type="submit"
+          look="primary"
+          size="large"
+          full
+          busy={busy}
+          busyLabel={t('signingIn')}
+          disabled={!username.trim() || !password}
+        >
+          {t('signIn')}
+        </Button>
+      </form>
+      <AccessHelp onFailure={setError} onRecovered={recovered} />
+      <footer className="entry-foot">
+        <p>
+          <span>
             <i className="status-dot" />
-            {t('offlineReady')} · {t('localDatabaseShort')}
-          </p>
-          <p>
-            ORVANTA v{APP_VERSION} ·{' '}
-            {t(model === 'cafe' ? 'businessCafe' : model === 'hybrid' ? 'businessHybrid' : 'businessRetail')}
-          </p>
-        </footer>
-      </main>
-    </div>
+            {t('offlineReady')}
+          </span>{' '}
+          · <span>{t('localDatabaseShort')}</span>
+        </p>
+        <p>
+          ORVANTA v{APP_VERSION} ·{' '}
+          {t(model === 'cafe' ? 'businessCafe' : model === 'hybrid' ? 'businessHybrid' : 'businessRetail')}
+        </p>
+      </footer>
+    </EntryCard>
   )
 }
 

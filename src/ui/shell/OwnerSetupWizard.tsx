@@ -1,18 +1,9 @@
+import './setup.css'
 import { type FormEvent, useState } from 'react'
 import { quillMart } from '../bridge.ts'
-import {
-  BrandMark,
-  Button,
-  Facts,
-  Icon,
-  type Language,
-  Notice,
-  Select,
-  TextProvider,
-  useFields,
-  useText,
-} from '../kit/index.ts'
+import { Button, Facts, Icon, type Language, Notice, Select, TextProvider, useFields, useText } from '../kit/index.ts'
 import { translateProfile } from './businessCategories.ts'
+import { Brand, EntryCard } from './EntryCard.tsx'
 import { AppearanceStep, BrandPreview, BusinessStep, OwnerStep, useSetupTexts } from './setupSteps.tsx'
 
 export type BusinessModel = 'retail' | 'cafe' | 'hybrid'
@@ -59,7 +50,7 @@ const LAST = 3
 const stepHelp = ['chooseBusinessMode', 'ownerAccountHelp', 'appearanceHelp'] as const
 
 function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: Setup) => void }) {
-  const { t } = useText()
+  const { t, lang } = useText()
   const words = useSetupTexts()
   const { values, set } = form
   const [step, setStep] = useState(1)
@@ -119,15 +110,10 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
     <div className="entry">
       <main className="setup-card">
         <aside className="setup-side">
-          <header className="entry-brand">
-            <BrandMark className="entry-mark" />
-            <div>
-              <b>ORVANTA</b>
-              <small>Business setup</small>
-            </div>
-          </header>
+          <Brand tagline="Business setup" />
           <div className="setup-intro">
-            <p>{t('businessSetup')}</p>
+            {/* In English the brand above says it already. */}
+            {lang !== 'en' && <p>{t('businessSetup')}</p>}
             <h1>{t('setupTitle')}</h1>
             <small>{t('setupSubtitle')}</small>
           </div>
@@ -203,33 +189,30 @@ function SetupDone({ setup, onDone }: { setup: Setup; onDone: () => void }) {
   const words = useSetupTexts()
   const category = [setup.businessCategory, setup.businessSubcategory].filter(Boolean).join(' · ')
   return (
-    <div className="entry">
-      <main className="entry-card setup-done">
-        <header className="entry-brand">
-          <BrandMark className="entry-mark" />
-          <b>ORVANTA · Business setup</b>
-        </header>
-        <span className="done-mark">
-          <Icon name="check" size={26} weight={2.5} />
-        </span>
-        <div className="entry-title">
-          <h1>{t('setupCompleteTitle')}</h1>
-          <p>{t('setupCompleteHelp')}</p>
-        </div>
-        <Facts
-          rows={[
-            [t('businessName'), setup.shopName],
-            [t('businessType'), words.models[setup.businessType].title],
-            [words.category, category],
-            [words.preset, words.presets[setup.workspacePreset]],
-            [t('owner'), setup.fullName],
-            [t('language'), setup.language === 'rw' ? 'Ikinyarwanda' : 'English'],
-          ]}
-        />
-        <Button look="primary" size="large" full iconAfter="chevronRight" autoFocus onClick={onDone}>
-          {t('continueToSignIn')}
-        </Button>
-      </main>
-    </div>
+    <EntryCard
+      brand={
+        <Brand name="ORVANTA · Business setup">
+          <span className="done-mark">
+            <Icon name="check" size={22} weight={2.5} />
+          </span>
+        </Brand>
+      }
+      title={t('setupCompleteTitle')}
+      subtitle={t('setupCompleteHelp')}
+    >
+      <Facts
+        rows={[
+          [t('businessName'), setup.shopName],
+          [t('businessType'), words.models[setup.businessType].title],
+          [words.category, category],
+          [words.preset, words.presets[setup.workspacePreset]],
+          [t('owner'), setup.fullName],
+          [t('language'), setup.language === 'rw' ? 'Ikinyarwanda' : 'English'],
+        ]}
+      />
+      <Button look="primary" size="large" full iconAfter="chevronRight" autoFocus onClick={onDone}>
+        {t('continueToSignIn')}
+      </Button>
+    </EntryCard>
   )
 }

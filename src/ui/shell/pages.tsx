@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
+import { DashboardPage } from '../backoffice/dashboard/DashboardPage.tsx'
 import { UsersPage } from '../backoffice/staff/UsersPage.tsx'
 import type { BusinessSettings } from '../bridge.ts'
 import { PosPage } from '../selling/checkout/PosPage.tsx'
 import { InventoryPage } from '../selling/inventory/InventoryPage.tsx'
-import { Home } from './Home.tsx'
 import type { PageKey } from './navigation.ts'
 
 /** What the shell offers its pages; the session itself comes from `useSession`. */
@@ -17,14 +17,16 @@ export interface ShellActions {
   readonly checkOutOrder: (orderId: number) => void
   readonly orderHandled: () => void
   readonly settingsChanged: (settings: BusinessSettings) => void
+  /** The signed-in person has a new name. */
+  readonly renamed: (fullName: string) => void
 }
 
 /** The screens, each with what it needs of the shell. A new screen adds its line here and is in the sidebar. */
 const pages: { readonly [Page in PageKey]?: (shell: ShellActions) => ReactNode } = {
-  dashboard: ({ navigate }) => <Home navigate={navigate} pageExists={pageExists} />,
+  dashboard: ({ navigate }) => <DashboardPage navigate={navigate} />,
   inventory: () => <InventoryPage />,
   pos: () => <PosPage />,
-  users: () => <UsersPage />,
+  users: ({ renamed }) => <UsersPage onRenamed={renamed} />,
 }
 
 export function pageExists(page: PageKey): boolean {

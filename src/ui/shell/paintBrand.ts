@@ -7,12 +7,6 @@ export function paintBrand(settings: BusinessSettings): void {
     settings.primaryColor,
     settings.secondaryColor,
   )
-  // Marked entries of the sidebar take some of their text's colour, or of its opposite where that would pale the text.
-  const marked = (share: number) => {
-    const lifted = mixColors(secondary, onSecondary, share)
-    if (contrastRatio(lifted, onSecondary) >= 4.5) return lifted
-    return mixColors(secondary, onSecondary === WHITE_INK ? DARK_INK : WHITE_INK, share)
-  }
   const colours = {
     '--brand-primary': primary,
     '--brand-secondary': secondary,
@@ -20,11 +14,20 @@ export function paintBrand(settings: BusinessSettings): void {
     '--secondary': secondary,
     '--on-primary': onPrimary,
     '--on-secondary': onSecondary,
-    '--sidebar-hover': marked(0.08),
-    '--sidebar-current': marked(0.15),
+    '--brand-hover': marked(primary, onPrimary, 0.1),
+    '--brand-pressed': marked(primary, onPrimary, 0.16),
+    '--sidebar-hover': marked(secondary, onSecondary, 0.08),
+    '--sidebar-current': marked(secondary, onSecondary, 0.15),
     '--sidebar-quiet': ensureContrast(mixColors(secondary, onSecondary, 0.72), secondary),
   }
   const root = document.documentElement
   for (const [name, colour] of Object.entries(colours)) root.style.setProperty(name, colour)
   root.dataset.background = settings.backgroundTheme || 'neutral'
+}
+
+/** The fill with some of its text's colour, or of the opposite where that would pale the text. */
+function marked(fill: string, ink: string, share: number): string {
+  const lifted = mixColors(fill, ink, share)
+  if (contrastRatio(lifted, ink) >= 4.5) return lifted
+  return mixColors(fill, ink === WHITE_INK ? DARK_INK : WHITE_INK, share)
 }

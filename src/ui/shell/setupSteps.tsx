@@ -155,6 +155,7 @@ export function AppearanceStep({ form: { values, field, set } }: { form: SetupFo
       <SelectField
         label={words.preset}
         {...field('workspacePreset')}
+        autoFocus
         options={Object.entries(words.presets) as [Preset, string][]}
         help={l(
           'ORVANTA will also prepare relevant default units for your business.',

@@ -35,7 +35,14 @@ export function AddStaffDialog({ onClose, onAdded }: Props) {
       await onAdded()
     })
   return (
-    <Dialog title={t('addUser')} onClose={onClose} onSubmit={add} submitLabel={t('addUser')} busy={busy}>
+    <Dialog
+      title={t('addUser')}
+      description={t('userAccessWarning')}
+      onClose={onClose}
+      onSubmit={add}
+      submitLabel={t('addUser')}
+      busy={busy}
+    >
       <div className="fields">
         <Field label={t('fullName')} wide required maxLength={120} data-focus {...field('fullName')} />
         <Field

@@ -4,7 +4,7 @@ import { type Account, roleOptions } from './accounts.ts'
 interface Props {
   readonly account: Account
   readonly onClose: () => void
-  readonly onSaved: () => Promise<void>
+  readonly onSaved: (fullName: string) => Promise<void>
 }
 
 export function EditStaffDialog({ account, onClose, onSaved }: Props) {
@@ -17,7 +17,7 @@ export function EditStaffDialog({ account, onClose, onSaved }: Props) {
       await api.users.update({ userId: account.id, ...values })
       toast.success(t('userUpdated'))
       onClose()
-      await onSaved()
+      await onSaved(values.fullName.trim())
     })
   return (
     <Dialog

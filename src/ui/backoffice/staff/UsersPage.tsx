@@ -29,8 +29,13 @@ import { ResetPasswordDialog } from './ResetPasswordDialog.tsx'
 
 type Task = { readonly open: 'add' } | { readonly open: 'edit' | 'password'; readonly account: Account }
 
+interface Props {
+  /** The signed-in owner has a new name. */
+  readonly onRenamed: (fullName: string) => void
+}
+
 /** The owner's list of the people who use this computer. */
-export function UsersPage() {
+export function UsersPage({ onRenamed }: Props) {
   const api = useApi()
   const { t, lang, user } = useSession()
   const { data: accounts, reload } = useLoad(() => api.users.list(), [])
@@ -40,6 +45,10 @@ export function UsersPage() {
   const [run, busy] = useAction()
   const close = () => setTask(undefined)
 
+  const edited = async (id: number, fullName: string) => {
+    if (id === user.id) onRenamed(fullName)
+    await reload()
+  }
   const changeAccess = async (account: Account) => {
     const disabling = account.isActive === 1
     const agreed = await askConfirm({
@@ -124,7 +133,13 @@ export function UsersPage() {
         <PaginationBar {...bar} />
       </Panel>
       {task?.open === 'add' && <AddStaffDialog onClose={close} onAdded={reload} />}
-      {task?.open === 'edit' && <EditStaffDialog account={task.account} onClose={close} onSaved={reload} />}
+      {task?.open === 'edit' && (
+        <EditStaffDialog
+          account={task.account}
+          onClose={close}
+          onSaved={(fullName) => edited(task.account.id, fullName)}
+        />
+      )}
       {task?.open === 'password' && <ResetPasswordDialog account={task.account} onClose={close} />}
     </Page>
   )

@@ -1,7 +1,8 @@
-import { type ComponentProps, type KeyboardEvent, type ReactNode, useId, useState } from 'react'
+import { type ComponentProps, type FormEvent, type KeyboardEvent, type ReactNode, useId, useState } from 'react'
 import { useText } from '../hooks/text.tsx'
 import { Button } from './Button.tsx'
 import { Icon } from './Icon.tsx'
+import { type FormControl, objectionTo } from './objections.ts'
 
 interface FrameProps {
   readonly label: ReactNode
@@ -17,7 +18,11 @@ interface Ids {
   readonly 'aria-invalid': true | undefined
 }
 
-/** Label above, help and error below, for any control: `<FieldFrame label="…">{(ids) => <input {...ids} />}</FieldFrame>` */
+/**
+ * Label above, help and error below, for any control: `<FieldFrame label="…">{(ids) => <input {...ids} />}</FieldFrame>`.
+ * What `required`, `min` and their like refuse is said here too: the engine's own bubble would speak the computer's
+ * language.
+ */
 export function FieldFrame({
   label,
   help,
@@ -25,20 +30,29 @@ export function FieldFrame({
   wide,
   children,
 }: FrameProps & { readonly children: (ids: Ids) => ReactNode }) {
+  const { l } = useText()
+  const [objection, setObjection] = useState<string>()
   const id = useId()
   const notes = `${id}-notes`
+  const problem = error || objection
   const ids: Ids = {
     id,
-    'aria-describedby': help || error ? notes : undefined,
-    'aria-invalid': error ? true : undefined,
+    'aria-describedby': help || problem ? notes : undefined,
+    'aria-invalid': problem ? true : undefined,
+  }
+  const refuse = (event: FormEvent) => {
+    const control = event.target as FormControl
+    event.preventDefault()
+    setObjection(objectionTo(control, l))
+    if (control.form?.querySelector(':is(input, select, textarea):invalid') === control) control.focus()
   }
   return (
-    <div className={wide ? 'field wide' : 'field'}>
+    <div className={wide ? 'field wide' : 'field'} onInvalid={refuse} onChange={() => setObjection(undefined)}>
       <label htmlFor={id}>{label}</label>
       {children(ids)}
-      {error ? (
+      {problem ? (
         <span id={notes} className="field-error" role="alert">
-          {error}
+          {problem}
         </span>
       ) : (
         help && (
@@ -51,12 +65,13 @@ export function FieldFrame({
   )
 }
 
-type Control<Element extends 'input' | 'select' | 'textarea'> = FrameProps & {
+export type Control<Element extends 'input' | 'select' | 'textarea'> = FrameProps & {
   readonly value: string
   readonly onChange: (value: string) => void
 } & Omit<ComponentProps<Element>, 'value' | 'onChange' | 'id' | 'size'>
 
-function split<Props extends FrameProps>({ label, help, error, wide, ...control }: Props) {
+/** What is the frame's and what is the control's. */
+export function split<Props extends FrameProps>({ label, help, error, wide, ...control }: Props) {
   const frame: FrameProps = {
     label,
     help,
@@ -66,7 +81,7 @@ function split<Props extends FrameProps>({ label, help, error, wide, ...control 
   return [frame, control] as const
 }
 
-function inputClass(extra: string | undefined): string {
+export function inputClass(extra: string | undefined): string {
   return extra ? `input ${extra}` : 'input'
 }
 
@@ -103,10 +118,6 @@ export function Field({ suggestions, ...props }: Control<'input'> & { readonly s
 /** A figure, held as the text that was typed. Neither the mouse wheel nor a stray letter changes it. */
 export function NumberField(props: Control<'input'>) {
   return <Field step="any" inputMode="decimal" {...props} type="number" />
-}
-
-export function DateField(props: Control<'input'>) {
-  return <Field {...props} type="date" />
 }
 
 /** A barcode. The Enter that a scanner sends behind the code goes to the next field and does not submit the form. */

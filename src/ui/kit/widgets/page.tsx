@@ -137,13 +137,15 @@ export function Facts({ rows }: { readonly rows: readonly (readonly [label: stri
 interface MetricCardProps {
   readonly label: string
   readonly value: string | number
+  /** A figure that wants attention. */
+  readonly tone?: 'warn' | 'danger'
 }
 
 export function MetricCard(props: MetricCardProps) {
   return <MetricCardWithHelp {...props} />
 }
 
-export function MetricCardWithHelp({ label, value, help }: MetricCardProps & { readonly help?: string }) {
+export function MetricCardWithHelp({ label, value, tone, help }: MetricCardProps & { readonly help?: string }) {
   return (
     <div className="metric">
       <span>
@@ -154,7 +156,7 @@ export function MetricCardWithHelp({ label, value, help }: MetricCardProps & { r
           </button>
         )}
       </span>
-      <strong>{value}</strong>
+      <strong className={tone}>{value}</strong>
     </div>
   )
 }
