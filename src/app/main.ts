@@ -4,6 +4,7 @@ import { showMessage } from '../platform/dialogs.ts'
 import { hasDisplay } from '../platform/display.ts'
 import { choosePage } from '../platform/page.ts'
 import { installPlatform } from '../platform/platform.ts'
+import { endPrinting } from '../platform/printing.ts'
 import { claimTaskbarButton } from '../platform/taskbar.ts'
 import { openWindow, takeProfile } from '../platform/window.ts'
 import { resolveActiveWorkspacePath } from './workspaces.ts'
@@ -34,8 +35,8 @@ async function run(): Promise<void> {
   await showPage(window, page, handleRequest)
   claimTaskbarButton(packaged, window.process)
   await window.closed
-  // The engine still writes its data: the next start needs them whole.
-  await window.close()
+  // The engines still write their data: the next start needs them whole.
+  await Promise.all([window.close(), endPrinting()])
 }
 
 /** A start that fails says why, on the screen too, and leaves nothing running. */

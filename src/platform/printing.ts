@@ -19,14 +19,11 @@ let idle: NodeJS.Timeout | undefined
 function printingEngine(): Engine {
   if (engine) return engine
   const profile = mkdtempSync(join(tmpdir(), 'orvanta-printing-'))
-  const remove = () => rmSync(profile, { recursive: true, force: true, maxRetries: 3 })
   const started = startEngine({ profile, headless: true })
   engine = started
-  process.once('exit', remove)
   void started.ended.then(() => {
     if (engine === started) engine = undefined
-    process.off('exit', remove)
-    remove()
+    rmSync(profile, { recursive: true, force: true, maxRetries: 3 })
   })
   return started
 }
