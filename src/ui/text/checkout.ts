@@ -28,14 +28,14 @@ export const checkout = {
     'The rate stays with this sale; the books keep the base currency',
     'Igipimo kibikwa kuri iri gurisha; ibitabo biguma mu ifaranga ry’ibanze',
   ],
-  splitPayment: ['Split payment', 'Gabanya ubwishyu'],
+  splitPayment: ['Split payment', 'Uburyo bwinshi'],
   splitPaymentHelp: [
     'Use two or more active payment methods for this sale. Each method can be used once.',
     'Koresha uburyo bwo kwishyura bubiri cyangwa burenga kuri iri gurisha. Buri buryo bukoreshwa rimwe.',
   ],
   addPaymentMethod: ['Add payment method', 'Ongeraho uburyo bwo kwishyura'],
   removePayment: ['Remove', 'Kuraho'],
-  amountRemaining: ['Remaining', 'Ibisigaye'],
+  amountRemaining: ['Remaining', 'Asigaye'],
   paymentReferenceOptional: ['Reference (optional)', 'Reference (si ngombwa)'],
   paymentMethodDuplicate: [
     'Use each payment method only once in the same sale.',
@@ -91,7 +91,7 @@ export const checkout = {
   focusScanner: ['F2 · Focus scanner', 'F2 · Jya kuri scanner'],
   priceOverrideNotConfigured: [
     'Price override is not configured for this item. Ask the Owner to set an allowed selling range.',
-    'Guhindura igiciro ntibyashyiriweho iki gicuruzwa. Saba Owner gushyiraho urwego rw’ibiciro byemewe.',
+    'Guhindura igiciro cy’iki gicuruzwa ntibyemewe. Saba nyir’ubucuruzi gushyiraho ibiciro byemewe.',
   ],
   priceOutsideRange: [
     'The requested price is outside the allowed range:',
@@ -117,7 +117,7 @@ export const checkout = {
   sendToPreparation: ['Send to preparation', 'Ohereza aho itegurirwa'],
   commandeSent: ['Commande sent', 'Commande yoherejwe'],
   customerCredit: ['Customer credit', 'Ideni ry’umukiriya'],
-  payLater: ['Pay later / Customer credit', 'Kwishyura nyuma / Ideni ry’umukiriya'],
+  payLater: ['Pay later / Customer credit', 'Kwishyura nyuma / Ideni'],
   customerCreditHelp: [
     'Complete the sale now, move stock now, and track the amount the customer still owes. Customer name is required.',
     'Emeza sale ubu, stock igabanuke ubu, ORVANTA ikomeze gukurikirana amafaranga umukiriya asigaje. Izina ry’umukiriya rirakenewe.',

@@ -8,7 +8,7 @@ export const dashboard = {
   cashierPerformance: ['Sales performance', 'Uko abakozi bagurishije'],
   name: ['Name', 'Izina'],
   localDatabase: ['Business data protected on this device', 'Amakuru y’ubucuruzi arinzwe kuri iki gikoresho'],
-  salesTrend: ['Sales trend', 'Uko kugurisha bihagaze'],
+  salesTrend: ['Sales trend', 'Uko kugurisha bigenda'],
   noSalesTrend: ['No sales to chart for this period', 'Nta gurisha ryo kwerekana muri iki gihe'],
   grossProfitHelp: [
     'Sales revenue minus product cost. Operating expenses are not included.',

@@ -13,7 +13,7 @@ export const management = {
   ],
   addSupplier: ['Add supplier', 'Ongeraho supplier'],
   editSupplier: ['Edit supplier', 'Hindura supplier'],
-  noSuppliers: ['No suppliers yet', 'Nta suppliers baraba'],
+  noSuppliers: ['No suppliers yet', 'Nta suppliers barandikwa'],
   noSuppliersHelp: [
     'Add a supplier to link stock receipts to their business source.',
     'Ongeraho supplier kugira ngo uhuze stock wakiriye n’aho yavuye.',
@@ -27,7 +27,7 @@ export const management = {
   notes: ['Notes', 'Ibyitonderwa'],
   receipts: ['Receipts', 'Ibyakiriwe'],
   recentReceipts: ['Recent receipts', 'Ibyakiriwe biheruka'],
-  noReceipts: ['No receiving history yet', 'Nta byakiriwe biraba'],
+  noReceipts: ['No receiving history yet', 'Nta byakiriwe birandikwa'],
   searchSuppliers: [
     'Search supplier name, contact, phone or TIN…',
     'Shaka izina rya supplier, uhagarariye, telefoni cyangwa TIN…',

@@ -8,7 +8,7 @@ export const returns = {
     'Shaka igurisha ukoresheje nimero yaryo, hanyuma uhitemo ibyo umukiriya agaruye. Igurisha ry’umwimerere ntirihinduka.',
   ],
   find: ['Find', 'Shaka'],
-  returnable: ['Returnable', 'Ibishobora kugarurwa'],
+  returnable: ['Returnable', 'Byagarurwa'],
   returnQuantity: ['Return quantity', 'Ingano igaruwe'],
   condition: ['Condition', 'Uko kimeze'],
   returnToStock: ['Return to stock', 'Subiza mu bubiko'],

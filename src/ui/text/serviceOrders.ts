@@ -18,9 +18,9 @@ export const serviceOrders = {
   lines: ['lines', 'imirongo'],
   printTicket: ['Print ticket', 'Capa ticket'],
   reprintTicket: ['Reprint ticket', 'Ongera ucape ticket'],
-  markPreparing: ['Mark preparing', 'Andika ko iri gutegurwa'],
-  markReady: ['Mark ready', 'Andika ko yiteguye'],
-  markServed: ['Mark served', 'Andika ko yatanzwe'],
+  markPreparing: ['Mark preparing', 'Tangira gutegura'],
+  markReady: ['Mark ready', 'Emeza ko yiteguye'],
+  markServed: ['Mark served', 'Emeza ko yatanzwe'],
   cancelCommande: ['Cancel Commande', 'Hagarika commande'],
   cancelCommandeHelp: [
     'Cancellation keeps the Commande in history and requires a reason. It does not create a sale or move stock.',

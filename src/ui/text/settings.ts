@@ -34,7 +34,7 @@ export const settings = {
     'Salespeople only see availability. Exact quantities remain owner/housekeeper information.',
     'Abagurisha babona gusa niba bihari. Ingano nyayo ibonwa na nyir’ubucuruzi n’ushinzwe ububiko.',
   ],
-  priceOverridePolicy: ['Salesperson price override', 'Umugurisha guhindura igiciro'],
+  priceOverridePolicy: ['Salesperson price override', 'Guhindura igiciro ku bagurisha'],
   priceOverridePolicyHelp: [
     'Control whether salespeople can charge a different price from the standard price.',
     'Gena niba abagurisha bashobora kugurisha ku giciro gitandukanye n’igisanzwe.',

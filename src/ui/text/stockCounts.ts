@@ -11,7 +11,7 @@ export const stockCounts = {
   started: ['Started', 'Ryatangiye'],
   progress: ['Progress', 'Aho rigeze'],
   varianceValue: ['Variance value', 'Agaciro k’itandukaniro'],
-  noStockCounts: ['No stock counts yet', 'Nta barura rya stock riraba'],
+  noStockCounts: ['No stock counts yet', 'Nta barura rirakorwa'],
   stockCountSubmitted: ['Stock count submitted for approval', 'Ibarura rya stock ryoherejwe kwemezwa'],
   stockCountReconciled: ['Stock count reconciled', 'Ibarura rya stock ryemejwe kandi ryahujwe'],
   openActiveStockCount: ['Open active count', 'Fungura ibarura riri gukorwa'],
