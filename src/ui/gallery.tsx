@@ -25,6 +25,7 @@ import {
   Field,
   Icon,
   IconButton,
+  Menu,
   MetricCard,
   MetricCardWithHelp,
   Notice,
@@ -270,7 +271,10 @@ function Lists() {
       cell: () => (
         <>
           <Button look="text">Edit</Button>
-          <Button look="text danger">Archive</Button>
+          <Menu label="More">
+            <Button look="text">Archive</Button>
+            <Button look="text danger">Delete</Button>
+          </Menu>
         </>
       ),
     },

@@ -74,7 +74,7 @@ test('the owner keeps products from the first one to the archive', async () => {
     assert.deepEqual(await names(page), ['Soda'])
     const row = page.getByRole('row', { name: /Soda/ })
     await row.getByRole('button', { name: 'Update price' }).click()
-    await dialog.getByLabel('New price').fill('550')
+    await page.keyboard.type('550')
     await dialog.getByLabel('Reason').fill('Season')
     await sound('price')
     await dialog.getByRole('button', { name: 'Update price' }).click()
@@ -96,10 +96,14 @@ test('the owner keeps products from the first one to the archive', async () => {
     await dialog.getByRole('button', { name: 'Save changes' }).click()
     await page.getByRole('row', { name: /Soda 300 ml/ }).waitFor()
 
-    await row.getByRole('button', { name: 'Delete if unused' }).click()
+    const chooseMore = async (name: string) => {
+      await row.getByRole('button', { name: 'More' }).click()
+      await row.getByRole('button', { name }).click()
+    }
+    await chooseMore('Delete if unused')
     await page.getByRole('alertdialog').getByRole('button', { name: 'Delete if unused' }).click()
     await page.getByText('This item already has business history. Archive it instead.').waitFor()
-    await row.getByRole('button', { name: 'Archive' }).click()
+    await chooseMore('Archive')
     await page.getByText('Product archived').waitFor()
     await page.getByText('No matching records').waitFor()
     await page.getByLabel('Status').selectOption('inactive')

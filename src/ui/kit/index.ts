@@ -44,6 +44,7 @@ export {
   TableToolbar,
   TwoLines,
 } from './widgets/lists.tsx'
+export { Menu } from './widgets/Menu.tsx'
 export { messageOf, Notice } from './widgets/Notice.tsx'
 export { Overlay } from './widgets/Overlay.tsx'
 export { Avatar, Badge, Disclosure, Facts, MetricCard, MetricCardWithHelp, Page, Panel } from './widgets/page.tsx'

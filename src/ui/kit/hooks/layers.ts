@@ -51,5 +51,5 @@ export function useHotkey(key: string, run: () => void): void {
 
 /** The key that closes an open list of choices must not close the dialog around it too. */
 function listIsOpen(): boolean {
-  return CSS.supports('selector(:open)') && document.querySelector('select:open') !== null
+  return CSS.supports('selector(:open)') && document.querySelector('select:open, :popover-open') !== null
 }

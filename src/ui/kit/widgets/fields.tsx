@@ -115,9 +115,13 @@ export function Field({ suggestions, ...props }: Control<'input'> & { readonly s
   )
 }
 
-/** A figure, held as the text that was typed. Neither the mouse wheel nor a stray letter changes it. */
+/**
+ * A figure, held as the text that was typed. Neither the mouse wheel nor a stray letter changes it, and a new one takes
+ * the old one's place: 600 typed into a field that holds 500 must not become 500600.
+ */
 export function NumberField(props: Control<'input'>) {
-  return <Field step="any" inputMode="decimal" {...props} type="number" />
+  const select = (event: { currentTarget: HTMLInputElement }) => event.currentTarget.select()
+  return <Field step="any" inputMode="decimal" onFocus={select} {...props} type="number" />
 }
 
 /** A barcode. The Enter that a scanner sends behind the code goes to the next field and does not submit the form. */

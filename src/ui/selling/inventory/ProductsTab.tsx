@@ -7,6 +7,7 @@ import {
   type Column,
   DataTable,
   EmptyState,
+  Menu,
   PaginationBar,
   Panel,
   Select,
@@ -45,7 +46,7 @@ type Task = { readonly open: 'add' } | { readonly open: 'edit' | 'price'; readon
 
 export function ProductsTab({ inventory, list: { search, field, visible, bar }, reload, reloadProduct }: Props) {
   const api = useApi()
-  const { t, money, user, settings } = useSession()
+  const { t, l, money, user, settings } = useSession()
   const products = inventory?.products ?? none
   const categories = inventory?.categories ?? []
   const [task, setTask] = useState<Task>()
@@ -74,6 +75,8 @@ export function ProductsTab({ inventory, list: { search, field, visible, bar }, 
       await reloadProduct(id)
     })
   }
+
+  const changePrice = (product: Product) => () => setTask({ open: 'price', product })
 
   const columns: Column<Product>[] = [
     {
@@ -110,12 +113,28 @@ export function ProductsTab({ inventory, list: { search, field, visible, bar }, 
     {
       title: t('sellingPrice'),
       number: true,
-      cell: ({ itemType, sellingPrice }) => (itemType === 'stock' ? '—' : money(sellingPrice)),
+      cell: (product) => {
+        if (product.itemType === 'stock') return '—'
+        const price = money(product.sellingPrice)
+        if (!isOwner || !product.isActive) return price
+        const words = `${t('updatePrice')}: ${price}`
+        return (
+          <Button
+            look="text"
+            className="price"
+            aria-label={words}
+            title={t('updatePrice')}
+            onClick={changePrice(product)}
+          >
+            {price}
+          </Button>
+        )
+      },
     },
     {
       title: t('supplier'),
       hidden: !products.some(({ preferredSupplier }) => preferredSupplier),
-      cell: ({ preferredSupplier }) => preferredSupplier ?? '—',
+      cell: ({ preferredSupplier }) => (preferredSupplier ? <small>{preferredSupplier}</small> : '—'),
     },
     {
       actions: true,
@@ -125,17 +144,19 @@ export function ProductsTab({ inventory, list: { search, field, visible, bar }, 
           <Button look="text" onClick={() => setTask({ open: 'edit', product })}>
             {t('edit')}
           </Button>
-          {product.itemType === 'retail' && product.isActive === 1 && (
-            <Button look="text" onClick={() => setTask({ open: 'price', product })}>
-              {t('updatePrice')}
+          <Menu label={l('More', 'Ibindi')}>
+            {product.itemType === 'retail' && product.isActive === 1 && (
+              <Button look="text" onClick={changePrice(product)}>
+                {t('updatePrice')}
+              </Button>
+            )}
+            <Button look="text" disabled={busy} onClick={() => setActive(product)}>
+              {t(product.isActive ? 'archive' : 'reactivate')}
             </Button>
-          )}
-          <Button look="text" disabled={busy} onClick={() => setActive(product)}>
-            {t(product.isActive ? 'archive' : 'reactivate')}
-          </Button>
-          <Button look="text danger" disabled={busy} onClick={() => remove(product)}>
-            {t('deleteIfUnused')}
-          </Button>
+            <Button look="text danger" disabled={busy} onClick={() => remove(product)}>
+              {t('deleteIfUnused')}
+            </Button>
+          </Menu>
         </>
       ),
     },
