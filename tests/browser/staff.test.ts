@@ -23,6 +23,11 @@ test('the owner keeps the staff in Kinyarwanda, on the smallest window', async (
     assert.equal(await row('owner').getByRole('button', { name: 'Zimya' }).isDisabled(), true)
     await sound('list')
 
+    await row('owner').getByRole('button', { name: 'Hindura', exact: true }).click()
+    await dialog.getByLabel('Amazina yombi').fill('Aline Ingabire')
+    await page.keyboard.press('Enter')
+    await page.locator('.sidebar-user').getByText('Aline Ingabire').waitFor()
+
     await page.getByRole('button', { name: 'Ongeraho umukozi' }).click()
     await dialog.getByLabel('Amazina yombi').fill('Diane Mukamana')
     await dialog.getByLabel('Izina ryo kwinjira').fill('ERIC')

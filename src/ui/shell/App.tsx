@@ -32,7 +32,13 @@ export function App() {
   }, [loadStart])
 
   if (failure !== undefined) return <StartFailed failure={failure} onRetry={loadStart} />
-  if (!start) return <div className="splash">ORVANTA</div>
+  if (!start) {
+    return (
+      <div className="splash">
+        <b>ORVANTA</b>
+      </div>
+    )
+  }
 
   const workspaces = start.workspaces ?? []
   if (workspaces.length > 1 && !chooserPassed) {
@@ -50,7 +56,7 @@ export function App() {
 function StartFailed({ failure, onRetry }: { failure: unknown; onRetry: () => void }) {
   return (
     <div className="splash">
-      ORVANTA
+      <b>ORVANTA</b>
       <Notice message={failure} />
       <Button look="primary" onClick={onRetry}>
         Try again

@@ -17,6 +17,6 @@ interface BusinessLogoProps {
 
 export function BusinessLogo({ settings, className = '', fallback = true }: BusinessLogoProps) {
   const logo = settings?.businessLogoDataUrl
-  if (logo) return <img src={logo} alt="Business logo" className={className} draggable={false} />
+  if (logo) return <img src={logo} alt="Business logo" className={`business-logo ${className}`} draggable={false} />
   return fallback ? <BrandMark className={className} /> : null
 }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import { type KeyboardEvent, type ReactNode, useId } from 'react'
 import { usePageError } from '../hooks/pageError.tsx'
 import { Button } from './Button.tsx'
 import { Select } from './fields.tsx'
@@ -82,29 +82,17 @@ interface DataTableProps<Row> {
 }
 
 export function DataTable<Row>({ label, columns, rows, rowKey, onOpen, empty }: DataTableProps<Row>) {
-  const scroller = useRef<HTMLDivElement>(null)
   const shown = columns.filter((column) => !column.hidden)
   const { error } = usePageError()
   // After a failure nothing more is on its way.
   const waiting = rows === undefined && error === undefined
-
-  useLayoutEffect(() => {
-    const element = scroller.current
-    if (!element) return
-    const observer = new ResizeObserver(() =>
-      element.toggleAttribute('data-wide', element.scrollWidth > element.clientWidth),
-    )
-    observer.observe(element)
-    for (const child of element.children) observer.observe(child)
-    return () => observer.disconnect()
-  }, [])
 
   if (rows?.length === 0) return empty
   const className = (column: Column<Row>) => (column.actions ? 'row-actions' : column.number ? 'num' : undefined)
   const hasTotals = shown.some((column) => column.total !== undefined)
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: a list that scrolls must scroll by keyboard too
-    <section ref={scroller} className="table-scroll" tabIndex={0} aria-label={label} aria-busy={waiting || undefined}>
+    <section ref={markWide} className="table-scroll" tabIndex={0} aria-label={label} aria-busy={waiting || undefined}>
       <table className="table">
         <thead>
           <tr>
@@ -120,7 +108,7 @@ export function DataTable<Row>({ label, columns, rows, rowKey, onOpen, empty }: 
             [46, 62, 38, 54, 70, 42].map((width) => (
               <tr key={width}>
                 {shown.map((column, index) => (
-                  <td key={column.title ?? index}>
+                  <td key={column.title ?? index} className={column.number ? 'num' : undefined}>
                     <span className="bone" style={{ width: `${index === 0 ? width + 20 : width}%` }} />
                   </td>
                 ))}
@@ -150,6 +138,17 @@ export function DataTable<Row>({ label, columns, rows, rowKey, onOpen, empty }: 
       </table>
     </section>
   )
+}
+
+/** Marks a table that is wider than its place. */
+function markWide(element: HTMLElement | null) {
+  if (!element) return
+  const observer = new ResizeObserver(() =>
+    element.toggleAttribute('data-wide', element.scrollWidth > element.clientWidth),
+  )
+  observer.observe(element)
+  for (const child of element.children) observer.observe(child)
+  return () => observer.disconnect()
 }
 
 /** A press on a button inside the row is that button's alone. */
