@@ -150,7 +150,8 @@ async function attachFirstPage(engine: Engine): Promise<PageSession> {
   return page
 }
 
-async function showPage(engine: Engine, { id, target }: PageSession, options: PageOptions): Promise<void> {
+async function showPage(engine: Engine, session: PageSession, options: PageOptions): Promise<void> {
+  const { id, target } = session
   const send = (method: string, params?: Fields) => engine.send(method, params, id)
   const frames = new Map<number, string>()
   const addresses = new Map<string, string>()
@@ -159,6 +160,7 @@ async function showPage(engine: Engine, { id, target }: PageSession, options: Pa
   const on: Record<string, (params: Fields) => void> = {
     'Runtime.executionContextCreated': ({ context }) => frames.set(context.id, context.auxData.frameId),
     'Runtime.executionContextDestroyed': ({ executionContextId }) => frames.delete(executionContextId),
+    'Runtime.executionContextsCleared': () => frames.clear(),
     'Page.frameNavigated': ({ frame }) => addresses.set(frame.id, frame.url + (frame.urlFragment ?? '')),
     'Page.navigatedWithinDocument': ({ frameId, url }) => addresses.set(frameId, url),
     'Runtime.bindingCalled': ({ payload, executionContextId }) => {
@@ -171,7 +173,7 @@ async function showPage(engine: Engine, { id, target }: PageSession, options: Pa
         void engine.tell('Fetch.continueRequest', { requestId }, id)
       else void engine.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, id)
     },
-    'Page.frameResized': () => void keepMinimum(engine, target).catch(() => {}),
+    'Page.frameResized': () => void keepMinimum(engine, session).catch(() => {}),
   }
   engine.listen((event: EngineEvent) => {
     if (event.sessionId === id) on[event.method]?.(event.params)
@@ -195,10 +197,13 @@ async function showPage(engine: Engine, { id, target }: PageSession, options: Pa
   await Promise.race([loaded, engine.ended])
 }
 
-async function keepMinimum(engine: Engine, targetId: string): Promise<void> {
-  const { windowId, bounds } = await engine.send('Browser.getWindowForTarget', { targetId })
-  const width = Math.max(bounds.width, minimum.width)
-  const height = Math.max(bounds.height, minimum.height)
+/** A screen smaller than the least size is the limit itself: the system would shrink the window again at once. */
+async function keepMinimum(engine: Engine, { id, target }: PageSession): Promise<void> {
+  const { windowId, bounds } = await engine.send('Browser.getWindowForTarget', { targetId: target })
+  const question = { expression: '({ width: screen.availWidth, height: screen.availHeight })', returnByValue: true }
+  const screen = (await engine.send('Runtime.evaluate', question, id)).result.value
+  const width = Math.max(bounds.width, Math.min(minimum.width, screen.width))
+  const height = Math.max(bounds.height, Math.min(minimum.height, screen.height))
   if (bounds.windowState !== 'normal' || (width === bounds.width && height === bounds.height)) return
   await engine.send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
 }
