@@ -40,8 +40,10 @@ function ownNode() {
 export async function prepare() {
   if (!isInstalled()) {
     console.log('Installing packages')
+    // Windows can't replace the Node that runs this very script: only a first installation starts from nothing.
+    const command = existsSync(join(project, 'node_modules')) ? 'install --no-save' : 'ci'
     // npm is a script that Windows starts only through a shell; the words are constant.
-    const { status } = spawnSync('npm ci --include=dev --no-audit --no-fund', {
+    const { status } = spawnSync(`npm ${command} --include=dev --no-audit --no-fund`, {
       cwd: project,
       stdio: 'inherit',
       shell: true,

@@ -81,7 +81,6 @@ export function startEngine(options: { profile: string; headless: boolean; args?
     rmSync(join(options.profile, name), { force: true })
   const child = spawn(browser, [...engineArguments({ ...options, sandbox: canSandbox() }), ...(options.args ?? [])], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    windowsHide: false,
   })
   return speak(child)
 }
@@ -92,21 +91,21 @@ function speak(child: ChildProcess): Engine {
   const listeners: ((event: EngineEvent) => void)[] = []
   let last = 0
   let complaint = ''
-  let over = false
+  let over: Error | undefined
 
   const ended = new Promise<void>((resolve) => {
     const end = (reason: string) => {
-      over = true
-      for (const { reject } of waiting.values()) reject(new Error(reason))
+      over = new Error(`The window's browser has ended${reason && `: ${reason}`}`)
+      for (const { reject } of waiting.values()) reject(over)
       waiting.clear()
       resolve()
     }
-    child.once('error', (error) => end(`The window's browser did not start: ${error.message}`))
-    child.once('close', () => end(`The window's browser has ended${complaint && `: ${complaint}`}`))
+    child.once('error', (error) => end(error.message))
+    child.once('close', () => end(complaint))
   })
-  // The last serious line explains a refused start; everything else that an engine writes there is of no use.
+  // Such a line explains a refused start; everything else that an engine writes there is of no use.
   child.stderr?.setEncoding('utf8').on('data', (text: string) => {
-    complaint = text.match(/^.*(?:FATAL|sandbox|error while loading).*$/im)?.[0].trim() ?? complaint
+    complaint ||= text.match(/^.*(?:FATAL|sandbox|X server|error while loading).*$/im)?.[0].trim() ?? ''
   })
   input.on('error', () => {})
 
@@ -135,7 +134,7 @@ function speak(child: ChildProcess): Engine {
 
   function send(method: string, params: Fields = {}, sessionId?: string): Promise<Fields> {
     return new Promise((resolve, reject) => {
-      if (over) return reject(new Error(`The window's browser has ended${complaint && `: ${complaint}`}`))
+      if (over) return reject(over)
       const id = ++last
       waiting.set(id, { resolve, reject })
       input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
