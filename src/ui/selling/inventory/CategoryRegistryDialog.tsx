@@ -102,22 +102,26 @@ function CategoryRow({ category, isOwner, busy, change }: RowProps) {
   const [name, setName] = useState(category.name)
   useEffect(() => setName(category.name), [category])
   const isRenamed = name.trim() !== '' && name.trim() !== category.name
+  const isUsed = category.productCount > 0
   const rename = () => {
     if (isRenamed) change(() => api.categories.update({ id, name: name.trim() }), 'categoryUpdated')
   }
   return (
     <li className={isActive ? undefined : 'set-aside'}>
-      <input
-        className="input"
-        aria-label={t('categoryName')}
-        maxLength={100}
-        readOnly={!isOwner}
-        value={name}
-        onChange={(event) => setName(event.target.value)}
-        onKeyDown={(event) => {
-          if (event.key === 'Enter') rename()
-        }}
-      />
+      {isOwner ? (
+        <input
+          className="input"
+          aria-label={t('categoryName')}
+          maxLength={100}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter') rename()
+          }}
+        />
+      ) : (
+        <b>{name}</b>
+      )}
       <span className="category-use">
         {isActive ? <Badge tone="good">{t('active')}</Badge> : <Badge>{t('archived')}</Badge>}
         <small>
@@ -126,7 +130,12 @@ function CategoryRow({ category, isOwner, busy, change }: RowProps) {
       </span>
       {isOwner && (
         <span className="category-actions">
-          <Button look="text" disabled={!isRenamed || busy} onClick={rename}>
+          <Button
+            look="text"
+            className={isRenamed ? '' : 'out-of-place'}
+            disabled={!isRenamed || busy}
+            onClick={rename}
+          >
             {t('save')}
           </Button>
           <Button
@@ -143,7 +152,8 @@ function CategoryRow({ category, isOwner, busy, change }: RowProps) {
           </Button>
           <Button
             look="text danger"
-            disabled={busy || category.productCount > 0}
+            className={isUsed ? 'out-of-place' : ''}
+            disabled={isUsed || busy}
             onClick={() => change(() => api.categories.deleteUnused({ id }), 'categoryDeleted')}
           >
             {t('deleteUnused')}
