@@ -43,7 +43,7 @@ function findFaults(): string[] {
 
   if (document.documentElement.scrollWidth > innerWidth) faults.add('the page scrolls sideways')
   for (const element of document.body.querySelectorAll<HTMLElement>('*')) {
-    if (element.closest('[inert], svg, datalist, :disabled, [aria-busy="true"], .unseen')) continue
+    if (element.closest('[inert], svg, datalist, :disabled, [aria-busy="true"]')) continue
     if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue
     const style = getComputedStyle(element)
     const isScroller = /auto|scroll/.test(style.overflowX)
