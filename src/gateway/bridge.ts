@@ -1,4 +1,5 @@
 import { SESSION_EXPIRED } from '../shared/session.ts'
+import type { Table } from './table.ts'
 import { PLAIN_LIMIT } from './wire.ts'
 
 /**
@@ -19,6 +20,8 @@ interface BridgeData {
 interface Answer {
   readonly id?: number
   readonly value?: unknown
+  /** In place of the value, where that is a long list. */
+  readonly table?: Table
   readonly error?: string
   /** The one message that comes unasked: the token of a session that ended. */
   readonly expired?: unknown
@@ -62,6 +65,29 @@ function installBridge({ names, sessionExpired, plainLimit }: BridgeData): void 
     return new Uint8Array(await new Response(new Blob([bytes]).stream().pipeThrough(stream)).arrayBuffer())
   }
 
+  function listOf({ count, members }: Table): unknown[] {
+    const same: Record<string, unknown> = {}
+    const own: [name: string, values: readonly unknown[]][] = []
+    for (const [name, values] of members) {
+      same[name] = 'all' in values ? values.all : null
+      if ('each' in values) own.push([name, values.each])
+      if (!('records' in values)) continue
+      const records = listOf(values.records)
+      let end = 0
+      const lists = values.lengths.map((length) => {
+        end += length
+        return records.slice(end - length, end)
+      })
+      own.push([name, lists])
+    }
+    return Array.from({ length: count }, (_, place) => {
+      // A copy that has all its members is made many times faster than a record that grows.
+      const record = { ...same }
+      for (const [name, values] of own) record[name] = values[place]
+      return record
+    })
+  }
+
   function signal(token: unknown): void {
     if (typeof token !== 'string') return
     for (const listener of listeners) {
@@ -90,9 +116,9 @@ function installBridge({ names, sessionExpired, plainLimit }: BridgeData): void 
   }
 
   addEventListener('hostmessage', async (event) => {
-    const { id, value, error, expired } = await unpack((event as CustomEvent<string>).detail)
+    const { id, value, table, error, expired } = await unpack((event as CustomEvent<string>).detail)
     if (id === undefined) return signal(expired)
-    if (error === undefined) waiting.get(id)?.resolve(value)
+    if (error === undefined) waiting.get(id)?.resolve(table ? listOf(table) : value)
     else waiting.get(id)?.reject(new Error(error))
   })
 

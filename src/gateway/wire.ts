@@ -1,11 +1,15 @@
 import { promisify } from 'node:util'
 import { constants, gunzip, gzip } from 'node:zlib'
+import { tableOf } from './table.ts'
 
 /**
  * Page and back end put what they say into one text: JSON, or, above this many characters, gzipped JSON in base64,
  * because the window's pipe carries about 10 MB a second. The page's half stands in bridge.ts.
  */
 export const PLAIN_LIMIT = 65536
+
+/** A shorter list gains nothing as a table. */
+const SHORT_LIST = 200
 
 const compress = promisify(gzip)
 const expand = promisify(gunzip)
@@ -32,7 +36,9 @@ export async function answer(
     args: unknown[]
   }
   try {
-    return await pack({ id, value: await serve(group, method, args) })
+    const value = await serve(group, method, args)
+    const table = Array.isArray(value) && value.length > SHORT_LIST ? tableOf(value) : undefined
+    return await pack(table ? { id, table } : { id, value })
   } catch (error) {
     return pack({ id, error: error instanceof Error ? error.message : String(error) })
   }

@@ -11,7 +11,12 @@ import { openWindow } from '../support/window.ts'
 
 test('requests, answers and ended sessions cross the bridge', async () => {
   const received: unknown[][] = []
-  const rows = Array.from({ length: 20_000 }, (_, id) => ({ id, name: `Ikawa n’amata ${id} 漢`, none: null }))
+  const rows = Array.from({ length: 20_000 }, (_, id) => ({
+    id,
+    name: `Ikawa n’amata ${id} 漢`,
+    none: null,
+    units: ['box', 'crate'].slice(id % 3).map((name) => ({ name, tags: [id] })),
+  }))
   const window = await openWindow({
     async call(group, method, ...args) {
       received.push([`${group}.${method}`, ...args])
