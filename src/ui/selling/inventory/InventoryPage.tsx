@@ -1,10 +1,16 @@
 import './inventory.css'
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { isFractionalCountQuantity } from '../../kit/format/units.ts'
 import { Notice, Page, Tabs, useSession } from '../../kit/index.ts'
 import { CategoriesTab } from './CategoriesTab.tsx'
 import { ProductsTab, useProductList } from './ProductsTab.tsx'
+import type { Product } from './products.ts'
 import { useInventory } from './useInventory.ts'
+
+/** Counted in whole pieces, but not a whole number of them: older versions let that happen. */
+function isBroken({ isActive, stockQuantity, unit }: Product): boolean {
+  return isActive === 1 && isFractionalCountQuantity(stockQuantity, unit)
+}
 
 /** Where the owner and the inventory manager keep the goods. What a tab must not forget is held here. */
 export function InventoryPage() {
@@ -12,9 +18,7 @@ export function InventoryPage() {
   const { inventory, reload, reloadProduct } = useInventory()
   const [tab, setTab] = useState<'products' | 'categories'>('products')
   const list = useProductList(inventory?.products)
-  const broken = (inventory?.products ?? []).filter(
-    ({ isActive, stockQuantity, unit }) => isActive && isFractionalCountQuantity(stockQuantity, unit),
-  )
+  const broken = useMemo(() => inventory?.products.filter(isBroken) ?? [], [inventory])
   return (
     <Page eyebrow={user.fullName} title={t('inventory')}>
       {broken.length > 0 && (

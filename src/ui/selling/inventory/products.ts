@@ -56,7 +56,7 @@ export function matchingProducts(
     (product) =>
       (status === 'all' || (status === 'active') === (product.isActive === 1)) &&
       (!category || product.category === category) &&
-      searchText(product).includes(wanted),
+      (!wanted || searchText(product).includes(wanted)),
   )
 }
 
