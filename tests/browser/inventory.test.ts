@@ -70,6 +70,15 @@ test('the owner keeps products from the first one to the archive', async () => {
       [[500, 24, '601']],
     )
 
+    // A scanner looks up one product after the other.
+    await page.getByPlaceholder('Search name, SKU').click()
+    for (const [code, name] of [
+      ['600', 'Flour'],
+      ['601', 'Soda'],
+    ] as const) {
+      await page.keyboard.type(`${code}\n`)
+      assert.deepEqual(await names(page), [name])
+    }
     await page.getByPlaceholder('Search name, SKU').fill(' DRINKS ')
     assert.deepEqual(await names(page), ['Soda'])
     const row = page.getByRole('row', { name: /Soda/ })
@@ -82,6 +91,8 @@ test('the owner keeps products from the first one to the archive', async () => {
 
     await row.getByRole('button', { name: 'Edit' }).click()
     await dialog.getByLabel('Product name').fill('Soda 300 ml')
+    // Also the Enter of a scanner that was fired too early.
+    await page.keyboard.press('Enter')
     const newUnit = dialog.locator('.new-unit')
     await newUnit.getByLabel('Unit').fill('crate')
     await newUnit.getByLabel('1 =').fill('24')

@@ -30,9 +30,11 @@ export function SearchField({ value, onChange, placeholder, hotkey, large, onEnt
         spellCheck={false}
         onChange={(event) => onChange(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key !== 'Enter' || !onEnter) return
+          if (event.key !== 'Enter') return
           event.preventDefault()
-          onEnter()
+          if (onEnter) onEnter()
+          // The next code that is scanned takes the place of this one.
+          else event.currentTarget.select()
         }}
       />
       {hotkey && <kbd>{hotkey}</kbd>}

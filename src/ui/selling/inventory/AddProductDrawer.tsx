@@ -3,7 +3,6 @@ import { isCountUnit } from '../../kit/format/units.ts'
 import {
   Button,
   Drawer,
-  Field,
   NumberField,
   ScanField,
   SelectField,
@@ -63,7 +62,7 @@ export function AddProductDrawer({ categories, onClose, onAdded, reload }: Props
     <>
       <Drawer title={t('addProduct')} description={t('inventoryItemHelp')} onClose={onClose} onSubmit={add} busy={busy}>
         <div className="fields">
-          <Field label={t('productName')} wide required maxLength={120} data-focus {...field('name')} />
+          <ScanField label={t('productName')} wide required maxLength={120} data-focus {...field('name')} />
           <SelectField label={t('itemType')} options={itemTypeOptions(t)} {...field('itemType')} />
           <SelectField label={t('category')} options={categoryOptions(categories, t)} {...field('category')} />
           {taxGroups.length > 0 && (

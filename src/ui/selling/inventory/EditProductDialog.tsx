@@ -1,6 +1,5 @@
 import {
   Dialog,
-  Field,
   NumberField,
   ScanField,
   SelectField,
@@ -8,6 +7,7 @@ import {
   useAction,
   useApi,
   useFields,
+  useLoad,
   useSession,
 } from '../../kit/index.ts'
 import { ProductUnits } from './ProductUnits.tsx'
@@ -36,6 +36,8 @@ export function EditProductDialog({ product, categories, onClose, reload }: Prop
     sellingPrice: String(product.sellingPrice),
     lowStockThreshold: String(product.lowStockThreshold),
   }))
+  const { data: subcategories } = useLoad(() => api.subcategories.list({}), [], { silent: true })
+  const archived = subcategories?.some(({ id, isActive }) => id === product.subcategoryId && !isActive)
   const isStock = values.itemType === 'stock'
 
   const save = () =>
@@ -43,9 +45,9 @@ export function EditProductDialog({ product, categories, onClose, reload }: Prop
       await api.products.update({
         productId: product.id,
         ...values,
-        // Saving clears what is left out, and these have no field here.
+        // Saving clears what is left out, and these have no field here. An archived subcategory would be refused.
         preferredSupplierId: product.preferredSupplierId,
-        subcategoryId: values.category === (product.category ?? '') ? product.subcategoryId : null,
+        subcategoryId: values.category === (product.category ?? '') && !archived ? product.subcategoryId : null,
       })
       toast.success(t('productUpdated'))
       onClose()
@@ -62,7 +64,7 @@ export function EditProductDialog({ product, categories, onClose, reload }: Prop
     >
       <div className="product-editor">
         <div className="fields">
-          <Field label={t('productName')} wide maxLength={120} data-focus {...field('name')} />
+          <ScanField label={t('productName')} wide maxLength={120} data-focus {...field('name')} />
           {settings.showSkuField && <ScanField label={t('sku')} maxLength={80} {...field('sku')} />}
           {settings.showBarcodeField && <ScanField label={t('barcode')} maxLength={80} {...field('barcode')} />}
           <SelectField
