@@ -13,6 +13,7 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
   ['idx_sale_items_sale', 'sale_items', 'sale_id'],
   ['idx_sale_items_product', 'sale_items', 'product_id'],
   ['idx_movements_sale', 'inventory_movements', 'sale_id'],
+  ['idx_movements_received', 'inventory_movements', 'product_id', "movement_type = 'RECEIVE'"],
   ['idx_receipt_items_receipt', 'stock_receipt_items', 'receipt_id, product_id'],
 ]
 

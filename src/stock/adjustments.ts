@@ -124,6 +124,7 @@ export function adjustInventoryLocal(db: Db, session: Session, input: Untrusted<
     const unitCost =
       purchaseCost === null ? product.costPrice : Math.max(0, Math.round(purchaseCost / unit.factorToBase))
     const purchaseUnitCost = purchaseCost ?? Math.round(unitCost * unit.factorToBase)
+    // Also an unchanged cost is written: with it other devices get the product as it stands.
     run(
       db,
       `UPDATE products SET stock_quantity = ROUND(stock_quantity + ?, 6), cost_price = ?,
