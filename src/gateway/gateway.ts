@@ -1,4 +1,5 @@
 import { requireRole, requireSession } from '../auth/sessions.ts'
+import { checkpointWhenQuiet } from '../db/checkpoints.ts'
 import { getDb } from '../db/connection.ts'
 import { installationIdentity } from '../db/identity.ts'
 import type { Db } from '../db/sql.ts'
@@ -86,5 +87,7 @@ export async function handleRequest(
     const expired = error instanceof Error && error.message === SESSION_EXPIRED
     if (expired && typeof token === 'string' && `${group}.${method}` !== 'auth.logout') platform().sessionExpired(token)
     throw error
+  } finally {
+    checkpointWhenQuiet()
   }
 }
