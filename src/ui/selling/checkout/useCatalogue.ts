@@ -1,24 +1,31 @@
-import { useCallback, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useApi, useLoad, useSession } from '../../kit/index.ts'
 import type { SellableProduct } from './cart.ts'
 import { refreshed } from './catalogue.ts'
 
+type Products = readonly SellableProduct[]
+
+/** The catalogue of the last visit, shown until the new one is there: fifty thousand products take a moment to come. */
+let lastSeen: { readonly token: string; readonly products: Products } | undefined
+
 /** What can be sold. After a sale only the products that it sold are asked for again. */
 export function useCatalogue() {
   const api = useApi()
-  const { salespersonShowStock } = useSession().settings
-  const { data } = useLoad(() => api.catalog.listSellable(), [api, salespersonShowStock])
-  const [latest, setLatest] = useState<{ of: typeof data; products: readonly SellableProduct[] }>()
-  const products = latest && latest.of === data ? latest.products : data
-  const refresh = useCallback(
-    async (productIds: readonly number[]) => {
-      const now = await api.catalog.listSellable({ productIds })
-      setLatest((old) => ({
-        of: data,
-        products: refreshed((old?.of === data ? old?.products : data) ?? [], productIds, now),
-      }))
-    },
-    [api, data],
-  )
+  const { token, settings } = useSession()
+  const { data } = useLoad(() => api.catalog.listSellable(), [api, settings.salespersonShowStock])
+  const [changed, setChanged] = useState<{ readonly of: typeof data; readonly products: Products }>()
+  const loaded = changed && changed.of === data ? changed.products : data
+  const products = loaded ?? (lastSeen?.token === token ? lastSeen.products : undefined)
+  useEffect(() => {
+    if (products) lastSeen = { token, products }
+  }, [token, products])
+
+  const refresh = async (productIds: readonly number[]) => {
+    const now = await api.catalog.listSellable({ productIds })
+    setChanged((old) => {
+      const known = old && old.of === data ? old.products : products
+      return { of: data, products: refreshed(known ?? [], productIds, now) }
+    })
+  }
   return { products, refresh }
 }
