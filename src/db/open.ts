@@ -48,7 +48,7 @@ export function openDatabase(file: string, { home = file, before }: Opening = {}
       PRAGMA foreign_keys = ON;
       PRAGMA journal_mode = WAL;
       PRAGMA synchronous = FULL;
-      PRAGMA wal_autocheckpoint = 8000;
+      PRAGMA wal_autocheckpoint = 2000;
       PRAGMA busy_timeout = 5000;`)
     tx(db, () => {
       for (const migrate of migrations) migrate(db)
