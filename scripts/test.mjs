@@ -7,7 +7,7 @@ const { provideBrowser } = await import('./browser.ts')
 provideBrowser()
 buildPage()
 const files = process.argv.length > 2 ? process.argv.slice(2) : ['tests/**/*.test.ts']
-const { status } = spawnSync(process.execPath, ['--test', '--test-timeout=120000', ...files], {
-  stdio: ['ignore', 'inherit', 'inherit'],
-})
+// A test that fails with its window open must not keep the run from ending.
+const options = ['--test', '--test-timeout=120000', '--test-force-exit']
+const { status } = spawnSync(process.execPath, [...options, ...files], { stdio: ['ignore', 'inherit', 'inherit'] })
 process.exit(status ?? 1)

@@ -12,9 +12,7 @@ export function showPage(window: AppWindow, page: OwnPage, serve: Serve): Promis
   return window.show({
     page,
     script: bridgeScript(registry),
-    async receive(text, sender) {
-      window.post(await answer(text, (group, method, args) => serve(sender, group, method, args)))
-    },
+    receive: (text, sender) => answer(text, (group, method, args) => serve(sender, group, method, args)),
   })
 }
 

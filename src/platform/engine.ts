@@ -8,22 +8,23 @@ import { hasDisplay } from './display.ts'
 // biome-ignore lint/suspicious/noExplicitAny: the engine's own protocol; each caller reads the few fields it asked for
 export type Fields = Record<string, any>
 
-export interface EngineEvent {
-  readonly method: string
-  readonly params: Fields
-  /** The page that it concerns; none for the engine as a whole. */
-  readonly sessionId?: string
-}
+/** What is done when the engine tells of something, by the name of the event. */
+export type Listeners = Readonly<Record<string, (params: Fields) => void>>
 
-/** A running web engine, spoken to over a pipe: no port is open, and the engine ends with this process. */
+/**
+ * A running web engine, spoken to over a pipe: no port is open, and the engine ends with this process. What names a
+ * session concerns that page alone, all else the engine as a whole.
+ */
 export interface Engine {
   readonly process: number
-  send(method: string, params?: Fields, sessionId?: string): Promise<Fields>
+  send(method: string, params?: Fields, session?: string): Promise<Fields>
   /** The same where a failure only means that the page or the engine has gone meanwhile. */
-  tell(method: string, params?: Fields, sessionId?: string): Promise<void>
-  listen(listener: (event: EngineEvent) => void): void
+  tell(method: string, params?: Fields, session?: string): Promise<void>
+  /** Lasts until the page has gone. */
+  listen(listeners: Listeners, session?: string): void
   close(): Promise<void>
-  readonly ended: Promise<void>
+  /** Answers why later requests fail. */
+  readonly ended: Promise<Error>
 }
 
 /** What a browser does of its own accord and an application's window must not. */
@@ -85,20 +86,23 @@ export function startEngine(options: { profile: string; headless: boolean; args?
   return speak(child)
 }
 
+/** An engine that hangs while it ends would keep the application running unseen, with the window's data locked. */
+const PATIENCE = 10_000
+
 function speak(child: ChildProcess): Engine {
   const [, , , input, output] = child.stdio as unknown as [null, null, Readable, Writable, Readable]
   const waiting = new Map<number, { resolve(result: Fields): void; reject(error: Error): void }>()
-  const listeners: ((event: EngineEvent) => void)[] = []
+  const heard = new Map<string | undefined, Listeners>()
   let last = 0
   let complaint = ''
   let over: Error | undefined
 
-  const ended = new Promise<void>((resolve) => {
+  const ended = new Promise<Error>((resolve) => {
     const end = (reason: string) => {
       over = new Error(`The window's browser has ended${reason && `: ${reason}`}`)
       for (const { reject } of waiting.values()) reject(over)
       waiting.clear()
-      resolve()
+      resolve(over)
     }
     child.once('error', (error) => end(error.message))
     child.once('close', () => end(complaint))
@@ -121,15 +125,16 @@ function speak(child: ChildProcess): Engine {
     if (from < chunk.length) parts.push(chunk.subarray(from))
   })
 
-  function receive(message: Fields): void {
-    if (message.id === undefined) {
-      for (const listener of listeners) listener(message as EngineEvent)
+  function receive({ id, result, error, method, params, sessionId }: Fields): void {
+    if (id === undefined) {
+      heard.get(sessionId)?.[method]?.(params)
+      if (method === 'Target.detachedFromTarget') heard.delete(params.sessionId)
       return
     }
-    const request = waiting.get(message.id)
-    waiting.delete(message.id)
-    if (message.error) request?.reject(new Error(message.error.message))
-    else request?.resolve(message.result)
+    const request = waiting.get(id)
+    waiting.delete(id)
+    if (error) request?.reject(new Error(error.message))
+    else request?.resolve(result)
   }
 
   function send(method: string, params: Fields = {}, sessionId?: string): Promise<Fields> {
@@ -141,8 +146,8 @@ function speak(child: ChildProcess): Engine {
     })
   }
 
-  const tell = (method: string, params?: Fields, sessionId?: string) =>
-    send(method, params, sessionId).then(
+  const tell = (method: string, params?: Fields, session?: string) =>
+    send(method, params, session).then(
       () => {},
       () => {},
     )
@@ -151,10 +156,12 @@ function speak(child: ChildProcess): Engine {
     process: child.pid ?? 0,
     send,
     tell,
-    listen: (listener) => listeners.push(listener),
+    listen: (listeners, session) => void heard.set(session, listeners),
     async close() {
+      const late = setTimeout(() => child.kill('SIGKILL'), PATIENCE)
       await tell('Browser.close')
       await ended
+      clearTimeout(late)
     },
     ended,
   }

@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Engine, startEngine } from './engine.ts'
+import { type Engine, type Fields, startEngine } from './engine.ts'
 
 /** Nothing is at this address: it only gives the document a place that isn't a file of this computer. */
 const address = 'https://document.invalid/'
@@ -11,32 +12,38 @@ const margin = 0.35
 /** The engine itself enforces this from the document's first byte. */
 const policy = "sandbox; default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src data:"
 
-let engine: Engine | undefined
+interface Printer {
+  readonly engine: Engine
+  /** The engine has ended, and so have its files. */
+  readonly gone: Promise<void>
+}
+
+let printer: Printer | undefined
 let underWay = 0
 let idle: NodeJS.Timeout | undefined
 
-/** The engine starts at the first document and ends some time after the last: printing again is quick. */
-function printingEngine(): Engine {
-  if (engine) return engine
+function startPrinter(): Printer {
   const profile = mkdtempSync(join(tmpdir(), 'orvanta-printing-'))
-  const started = startEngine({ profile, headless: true })
-  engine = started
-  void started.ended.then(() => {
-    if (engine === started) engine = undefined
-    rmSync(profile, { recursive: true, force: true, maxRetries: 3 })
+  const engine = startEngine({ profile, headless: true, args: ['--host-resolver-rules=MAP * ~NOTFOUND'] })
+  const gone = engine.ended.then(async () => {
+    if (printer?.engine === engine) printer = undefined
+    // Windows may hold files for longer than we wait; a folder that stays behind harms nobody.
+    await rm(profile, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
   })
-  return started
+  return { engine, gone }
 }
 
 /**
  * Prints a complete HTML page to an A4 PDF. The page is a stranger's as far as the engine is concerned: it runs no
- * script, and nothing but the document itself and what it carries inside is ever loaded.
+ * script, and nothing but the document itself and what it carries inside is ever loaded. The engine starts at the first
+ * document and ends some time after the last: printing again is quick.
  */
 export async function printToPdf(html: string): Promise<Buffer> {
   clearTimeout(idle)
   underWay++
   try {
-    return await print(printingEngine(), html)
+    printer ??= startPrinter()
+    return await print(printer.engine, html)
   } finally {
     underWay--
     if (!underWay) idle = setTimeout(endPrinting, IDLE).unref()
@@ -44,7 +51,10 @@ export async function printToPdf(html: string): Promise<Buffer> {
 }
 
 export async function endPrinting(): Promise<void> {
-  await engine?.close()
+  const ending = printer
+  printer = undefined
+  await ending?.engine.close()
+  await ending?.gone
 }
 
 async function print(engine: Engine, html: string): Promise<Buffer> {
@@ -52,32 +62,20 @@ async function print(engine: Engine, html: string): Promise<Buffer> {
   try {
     const { sessionId } = await engine.send('Target.attachToTarget', { targetId, flatten: true })
     const send = (method: string, params?: object) => engine.send(method, params, sessionId)
-    let isDelivered = false
+    await Promise.all([send('Page.enable'), send('Fetch.enable', { patterns: [{ urlPattern: address }] })])
     const loaded = new Promise<void>((resolve, reject) => {
-      void engine.ended.then(() => reject(new Error('The document could not be printed')))
-      engine.listen((event) => {
-        if (event.sessionId !== sessionId) return
-        if (event.method === 'Page.loadEventFired') resolve()
-        if (event.method === 'Inspector.targetCrashed') reject(new Error('The document could not be printed'))
-        if (event.method !== 'Fetch.requestPaused') return
-        const { requestId } = event.params
-        const reply = isDelivered
-          ? send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
-          : send('Fetch.fulfillRequest', {
-              requestId,
-              responseCode: 200,
-              responseHeaders: [
-                { name: 'Content-Type', value: 'text/html; charset=utf-8' },
-                { name: 'Content-Security-Policy', value: policy },
-              ],
-              body: Buffer.from(html).toString('base64'),
-            })
-        isDelivered = true
-        reply.catch(reject)
-      })
+      const deliver = ({ requestId }: Fields) =>
+        engine.tell('Fetch.fulfillRequest', { requestId, ...documentOf(html) }, sessionId)
+      engine.listen(
+        {
+          'Fetch.requestPaused': deliver,
+          'Page.loadEventFired': () => resolve(),
+          'Inspector.targetCrashed': () => reject(new Error('The document could not be printed')),
+        },
+        sessionId,
+      )
+      void engine.ended.then(reject)
     })
-    // A cold engine answers late, and would never tell of a load that was over before.
-    await Promise.all([send('Page.enable'), send('Fetch.enable', {})])
     await Promise.all([send('Page.navigate', { url: address }), loaded])
     const { data } = await send('Page.printToPDF', {
       ...inches,
@@ -91,5 +89,16 @@ async function print(engine: Engine, html: string): Promise<Buffer> {
     return Buffer.from(data, 'base64')
   } finally {
     await engine.tell('Target.closeTarget', { targetId })
+  }
+}
+
+function documentOf(html: string): Fields {
+  return {
+    responseCode: 200,
+    responseHeaders: [
+      { name: 'Content-Type', value: 'text/html; charset=utf-8' },
+      { name: 'Content-Security-Policy', value: policy },
+    ],
+    body: Buffer.from(html).toString('base64'),
   }
 }

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
-import { type Engine, type EngineEvent, type Fields, startEngine } from './engine.ts'
+import { type Engine, type Fields, startEngine } from './engine.ts'
 import { isOwnAddress, type OwnPage, type Sender } from './page.ts'
 
 export interface WindowOptions {
@@ -21,7 +21,8 @@ export interface PageOptions {
    * hears the host's texts as `detail` of the window's event "hostmessage".
    */
   readonly script: string
-  receive(text: string, sender: Sender): void
+  /** Its answer goes to the document that spoke, and to no later one in the same window. */
+  receive(text: string, sender: Sender): Promise<string>
 }
 
 export interface AppWindow {
@@ -37,6 +38,9 @@ export interface AppWindow {
 const minimum = { width: 1100, height: 700 }
 const starting = pathToFileURL(join(import.meta.dirname, 'starting.html')).href
 
+const held: DatabaseSync[] = []
+const SQLITE_BUSY = 5
+
 /**
  * The first folder that no running application holds: an engine would hand its window over to the other one. The lock
  * lasts as long as this process, however it ends.
@@ -47,16 +51,16 @@ export function takeProfile(folder: string): string {
     mkdirSync(profile, { recursive: true })
     const lock = new DatabaseSync(join(profile, 'in-use'))
     try {
-      lock.exec('BEGIN EXCLUSIVE')
+      lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
       held.push(lock)
       return profile
-    } catch {
+    } catch (error) {
       lock.close()
+      // Whatever else is wrong, such as a full disk, would be so in every folder.
+      if ((error as { errcode?: number }).errcode !== SQLITE_BUSY) throw error
     }
   }
 }
-
-const held: DatabaseSync[] = []
 
 /** The window belongs to everyone at the till: the browser must not offer to keep what is typed into it. */
 function prepareProfile(profile: string): void {
@@ -77,13 +81,12 @@ function prepareProfile(profile: string): void {
  * cart. Search, zoom and editing stay.
  */
 function withoutBrowserCommands(): void {
-  const keys = new Set(['f1', 'f5', 'f7', 'f12'])
-  const withControl = new Set('dghjnoprstuw')
+  const commands = /^(ctrl )?(shift )?f(1|5|7|12)$|^ctrl f4$|^shift escape$|^ctrl [dghjnoprstuw]$|^ctrl shift [a-uwxy]$/
   addEventListener(
     'keydown',
     (event) => {
-      const key = event.key.toLowerCase()
-      if (keys.has(key) || ((event.ctrlKey || event.metaKey) && withControl.has(key))) event.preventDefault()
+      const held = (event.ctrlKey || event.metaKey ? 'ctrl ' : '') + (event.shiftKey ? 'shift ' : '')
+      if (commands.test(held + event.key.toLowerCase())) event.preventDefault()
     },
     true,
   )
@@ -103,25 +106,42 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
   const engine = startEngine({
     profile: options.profile,
     headless: options.headless,
-    args: [`--app=${starting}`, '--class=Orvanta', `--window-size=${width},${height}`, ...(options.args ?? [])],
+    args: [
+      `--app=${starting}`,
+      '--class=Orvanta',
+      `--window-size=${width},${height}`,
+      // The page of a development server is all that the window may reach; its browser's maker is not.
+      '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1, EXCLUDE [::1]',
+      ...(options.args ?? []),
+    ],
   })
-  const session = await attachFirstPage(engine)
-  const closed = new Promise<void>((resolve) => {
-    engine.listen(({ method, params }) => {
-      if (method === 'Target.detachedFromTarget' && params.sessionId === session.id) resolve()
-    })
-    void engine.ended.then(resolve)
+  const first = Promise.withResolvers<PageSession>()
+  const closed = Promise.withResolvers<void>()
+  void engine.ended.then((reason) => {
+    first.reject(reason)
+    closed.resolve()
   })
-  void closed.then(() => engine.close())
+  let own: string | undefined
+  engine.listen({
+    'Target.attachedToTarget': ({ sessionId, targetInfo: { type, targetId }, waitingForDebugger }) => {
+      if (type === 'page' && own) return void engine.tell('Target.closeTarget', { targetId })
+      if (type === 'page') {
+        own = sessionId
+        first.resolve({ id: sessionId, target: targetId })
+      }
+      if (waitingForDebugger) void engine.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
+    },
+    'Target.detachedFromTarget': ({ sessionId }) => sessionId === own && closed.resolve(),
+  })
+  const follow = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
+  const [session] = await Promise.all([first.promise, engine.send('Target.setAutoAttach', follow)])
+  void closed.promise.then(() => engine.close())
   return {
     process: engine.process,
     show: (page) => showPage(engine, session, page),
-    post(text) {
-      const expression = `dispatchEvent(new CustomEvent('hostmessage', { detail: ${JSON.stringify(text)} }))`
-      void engine.tell('Runtime.evaluate', { expression }, session.id)
-    },
+    post: (text) => post(engine, session, text),
     close: () => engine.close(),
-    closed,
+    closed: closed.promise,
   }
 }
 
@@ -130,71 +150,73 @@ interface PageSession {
   readonly target: string
 }
 
-async function attachFirstPage(engine: Engine): Promise<PageSession> {
-  const first = new Promise<PageSession>((resolve, reject) => {
-    let found = false
-    engine.listen(({ method, params }) => {
-      if (method !== 'Target.attachedToTarget') return
-      const { sessionId, targetInfo, waitingForDebugger } = params
-      if (targetInfo.type === 'page' && found) return void engine.tell('Target.closeTarget', targetInfo)
-      if (targetInfo.type === 'page') {
-        found = true
-        resolve({ id: sessionId, target: targetInfo.targetId })
-      }
-      if (waitingForDebugger) void engine.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
-    })
-    void engine.ended.then(() => reject(new Error('The window closed before it opened')))
-  })
-  const follow = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
-  const [page] = await Promise.all([first, engine.send('Target.setAutoAttach', follow)])
-  return page
+/** To the named document, or else to the one that the window shows now. */
+function post(engine: Engine, session: PageSession, text: string, uniqueContextId?: string): void {
+  const expression = `dispatchEvent(new CustomEvent('hostmessage', { detail: ${JSON.stringify(text)} }))`
+  void engine.tell('Runtime.evaluate', { expression, uniqueContextId }, session.id)
 }
 
-async function showPage(engine: Engine, session: PageSession, options: PageOptions): Promise<void> {
+async function showPage(engine: Engine, session: PageSession, { page, script, receive }: PageOptions): Promise<void> {
   const { id, target } = session
   const send = (method: string, params?: Fields) => engine.send(method, params, id)
-  const frames = new Map<number, string>()
-  const addresses = new Map<string, string>()
-  const pageAddress = () => addresses.get(target) ?? ''
+  const documents = new Map<number, { unique: string; isPage: boolean }>()
+  const loaded = Promise.withResolvers<void>()
+  let pageAddress = ''
+  const goHome = () => void engine.tell('Page.navigate', { url: page.address }, id)
 
-  const on: Record<string, (params: Fields) => void> = {
-    'Runtime.executionContextCreated': ({ context }) => frames.set(context.id, context.auxData.frameId),
-    'Runtime.executionContextDestroyed': ({ executionContextId }) => frames.delete(executionContextId),
-    'Runtime.executionContextsCleared': () => frames.clear(),
-    'Page.frameNavigated': ({ frame }) => addresses.set(frame.id, frame.url + (frame.urlFragment ?? '')),
-    'Page.navigatedWithinDocument': ({ frameId, url }) => addresses.set(frameId, url),
-    'Runtime.bindingCalled': ({ payload, executionContextId }) => {
-      const frame = frames.get(executionContextId) ?? ''
-      const address = addresses.get(frame) ?? ''
-      options.receive(payload, { window: true, mainFrame: frame === target, address, pageAddress: pageAddress() })
+  engine.listen(
+    {
+      'Runtime.executionContextCreated': ({ context }) =>
+        documents.set(context.id, { unique: context.uniqueId, isPage: context.auxData.frameId === target }),
+      'Runtime.executionContextDestroyed': ({ executionContextId }) => documents.delete(executionContextId),
+      'Runtime.executionContextsCleared': () => documents.clear(),
+      'Page.frameNavigated': ({ frame }) => {
+        if (frame.id !== target) return
+        pageAddress = frame.url + (frame.urlFragment ?? '')
+        // The plain starting page, or what needs no request and so can't be refused, such as "about:blank".
+        if (!isOwnAddress(page, frame.unreachableUrl ?? frame.url)) goHome()
+      },
+      'Page.navigatedWithinDocument': ({ frameId, url }) => {
+        if (frameId === target) pageAddress = url
+      },
+      'Runtime.bindingCalled': async ({ payload, executionContextId }) => {
+        const from = documents.get(executionContextId)
+        if (!from) return
+        const address = from.isPage ? pageAddress : ''
+        try {
+          const answer = await receive(payload, { window: true, mainFrame: from.isPage, address, pageAddress })
+          post(engine, session, answer, from.unique)
+        } catch (error) {
+          console.error('Quillmart window:', error)
+        }
+      },
+      'Fetch.requestPaused': ({ requestId, request }) => {
+        if (isOwnAddress(page, request.url) || request.url === starting)
+          void engine.tell('Fetch.continueRequest', { requestId }, id)
+        else void engine.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, id)
+      },
+      'Page.loadEventFired': () => {
+        if (!isOwnAddress(page, pageAddress)) return
+        // Nothing lies behind the page that a key or a mouse could go back to.
+        void engine.tell('Page.resetNavigationHistory', {}, id)
+        loaded.resolve()
+      },
+      'Page.frameResized': () => void keepMinimum(engine, session).catch(() => {}),
     },
-    'Fetch.requestPaused': ({ requestId, request }) => {
-      if (isOwnAddress(options.page, request.url) || request.url === starting)
-        void engine.tell('Fetch.continueRequest', { requestId }, id)
-      else void engine.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, id)
-    },
-    'Page.frameResized': () => void keepMinimum(engine, session).catch(() => {}),
-  }
-  engine.listen((event: EngineEvent) => {
-    if (event.sessionId === id) on[event.method]?.(event.params)
-  })
+    id,
+  )
 
-  // Replaced, not followed: nothing lies behind the page to go back to. The starting page may not be there yet, or
-  // already; an address given before it is there would be lost.
-  const goOn = `if (location.href === ${JSON.stringify(starting)}) location.replace(${JSON.stringify(options.page.address)})\n`
-  const commands = options.page.byOrigin ? '' : `(${withoutBrowserCommands})();`
-  const loaded = new Promise<void>((resolve) => {
-    on['Page.loadEventFired'] = () => isOwnAddress(options.page, pageAddress()) && resolve()
-  })
+  const commands = page.byOrigin ? '' : `(${withoutBrowserCommands})();`
   await Promise.all([
     send('Page.enable'),
     send('Runtime.enable'),
     send('Runtime.addBinding', { name: 'sendToHost' }),
-    send('Page.addScriptToEvaluateOnNewDocument', { source: `${goOn}else { ${commands} ${options.script} }` }),
+    send('Page.addScriptToEvaluateOnNewDocument', { source: `${commands} ${script}` }),
     send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
   ])
-  await engine.tell('Runtime.evaluate', { expression: goOn }, id)
-  await Promise.race([loaded, engine.ended])
+  const { frame } = (await send('Page.getFrameTree')).frameTree
+  if (!pageAddress && frame.url === starting) goHome()
+  await Promise.race([loaded.promise, engine.ended])
 }
 
 /** A screen smaller than the least size is the limit itself: the system would shrink the window again at once. */

@@ -99,14 +99,11 @@ test('secrets open only under the key of the keyring, and none are kept without 
 })
 
 test('a document is printed as it stands: no script runs, nothing else is loaded', async () => {
-  const asked: (string | undefined)[] = []
-  const server = createServer((request, response) => {
-    asked.push(request.url)
-    response.end()
-  })
+  let connections = 0
+  const server = createServer((_request, response) => response.end()).on('connection', () => connections++)
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const outside = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const pdf = await printToPdf(`<!doctype html><title>Inyemezabuguzi</title>
+  const pdf = await printToPdf(`<!doctype html><title>Inyemezabuguzi</title><link rel="preconnect" href="${outside}">
     <style>@page { size: A4 landscape } p { background: url(${outside}/style) }</style><p>Umuceri</p>
     <script>document.title = 'changed'</script><img src="${outside}/picture" onerror="document.title = 'changed'">
     <iframe src="${outside}/frame"></iframe><meta http-equiv="refresh" content="0;url=${outside}/page">`)
@@ -114,7 +111,7 @@ test('a document is printed as it stands: no script runs, nothing else is loaded
   assert.match(text, /^%PDF-/)
   assert.match(text, /\/Title \(Inyemezabuguzi\)/)
   assert.match(text, /\/MediaBox \[0 0 841[.\d]* 59\d/)
-  assert.deepEqual(asked, [])
+  assert.equal(connections, 0)
   server.close()
   await endPrinting()
 })

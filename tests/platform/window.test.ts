@@ -9,7 +9,7 @@ import { openWindow as openAppWindow, takeProfile } from '../../src/platform/win
 import { SESSION_EXPIRED } from '../../src/shared/session.ts'
 import { openWindow } from '../support/window.ts'
 
-test('requests, answers and ended sessions cross the bridge', async () => {
+test('requests, answers and ended sessions cross the bridge', async (t) => {
   const received: unknown[][] = []
   const rows = Array.from({ length: 20_000 }, (_, id) => ({
     id,
@@ -24,6 +24,7 @@ test('requests, answers and ended sessions cross the bridge', async () => {
       return method === 'list' ? rows : undefined
     },
   })
+  t.after(() => window.close())
 
   const opened = window.page.context().waitForEvent('page')
   await window.page.evaluate(() => void open('about:blank'))
@@ -76,45 +77,62 @@ test('requests, answers and ended sessions cross the bridge', async () => {
     ...once,
     'Invalid session listener',
   ])
-  await window.close()
 })
 
-test('the window stays on its page, alone, and tells who speaks', async () => {
+test('the window stays on its page, alone, and answers the document that spoke', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvanta-page-'))
   const address = (name: string) => pathToFileURL(join(folder, name)).href
   writeFileSync(join(folder, 'own.html'), '<iframe srcdoc="<p>Inside</p>"></iframe>')
   writeFileSync(join(folder, 'other.html'), 'Elsewhere')
-  const said: [text: string, sender: Sender][] = []
-  const window = await openAppWindow({ profile: takeProfile(join(folder, 'profile')), headless: true })
+  const other = JSON.stringify(address('other.html'))
+  /** The page does what it is answered. */
   const script = `
     const say = sendToHost
-    if (window !== top) say('frame')
-    else if (!location.hash) {
-      addEventListener('hostmessage', ({ detail }) => {
-        say('heard ' + detail)
-        open(${JSON.stringify(address('other.html'))})
-        location = ${JSON.stringify(address('other.html'))}
-        setTimeout(() => { location.hash = 'route'; location.reload() }, 500)
-      })
-    } else say('reloaded')`
+    addEventListener('hostmessage', ({ detail }) => eval(detail))
+    say(window === top ? 'here' : 'frame')`
+  const late = Promise.withResolvers<string>()
+  const steps = [
+    `open(${other}); location = ${other}; setTimeout(say, 500, "still \\"here\\"")`,
+    `say('late'); location = 'about:blank'`,
+    late.promise,
+    `say('back')`,
+    `location.hash = 'route'; location.reload()`,
+    `say('end')`,
+  ]
+  const said: [text: string, sender: Sender][] = []
+  const window = await openAppWindow({ profile: takeProfile(join(folder, 'profile')), headless: true })
+  t.after(async () => {
+    await window.close()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  })
+  const page = { address: address('own.html'), byOrigin: false }
   await new Promise<void>((resolve, reject) => {
     window.closed.then(() => reject(new Error('The window closed')))
-    const receive = (text: string, sender: Sender) => {
+    const receive = async (text: string, sender: Sender) => {
+      // What the window shows before the page, or for a moment in its place.
+      if (sender.mainFrame && !isOwnAddress(page, sender.address)) return ''
       said.push([text, sender])
-      if (text === 'reloaded') resolve()
+      if (text === 'back') late.resolve(`say('An answer to the page before')`)
+      if (text === 'end') resolve()
+      return text === 'frame' ? '' : ((await steps.shift()) ?? '')
     }
-    const page = { address: address('own.html'), byOrigin: false }
-    window.show({ page, script, receive }).then(() => window.post('a "quoted" text'), reject)
+    window.show({ page, script, receive }).catch(reject)
   })
-  const main = { window: true, mainFrame: true, address: address('own.html'), pageAddress: address('own.html') }
-  const route = `${address('own.html')}#route`
-  assert.deepEqual(said.slice(0, 3), [
-    ['frame', { ...main, mainFrame: false, address: 'about:srcdoc' }],
-    ['heard a "quoted" text', main],
-    ['reloaded', { ...main, address: route, pageAddress: route }],
-  ])
-  await window.close()
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  const own = { window: true, mainFrame: true, address: page.address, pageAddress: page.address }
+  const route = { ...own, address: `${page.address}#route`, pageAddress: `${page.address}#route` }
+  assert.deepEqual(
+    said.filter(([text]) => text !== 'frame'),
+    [
+      ['here', own],
+      ['still "here"', own],
+      ['late', own],
+      ['here', own],
+      ['back', own],
+      ['here', route],
+      ['end', route],
+    ],
+  )
+  assert.deepEqual(said.find(([text]) => text === 'frame')?.[1], { ...own, mainFrame: false, address: '' })
 })
 
 test('only the built page or a development server of this computer is the own page', () => {
