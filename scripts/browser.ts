@@ -11,13 +11,16 @@ export function provideBrowser(): void {
   const packages = ['chromium', 'chromium-sandbox', 'fonts-liberation', ...(hasDisplay() ? ['zenity'] : [])]
   if (existsSync(apt)) {
     console.log('Installing a browser for the window')
-    const asRoot = process.getuid?.() === 0 ? [apt] : ['sudo', '--non-interactive', apt]
+    const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '--non-interactive']
     const run = (...args: string[]) => {
-      const [program = apt, ...first] = asRoot
+      // A computer that has just started may be busy with its updates.
+      const [program = apt, ...rest] = [...asRoot, apt, '-o', 'DPkg::Lock::Timeout=120', ...args]
       const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-      return spawnSync(program, [...first, ...args], { stdio: ['ignore', 'ignore', 'inherit'], env }).status === 0
+      return spawnSync(program, rest, { stdio: ['ignore', 'ignore', 'inherit'], env }).status === 0
     }
-    if (run('update') && run('install', '--yes', '--no-install-recommends', ...packages) && findBrowser()) return
+    // One source of packages that does not answer says nothing of the others.
+    run('update')
+    if (run('install', '--yes', '--no-install-recommends', ...packages) && findBrowser()) return
   }
   const command = existsSync(apt) ? `: sudo apt-get install ${packages.join(' ')}` : '.'
   console.error(`The window needs Microsoft Edge, Google Chrome or Chromium. Install one of them${command}`)

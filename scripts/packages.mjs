@@ -38,7 +38,9 @@ function ownNode() {
  * it is one, else a new one that runs the same script, whose end is then this process's end.
  */
 export async function prepare() {
-  if (!isInstalled()) {
+  const isRecent = Number.parseInt(process.versions.node, 10) >= needed
+  // A folder that was copied from another system brings the packages of that one.
+  if (!isInstalled() || !(isRecent || ownNode())) {
     console.log('Installing packages')
     // Windows can't replace the Node that runs this very script: only a first installation starts from nothing.
     const command = existsSync(join(project, 'node_modules')) ? 'install --no-save' : 'ci'
@@ -50,7 +52,7 @@ export async function prepare() {
     })
     if (status !== 0) process.exit(status ?? 1)
   }
-  if (Number.parseInt(process.versions.node, 10) >= needed) return
+  if (isRecent) return
   const node = ownNode()
   if (!node) {
     console.error(`This system needs Node.js ${needed} or newer: https://nodejs.org`)

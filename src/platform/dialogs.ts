@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { basename, dirname, join, sep } from 'node:path'
+import { basename, dirname, join, resolve, sep } from 'node:path'
 import type { FileType } from './platform.ts'
 
 export interface Dialog {
@@ -41,11 +41,12 @@ export function kdialogDialog({ kind, title, types = [], folder = '.', name = ''
   if (kind === 'folder') return { program, args: ['--title', title, '--getexistingdirectory', folder] }
   const filters = types.map((type) => `${type.name} (${patterns(type).join(' ')})`).join('\n')
   const command = kind === 'save' ? '--getsavefilename' : '--getopenfilename'
-  return { program, args: ['--title', title, command, join(folder, name), ...(filters ? [filters] : [])] }
+  return { program, args: ['--title', title, command, resolve(folder, name), ...(filters ? [filters] : [])] }
 }
 
 const windowsScript = `
 $ErrorActionPreference = 'Stop'
+trap { exit 2 }
 [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false
 Add-Type -AssemblyName System.Windows.Forms
 [Windows.Forms.Application]::EnableVisualStyles()
@@ -129,6 +130,9 @@ async function start(dialog: Dialog, detached: boolean): Promise<ChildProcess | 
   }
 }
 
+/** What all of these programs end with when the person does not choose. */
+const CANCELLED = 1
+
 /** Answers the chosen path, or nothing when the person cancelled. */
 export async function choosePath(dialog: Dialog): Promise<string | undefined> {
   const child = await start(dialog, false)
@@ -138,7 +142,9 @@ export async function choosePath(dialog: Dialog): Promise<string | undefined> {
     path += text
   })
   const code = await new Promise((resolve) => child.once('close', resolve))
-  return (code === 0 && path.replace(/\r?\n$/, '')) || undefined
+  if (code === CANCELLED) return undefined
+  if (code !== 0) throw new Error('The file dialog could not be shown')
+  return path.replace(/\r?\n$/, '') || undefined
 }
 
 /** Shows a message that stays when this process ends. Where no program can, nothing is shown. */

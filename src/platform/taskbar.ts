@@ -4,8 +4,11 @@ import { type Command, powerShell } from './dialogs.ts'
 
 const icon = join(import.meta.dirname, '../../assets/quillmart.ico')
 
-/** Windows keeps such properties by the number of their key; 2 to 5 are those of a window's taskbar button. */
-export const windowProperties = `
+/**
+ * Windows keeps such properties by the number of their key; 2 to 5 are those of a window's taskbar button. The first
+ * three functions are never called: they only keep the others in their places.
+ */
+const windowProperties = `
 using System;
 using System.Runtime.InteropServices;
 
@@ -18,9 +21,9 @@ public static class WindowProperties {
 
   [ComImport, Guid("886D8EEB-8CF2-4446-8D02-CDBA1DBDCF99"), InterfaceType(ComInterfaceType.InterfaceIsIUnknown)]
   public interface IPropertyStore {
-    void GetCount(out uint count);
-    void GetAt(uint index, out Key key);
-    void GetValue(ref Key key, out Value value);
+    void GetCount();
+    void GetAt();
+    void GetValue();
     void SetValue(ref Key key, ref Value value);
     void Commit();
   }
