@@ -16,13 +16,16 @@ interface CartLinesProps {
   readonly actions?: CartActions
 }
 
+/** What was scanned last must be in sight, however long the cart is. */
+export const lineId = (productId: number) => `cart-line-${productId}`
+
 export function CartLines({ lines, actions }: CartLinesProps) {
   const session = useSession()
   const { money } = session
   return (
     <ul className={actions ? 'cart-lines' : 'cart-lines brief'}>
       {lines.map((line) => (
-        <li key={line.product.id}>
+        <li key={line.product.id} id={lineId(line.product.id)}>
           <b>{line.product.name}</b>
           <b className="num">{money(lineAmount(line))}</b>
           <small>{unitPriceText(line, session)}</small>

@@ -2,6 +2,7 @@ import './till.css'
 import { useCallback, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { Badge, Page, useHotkey, usePageError, useSession } from '../../kit/index.ts'
+import { lineId } from './CartLines.tsx'
 import { CartPanel } from './CartPanel.tsx'
 import { Catalogue } from './Catalogue.tsx'
 import type { SellableProduct } from './cart.ts'
@@ -30,6 +31,7 @@ export function PosPage() {
     if (!sale.add(product)) return
     setSearch('')
     focusSearch()
+    document.getElementById(lineId(product.id))?.scrollIntoView({ block: 'nearest' })
   }
   // The cards are drawn again only when they change, so they keep one function that leads to the latest.
   const latestAdd = useRef(add)
