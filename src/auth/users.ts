@@ -1,5 +1,5 @@
 import { now, sqlTime } from '../db/clock.ts'
-import { all, type Db, get, isDuplicate, run, tx, value } from '../db/sql.ts'
+import { all, type Db, get, run, tx, unlessTaken, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, safeText, safeUsername } from '../gateway/input.ts'
 import { type Access, operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -62,9 +62,8 @@ function createUser(
   const role = roleOf(input.role)
   const { salt, hash } = hashPassword(input.password)
   return tx(db, () => {
-    let id: number
-    try {
-      id = run(
+    const { id } = unlessTaken('That username already exists', () =>
+      run(
         db,
         `INSERT INTO users (full_name, username, password_hash, password_salt, role, created_by, created_at, updated_at)
          VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?7)`,
@@ -75,11 +74,8 @@ function createUser(
         role,
         session.userId,
         sqlTime(),
-      ).id
-    } catch (error) {
-      if (isDuplicate(error)) throw new Error('That username already exists')
-      throw error
-    }
+      ),
+    )
     audit(db, { user: session.userId, action: 'USER_CREATED', type: 'user', id, details: { fullName, username, role } })
     return { id }
   })

@@ -1,10 +1,9 @@
 import { removeTaxAssignment } from '../business/tax/assignments.ts'
 import { sqlTime } from '../db/clock.ts'
-import { all, type Db, get, run, tx, value } from '../db/sql.ts'
+import { all, type Db, get, run, tx, unlessTaken, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, safeText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
-import { unlessTaken } from './duplicates.ts'
 
 export interface Category {
   readonly id: number

@@ -1,10 +1,9 @@
 import { sqlTime } from '../db/clock.ts'
-import { type Db, get, run, tx } from '../db/sql.ts'
+import { type Db, get, run, tx, unlessTaken } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { asNumber, idOf, normalizeUnit, wholeAmount } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import type { Session } from '../shared/session.ts'
-import { unlessTaken } from './duplicates.ts'
 import { codeTaken, placeInCatalog } from './productCreation.ts'
 import {
   type ItemType,

@@ -1,9 +1,8 @@
 import { sqlTime } from '../db/clock.ts'
-import { all, type Db, get, run, tx } from '../db/sql.ts'
+import { all, type Db, get, run, tx, unlessTaken } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, safeText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
-import { unlessTaken } from './duplicates.ts'
 
 export interface Subcategory {
   readonly id: number

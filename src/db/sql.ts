@@ -87,8 +87,15 @@ function camelName(column: string): string {
   return name
 }
 
-/** True for the failure of a UNIQUE constraint, which most editors answer with a message of their own. */
-export function isDuplicate(error: unknown): boolean {
-  const code = (error as { errcode?: number } | null)?.errcode
-  return code === 2067 || code === 1555
+const SQLITE_CONSTRAINT_PRIMARYKEY = 1555
+const SQLITE_CONSTRAINT_UNIQUE = 2067
+
+/** Runs a change and answers a name or code that is already taken with the editor's own message. */
+export function unlessTaken<Result>(message: string, change: () => Result): Result {
+  try {
+    return change()
+  } catch (error) {
+    const code = (error as { errcode?: number } | null)?.errcode
+    throw code === SQLITE_CONSTRAINT_UNIQUE || code === SQLITE_CONSTRAINT_PRIMARYKEY ? new Error(message) : error
+  }
 }
