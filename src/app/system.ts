@@ -1,17 +1,15 @@
 import { statSync } from 'node:fs'
 import { getDatabasePath } from '../db/open.ts'
-import { type Access, operation } from '../gateway/operation.ts'
+import { operation } from '../gateway/operation.ts'
 import { platform } from '../platform/platform.ts'
 
-const owner: Access = { roles: ['owner'] }
-
 export const system = {
-  appInfo: operation(owner, () => ({
+  appInfo: operation({ roles: ['owner'] }, () => ({
     name: 'Orvanta',
     version: platform().version,
     platform: process.platform as string,
   })),
-  databaseInfo: operation(owner, () => {
+  databaseInfo: operation({ roles: ['owner'] }, () => {
     const path = getDatabasePath()
     return { path, size: statSync(path).size }
   }),

@@ -2,7 +2,7 @@ import { now, sqlTime } from '../db/clock.ts'
 import { all, type Db, get, run, tx, unlessTaken, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, safeText, safeUsername } from '../gateway/input.ts'
-import { type Access, operation, type Request, type Untrusted } from '../gateway/operation.ts'
+import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { type UserRole, userRoles } from '../shared/roles.ts'
 import { hashPassword } from './passwords.ts'
 import { destroySessionsForUser } from './sessions.ts'
@@ -162,12 +162,10 @@ function resetPassword({ db, session }: Request, input: Untrusted<{ userId: numb
   return { ok: true }
 }
 
-const owner: Access = { roles: ['owner'] }
-
 export const users = {
-  list: operation(owner, listUsers),
-  create: operation(owner, createUser),
-  update: operation(owner, updateUser),
-  resetPassword: operation(owner, resetPassword),
-  setActive: operation(owner, setUserActive),
+  list: operation({ roles: ['owner'] }, listUsers),
+  create: operation({ roles: ['owner'] }, createUser),
+  update: operation({ roles: ['owner'] }, updateUser),
+  resetPassword: operation({ roles: ['owner'] }, resetPassword),
+  setActive: operation({ roles: ['owner'] }, setUserActive),
 }

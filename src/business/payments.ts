@@ -4,11 +4,6 @@ import { audit } from '../gateway/audit.ts'
 import { asText, safeText } from '../gateway/input.ts'
 import { onValue, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 
-export const payments = {
-  list: onValue<boolean | undefined>()({ session: true }, listPaymentMethods),
-  update: operation({ roles: ['owner'] }, updatePaymentMethod),
-}
-
 /** A closed set that every money row names; the owner may only rename a method or switch it off. */
 export type PaymentMethodCode = 'cash' | 'momo' | 'card' | 'other'
 
@@ -70,4 +65,9 @@ function updatePaymentMethod(
     })
   })
   return { ok: true }
+}
+
+export const payments = {
+  list: onValue<boolean | undefined>()({ session: true }, listPaymentMethods),
+  update: operation({ roles: ['owner'] }, updatePaymentMethod),
 }

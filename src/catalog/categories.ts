@@ -99,13 +99,10 @@ export function categoryNamed(db: Db, name: string): number {
   return id
 }
 
-const keepers = { roles: ['owner', 'housekeeper'] } as const
-const owner = { roles: ['owner'] } as const
-
 export const categories = {
-  list: operation(keepers, listCategories),
-  create: operation(keepers, createCategory),
-  update: operation(owner, updateCategory),
-  setActive: operation(owner, setCategoryActive),
-  deleteUnused: operation(owner, deleteUnusedCategory),
+  list: operation({ roles: ['owner', 'housekeeper'] }, listCategories),
+  create: operation({ roles: ['owner', 'housekeeper'] }, createCategory),
+  update: operation({ roles: ['owner'] }, updateCategory),
+  setActive: operation({ roles: ['owner'] }, setCategoryActive),
+  deleteUnused: operation({ roles: ['owner'] }, deleteUnusedCategory),
 }

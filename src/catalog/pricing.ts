@@ -96,9 +96,7 @@ function priceHistory({ db }: Request, input: Untrusted<{ productId?: number }>)
   )
 }
 
-const owner = { roles: ['owner'] } as const
-
 export const pricing = {
-  update: operation(owner, updatePrice),
-  history: operation(owner, priceHistory),
+  update: operation({ roles: ['owner'] }, updatePrice),
+  history: operation({ roles: ['owner'] }, priceHistory),
 }

@@ -147,17 +147,14 @@ function updateProduct(
   return updateRetailProductLocal(db, session, input)
 }
 
-const keepers = { roles: ['owner', 'housekeeper'] } as const
-const owner = { roles: ['owner'] } as const
-
 export const products = {
-  list: operation(keepers, listProducts),
-  create: operation(keepers, createProduct),
-  update: operation(owner, updateProduct),
-  setActive: operation(owner, setProductActive),
-  deleteUnused: operation(owner, deleteUnusedProduct),
-  receipts: onValue<number>()(keepers, listReceipts),
-  unitConversions: operation(keepers, listUnits),
-  saveUnitConversion: operation(owner, saveUnit),
-  disableUnitConversion: operation(owner, disableUnit),
+  list: operation({ roles: ['owner', 'housekeeper'] }, listProducts),
+  create: operation({ roles: ['owner', 'housekeeper'] }, createProduct),
+  update: operation({ roles: ['owner'] }, updateProduct),
+  setActive: operation({ roles: ['owner'] }, setProductActive),
+  deleteUnused: operation({ roles: ['owner'] }, deleteUnusedProduct),
+  receipts: onValue<number>()({ roles: ['owner', 'housekeeper'] }, listReceipts),
+  unitConversions: operation({ roles: ['owner', 'housekeeper'] }, listUnits),
+  saveUnitConversion: operation({ roles: ['owner'] }, saveUnit),
+  disableUnitConversion: operation({ roles: ['owner'] }, disableUnit),
 }

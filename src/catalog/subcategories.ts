@@ -110,12 +110,9 @@ function setSubcategoryActive(
   })
 }
 
-const keepers = { roles: ['owner', 'housekeeper'] } as const
-const owner = { roles: ['owner'] } as const
-
 export const subcategories = {
-  list: operation(keepers, listSubcategories),
-  create: operation(keepers, createSubcategory),
-  update: operation(owner, updateSubcategory),
-  setActive: operation(owner, setSubcategoryActive),
+  list: operation({ roles: ['owner', 'housekeeper'] }, listSubcategories),
+  create: operation({ roles: ['owner', 'housekeeper'] }, createSubcategory),
+  update: operation({ roles: ['owner'] }, updateSubcategory),
+  setActive: operation({ roles: ['owner'] }, setSubcategoryActive),
 }

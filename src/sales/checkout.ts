@@ -11,10 +11,6 @@ import { readCredit } from './settlement.ts'
 import { activeShiftFor } from './shifts.ts'
 import { taxRegime } from './taxes.ts'
 
-export const sales = {
-  complete: operation({ roles: ['owner', 'salesperson'] }, completeSale),
-}
-
 export interface CheckoutRequest extends PricingRequest, CustomerCurrencyRequest {
   /** 0 sells without tax; absent leaves it to the default profile. */
   readonly taxProfileId?: number
@@ -35,4 +31,8 @@ function completeSale({ db, session }: Request, input: Untrusted<CheckoutRequest
   if (settings.requireShiftBeforeSale && !shift) throw new Error('Open a cashier shift before starting a sale')
   const terms: SaleTerms = { session, settings, currency, taxes, credit, shiftId: shift?.id ?? null }
   return tx(db, () => postSale(db, priceSale(db, terms, cart, input)))
+}
+
+export const sales = {
+  complete: operation({ roles: ['owner', 'salesperson'] }, completeSale),
 }

@@ -58,9 +58,7 @@ function adjust({ db, session }: Request, input: Untrusted<AdjustmentInput>): { 
   return adjustInventoryLocal(db, session, input)
 }
 
-const keepers = { roles: ['owner', 'housekeeper'] } as const
-
 export const inventory = {
-  adjust: operation(keepers, adjust),
-  movements: operation(keepers, listMovements),
+  adjust: operation({ roles: ['owner', 'housekeeper'] }, adjust),
+  movements: operation({ roles: ['owner', 'housekeeper'] }, listMovements),
 }

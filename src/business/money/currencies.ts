@@ -5,11 +5,6 @@ import { asNumber, asText } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { checkPrecision, normalizeCurrencyCodeV24 } from '../../shared/money.ts'
 
-export const trading = {
-  currencies: operation({ roles: ['owner', 'housekeeper', 'salesperson'] }, ({ db }) => businessCurrenciesV24(db)),
-  configureCurrencies: operation({ roles: ['owner'] }, configureCurrencies),
-}
-
 export interface BusinessCurrency {
   readonly code: string
   readonly name: string
@@ -198,4 +193,9 @@ export function setSupplierPreferredCurrencyV24(
 
 export function clearSupplierPreferredCurrencyV24(db: Db, supplierId: number): void {
   run(db, 'DELETE FROM supplier_currency_preferences WHERE supplier_id = ?', supplierId)
+}
+
+export const trading = {
+  currencies: operation({ roles: ['owner', 'housekeeper', 'salesperson'] }, ({ db }) => businessCurrenciesV24(db)),
+  configureCurrencies: operation({ roles: ['owner'] }, configureCurrencies),
 }

@@ -5,11 +5,6 @@ import { operation, type Request, type Untrusted } from '../../gateway/operation
 import { settingsFields } from './fields.ts'
 import { type BusinessSettings, getSettings } from './record.ts'
 
-export const settings = {
-  get: operation({ session: true }, ({ db }) => getSettings(db)),
-  update: operation({ roles: ['owner'] }, updateSettings),
-}
-
 const assignments = Object.values(settingsFields).map(([column]) => `${column} = ?`)
 
 /** Saves the whole page of settings at once; there is no partial update. */
@@ -37,4 +32,9 @@ function updateSettings({ db, session }: Request, input: Untrusted<BusinessSetti
   })
   // Nothing is shared yet, so there is nothing that sharing could have failed at.
   return { ...(getSettings(db) as BusinessSettings), cloudSettingsNotice: null as string | null }
+}
+
+export const settings = {
+  get: operation({ session: true }, ({ db }) => getSettings(db)),
+  update: operation({ roles: ['owner'] }, updateSettings),
 }
