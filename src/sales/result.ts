@@ -1,5 +1,5 @@
 import type { MoneySnapshot } from '../business/money/snapshots.ts'
-import type { PaymentMethodCode } from '../business/payments.ts'
+import type { PaymentMethodCode } from '../business/paymentMethods.ts'
 import type { ReceiptBusinessHeader } from '../business/tax/receiptHeader.ts'
 import type { SaleLineTax } from '../business/tax/saleSnapshots.ts'
 import type { TaxPriceMode } from '../shared/tax/policy.ts'

@@ -1,4 +1,4 @@
-import { activePaymentMethod, type PaymentMethodCode } from '../business/payments.ts'
+import { activePaymentMethod, type PaymentMethodCode, paymentMethodCodes } from '../business/paymentMethods.ts'
 import { localDateIso } from '../db/clock.ts'
 import type { Db } from '../db/sql.ts'
 import { asNumber, asText, isDateText, oneOf, optionalText, wholeAmount } from '../gateway/input.ts'
@@ -62,8 +62,6 @@ export interface CreditTerms {
   readonly firstPayment: Untrusted<PaymentShare>
 }
 
-const methods: ReadonlySet<string> = new Set<PaymentMethodCode>(['cash', 'momo', 'card', 'other'])
-
 /** The terms of a credit sale, or nothing where none is asked for. */
 export function readCredit(input: Untrusted<SettlementRequest>, debtsEnabled: boolean): CreditTerms | undefined {
   if (input.customerCredit !== true && input.paymentMethod !== 'credit') return undefined
@@ -71,7 +69,7 @@ export function readCredit(input: Untrusted<SettlementRequest>, debtsEnabled: bo
   const amount = wholeAmount(input.creditInitialPaymentAmount)
   return {
     firstPayment: {
-      method: oneOf<PaymentMethodCode>(methods, input.creditInitialPaymentMethod, 'cash'),
+      method: oneOf<PaymentMethodCode>(paymentMethodCodes, input.creditInitialPaymentMethod, 'cash'),
       amount,
       reference: optionalText(input.creditInitialPaymentReference, 120),
     },
@@ -87,7 +85,7 @@ function sharesOf(
   total: number,
   credit: CreditTerms | undefined,
 ): readonly Untrusted<PaymentShare>[] {
-  const single = { method: oneOf(methods, input.paymentMethod, 'cash'), amount: total }
+  const single = { method: oneOf(paymentMethodCodes, input.paymentMethod, 'cash'), amount: total }
   let shares: readonly Untrusted<PaymentShare>[] = [single]
   if (Array.isArray(input.payments)) shares = input.payments.map((share) => share ?? {})
   else if (credit) shares = credit.firstPayment.amount ? [credit.firstPayment] : []
@@ -97,7 +95,7 @@ function sharesOf(
 
 function resolveShare(db: Db, share: Untrusted<PaymentShare>, used: Set<string>): ResolvedPayment {
   const code = asText(share.method).trim()
-  if (!methods.has(code)) throw new Error('Choose only active payment methods')
+  if (!paymentMethodCodes.has(code)) throw new Error('Choose only active payment methods')
   if (used.has(code)) throw new Error('Use each payment method only once in the same sale')
   used.add(code)
   const amount = asNumber(share.amount)

@@ -6,6 +6,7 @@ import { onValue, operation, type Request, type Untrusted } from '../gateway/ope
 
 /** A closed set that every money row names; the owner may only rename a method or switch it off. */
 export type PaymentMethodCode = 'cash' | 'momo' | 'card' | 'other'
+export const paymentMethodCodes: ReadonlySet<string> = new Set<PaymentMethodCode>(['cash', 'momo', 'card', 'other'])
 
 export interface PaymentMethod {
   readonly code: PaymentMethodCode
