@@ -13,6 +13,15 @@ export interface InstallationIdentity {
   readonly dataEpoch: number
 }
 
+/** The identity as it is stored, or nothing where a row of it is missing: each subject refuses that in its own words. */
+export function readIdentity(db: Db): InstallationIdentity | undefined {
+  return get<InstallationIdentity>(
+    db,
+    `SELECT b.business_id AS businessId, b.store_id AS branchId, m.local_device_id AS deviceId, b.data_epoch AS dataEpoch
+     FROM business_identity b, mobile_sync_state m WHERE b.id = 1 AND m.id = 1`,
+  )
+}
+
 const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/
 
 /** Only reads: at start-up it runs before anything is copied or changed. */
@@ -108,36 +117,21 @@ function guardIdentity(db: Db): void {
   }
 }
 
-interface IdentityRow {
-  business_id: string
-  store_id: string
-  device_id: string
-  data_epoch: number
-  protocol: number
-}
-
-function identityRow(db: Db): IdentityRow | undefined {
-  return get<IdentityRow>(
-    db,
-    `SELECT b.business_id, b.store_id, m.local_device_id AS device_id, b.data_epoch, b.sync_protocol_version AS protocol
-     FROM business_identity b, mobile_sync_state m WHERE b.id = 1 AND m.id = 1`,
-  )
-}
-
 export function migrateFoundation(db: Db): void {
   tx(db, () => {
     checkFoundationCompatibility(db)
-    const identity = identityRow(db)
-    if (!identity?.business_id || !identity.store_id || !identity.device_id || identity.protocol !== 1)
+    const identity = readIdentity(db)
+    const protocol = value(db, 'SELECT sync_protocol_version FROM business_identity WHERE id = 1')
+    if (!identity?.businessId || !identity.branchId || !identity.deviceId || protocol !== 1)
       throw new Error('V2 requires valid inherited business, branch, device and protocol identities')
     db.exec(foundationTables)
     guardIdentity(db)
     const agrees = get(
       db,
       'SELECT 1 FROM v2_foundation WHERE id = 1 AND business_id IS ? AND branch_id IS ? AND device_id IS ?',
-      identity.business_id,
-      identity.store_id,
-      identity.device_id,
+      identity.businessId,
+      identity.branchId,
+      identity.deviceId,
     )
     if (!agrees) throw new Error('Foundation identity mismatch; restore an intact backup')
     mapTables(db)
@@ -272,15 +266,10 @@ export function adoptReplacementDeviceIdentity(db: Db, newDeviceId: string): voi
 
 /** The identity of a database; its JSON text is the fingerprint by which long operations see a replaced business. */
 export function installationIdentity(db: Db): InstallationIdentity {
-  const row = identityRow(db)
-  if (!row?.business_id || !row.store_id || !row.device_id)
+  const identity = readIdentity(db)
+  if (!identity?.businessId || !identity.branchId || !identity.deviceId)
     throw new Error('Orvanta installation identity is unavailable')
-  return {
-    businessId: row.business_id,
-    branchId: row.store_id,
-    deviceId: row.device_id,
-    dataEpoch: Number(row.data_epoch),
-  }
+  return identity
 }
 
 export function sameDeviceRestoreIdentity(): InstallationIdentity {

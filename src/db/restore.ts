@@ -2,7 +2,7 @@ import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { getDb, setDb } from './connection.ts'
 import { copyWhole, flush, openForReading, removeJournals, temporaryName } from './files.ts'
-import { checkFoundationCompatibility, type InstallationIdentity } from './identity.ts'
+import { checkFoundationCompatibility, type InstallationIdentity, readIdentity } from './identity.ts'
 import { getDatabasePath, openDatabase } from './open.ts'
 import { isIntact } from './safetyCopies.ts'
 import { hasTable } from './schema.ts'
@@ -56,17 +56,12 @@ function checkCandidate(db: Db, expected: InstallationIdentity | undefined): voi
   if (!expected) return
   if (!hasTable(db, 'business_identity') || !hasTable(db, 'mobile_sync_state'))
     throw new Error('This backup predates the V2 installation identity required for a same-device restore')
-  const found = get<{ business_id: string; store_id: string; device_id: string; data_epoch: number }>(
-    db,
-    `SELECT b.business_id, b.store_id, m.local_device_id AS device_id, b.data_epoch
-     FROM business_identity b, mobile_sync_state m WHERE b.id = 1 AND m.id = 1`,
-  )
+  const found = readIdentity(db)
   if (
-    !found ||
-    String(found.business_id) !== expected.businessId ||
-    String(found.store_id) !== expected.branchId ||
-    String(found.device_id) !== expected.deviceId ||
-    (expected.dataEpoch !== undefined && Number(found.data_epoch) !== expected.dataEpoch)
+    found?.businessId !== expected.businessId ||
+    found.branchId !== expected.branchId ||
+    found.deviceId !== expected.deviceId ||
+    found.dataEpoch !== expected.dataEpoch
   )
     throw new Error(
       'This backup belongs to a different Quillmart business, branch, device, or data epoch. Use Replacement Device Recovery instead of same-device restore.',

@@ -2,17 +2,13 @@ import { randomUUID } from 'node:crypto'
 import { now } from '../db/clock.ts'
 import { getDb } from '../db/connection.ts'
 import { normalizeUtcTimestamp } from '../db/functions.ts'
-import type { InstallationIdentity } from '../db/identity.ts'
-import { type Db, get, run, type SqlValue, value } from '../db/sql.ts'
+import { type InstallationIdentity, readIdentity } from '../db/identity.ts'
+import { type Db, run, type SqlValue, value } from '../db/sql.ts'
 import type { SyncEntityType, SyncEventEnvelope, SyncEventType, SyncOperation } from './events.ts'
 
 /** Who speaks in every event of this database. */
 export function identity(db: Db = getDb()): InstallationIdentity {
-  const known = get<InstallationIdentity>(
-    db,
-    `SELECT b.business_id AS businessId, b.store_id AS branchId, m.local_device_id AS deviceId, b.data_epoch AS dataEpoch
-     FROM business_identity b, mobile_sync_state m WHERE b.id = 1 AND m.id = 1`,
-  )
+  const known = readIdentity(db)
   if (!known) throw new Error('Quillmart V2 identity is unavailable')
   return known
 }

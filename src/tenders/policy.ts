@@ -1,4 +1,5 @@
-import { type Db, get, value } from '../db/sql.ts'
+import { readIdentity } from '../db/identity.ts'
+import { type Db, get } from '../db/sql.ts'
 import type { Access } from '../gateway/operation.ts'
 import { type UserRole, userRoles } from '../shared/roles.ts'
 import {
@@ -34,7 +35,7 @@ export function migrateTenderPolicyV24(db: Db): void {
 }
 
 export function readTenderPolicyV24(db: Db): TenderPolicy {
-  const businessId = value<string>(db, 'SELECT business_id FROM business_identity WHERE id = 1')
+  const businessId = readIdentity(db)?.businessId
   if (!businessId) throw new Error('Business identity is not ready')
   const stored = get<{ revision: number; policy_json: string }>(
     db,

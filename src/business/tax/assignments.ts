@@ -3,7 +3,8 @@ import { all, type Db, get, run, tx, value } from '../../db/sql.ts'
 import { asNumber, asText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { TaxAssignmentScope } from '../../shared/tax/policy.ts'
-import { recordTaxChange, type TaxHome, taxHome } from './history.ts'
+import { recordTaxChange } from './history.ts'
+import { type TaxHome, taxHome } from './home.ts'
 
 export function migrateTaxAssignmentsV24(db: Db): void {
   db.exec(`

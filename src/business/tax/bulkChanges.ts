@@ -4,7 +4,8 @@ import { all, type Db, get, run, tx } from '../../db/sql.ts'
 import { asText, idOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { activeTaxGroup, deleteTaxAssignment, taxAssignment, writeTaxAssignment } from './assignments.ts'
-import { recordTaxChange, type TaxHome, taxHome } from './history.ts'
+import { recordTaxChange } from './history.ts'
+import { identityRequired, type TaxHome, taxHome } from './home.ts'
 
 export function migrateTaxBulkV24(db: Db): void {
   db.exec(`
@@ -159,8 +160,6 @@ export interface BulkTaxPreview {
   }[]
   readonly previewTruncated: boolean
 }
-
-const identityRequired = 'Business identity required'
 
 export function previewBulkTaxV24(db: Db, input: Untrusted<BulkTaxSelection>): BulkTaxPreview {
   const { target, rows, changes, digest } = selectProducts(db, taxHome(db, identityRequired), input)

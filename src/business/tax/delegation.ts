@@ -3,7 +3,8 @@ import { all, type Db, get, run, tx } from '../../db/sql.ts'
 import { asNumber, idOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { UserRole } from '../../shared/roles.ts'
-import { recordTaxChange, type TaxHome, taxHome } from './history.ts'
+import { recordTaxChange } from './history.ts'
+import { identityRequired, type TaxHome, taxHome } from './home.ts'
 
 export function migrateTaxDelegationsV24(db: Db): void {
   db.exec(`
@@ -32,8 +33,6 @@ interface Grant {
   readonly productAssign: number
   readonly bulkAssign: number
 }
-
-const identityRequired = 'Business identity required'
 
 function grantOf(db: Db, home: TaxHome, userId: number): Grant | undefined {
   return get<Grant>(

@@ -8,7 +8,7 @@ import {
   type TaxTreatment,
 } from '../../shared/tax/policy.ts'
 import { revisionComponents } from './groups.ts'
-import { type TaxHome, taxHome } from './history.ts'
+import { type TaxHome, taxHome } from './home.ts'
 
 /** The most specific assignment decides, also when its group can't be used: nothing broader steps in for it. */
 export function resolveProductTaxV24(db: Db, productId: number, atDate: string): ProductTaxPolicy {

@@ -12,7 +12,8 @@ import {
   type TaxPriceMode,
   type TaxTreatment,
 } from '../../shared/tax/policy.ts'
-import { recordTaxChange, type TaxHome, taxHome } from './history.ts'
+import { recordTaxChange } from './history.ts'
+import { type TaxHome, taxHome } from './home.ts'
 
 export interface TaxGroupDraft {
   /** A group to revise, or the id of a new one. */

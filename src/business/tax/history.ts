@@ -1,20 +1,6 @@
 import { sqlTime } from '../../db/clock.ts'
-import { type Db, get, run } from '../../db/sql.ts'
-
-/** Whose tax policy: every row of it belongs to one business and branch. */
-export interface TaxHome {
-  readonly businessId: string
-  readonly branchId: string
-}
-
-export function taxHome(db: Db, refusal = 'Business identity is not ready'): TaxHome {
-  const row = get<{ businessId: string; branchId: string }>(
-    db,
-    'SELECT business_id AS businessId, store_id AS branchId FROM business_identity WHERE id = 1',
-  )
-  if (!row?.businessId || !row.branchId) throw new Error(refusal)
-  return row
-}
+import { type Db, run } from '../../db/sql.ts'
+import type { TaxHome } from './home.ts'
 
 export interface TaxChange {
   readonly actor: number
