@@ -2,7 +2,7 @@ import { sqlTime } from './clock.ts'
 import { getDb } from './connection.ts'
 import { mapTables } from './globalIds.ts'
 import { checkReferences } from './references.ts'
-import { hasTable } from './schema.ts'
+import { ensureTrigger, hasTable } from './schema.ts'
 import { all, type Db, get, run, tx, value } from './sql.ts'
 
 /** Whose data a database holds: the scope of signed documents, of same-device restores and of every sync event. */
@@ -79,7 +79,7 @@ const foundationTables = `
 const freshPeer = '(SELECT fresh_peer_authorized FROM v2_identity_enrollment_context WHERE id = 1) IS 1'
 const replacement = '(SELECT replacement_device_authorized FROM v2_identity_recovery_context WHERE id = 1) IS 1'
 
-const identityGuards: readonly (readonly [name: string, table: string, when: string, message: string])[] = [
+const identityGuards: readonly (readonly [name: string, table: string, when: string, refusal: string])[] = [
   [
     'v2_business_identity_immutable',
     'business_identity',
@@ -107,16 +107,6 @@ const identityGuards: readonly (readonly [name: string, table: string, when: str
   ],
 ]
 
-/** An older form of a guard is replaced; an unchanged one is left alone, so that an idle start writes nothing. */
-function guardIdentity(db: Db): void {
-  for (const [name, table, when, message] of identityGuards) {
-    const sql = `CREATE TRIGGER ${name} BEFORE UPDATE ON ${table} WHEN ${when} BEGIN SELECT RAISE(ABORT, '${message}'); END`
-    const standing = value<string>(db, "SELECT sql FROM sqlite_master WHERE type = 'trigger' AND name = ?", name)
-    if (standing === sql) continue
-    db.exec(`DROP TRIGGER IF EXISTS ${name}; ${sql}`)
-  }
-}
-
 export function migrateFoundation(db: Db): void {
   tx(db, () => {
     checkFoundationCompatibility(db)
@@ -125,7 +115,8 @@ export function migrateFoundation(db: Db): void {
     if (!identity?.businessId || !identity.branchId || !identity.deviceId || protocol !== 1)
       throw new Error('V2 requires valid inherited business, branch, device and protocol identities')
     db.exec(foundationTables)
-    guardIdentity(db)
+    for (const [name, table, when, refusal] of identityGuards)
+      ensureTrigger(db, name, `BEFORE UPDATE ON ${table} WHEN ${when} BEGIN SELECT RAISE(ABORT, '${refusal}'); END`)
     const agrees = get(
       db,
       'SELECT 1 FROM v2_foundation WHERE id = 1 AND business_id IS ? AND branch_id IS ? AND device_id IS ?',

@@ -25,6 +25,17 @@ export function addColumns(db: Db, table: string, definitions: readonly string[]
   return added
 }
 
+/**
+ * Creates a trigger or replaces its older form. An unchanged one stays, so that an idle start writes nothing and
+ * compiled statements stay valid. Answers whether it stood already.
+ */
+export function ensureTrigger(db: Db, name: string, definition: string): boolean {
+  const sql = `CREATE TRIGGER ${name} ${definition}`
+  if (value(db, "SELECT sql FROM sqlite_master WHERE type = 'trigger' AND name = ?", name) === sql) return true
+  db.exec(`DROP TRIGGER IF EXISTS ${name}; ${sql}`)
+  return false
+}
+
 /** Writes the two triggers that keep a table of facts as it was written; names ends where "_update" and "_delete" begin. */
 export function immutable(db: Db, table: string, message: string, names = `${table}_no`): void {
   for (const change of ['UPDATE', 'DELETE']) {

@@ -1,5 +1,6 @@
 import { mintGlobalId } from '../db/globalIds.ts'
-import { type Db, value } from '../db/sql.ts'
+import { ensureTrigger } from '../db/schema.ts'
+import type { Db } from '../db/sql.ts'
 import type { SyncEntityType, SyncEventType, SyncOperation } from './events.ts'
 
 /** A column of the row under its own name, or a name with the SQL text of its value. In the order of the wire. */
@@ -43,17 +44,6 @@ export const globalId = (type: string, id: string) =>
 const mint = (type: SyncEntityType, from: string, when: string) =>
   `INSERT INTO sync_entity_map (entity_type, local_id, global_id)
     SELECT '${type}', CAST(NEW.id AS TEXT), ${mintGlobalId} ${from} WHERE ${when} AND ${globalId(type, 'NEW.id')} IS NULL;`
-
-/**
- * Creates a trigger or replaces its older form. An unchanged one stays, so that an idle start writes nothing and
- * compiled statements stay valid. Answers whether it stood already.
- */
-function ensureTrigger(db: Db, name: string, definition: string): boolean {
-  const sql = `CREATE TRIGGER ${name} ${definition}`
-  if (value(db, "SELECT sql FROM sqlite_master WHERE type = 'trigger' AND name = ?", name) === sql) return true
-  db.exec(`DROP TRIGGER IF EXISTS ${name}; ${sql}`)
-  return false
-}
 
 const raiseVersion = (entity: SyncEntityType, id: string, created: boolean) =>
   `INSERT INTO v2_entity_versions (entity_type, entity_id, entity_version, updated_at)
