@@ -78,14 +78,42 @@ export function mapTables(db: Db): void {
   for (const [table, type, idColumn] of mappedTables) if (hasTable(db, table)) mapTable(db, table, type, idColumn)
 }
 
-/** The global id of any row, made on first need. */
-export function ensureEntityGlobalIdV24(db: Db, type: string, localId: SqlValue): string {
-  const known = value<string>(
+/** The condition under which a row of sync_entity_map belongs to a local one. The id is SQL text. */
+export const mapped = (alias: string, type: string, id: string) =>
+  `${alias}.entity_type = '${type}' AND ${alias}.local_id = CAST(${id} AS TEXT)`
+
+/** Brings a row's global id into a query, under the name of its type: "sale.global_id". */
+export const joinGlobalId = (type: string, id: string) => `JOIN sync_entity_map ${type} ON ${mapped(type, type, id)}`
+
+/** The global id of a local row, if it has one. */
+export function mapId(db: Db, type: string, localId: SqlValue): string | undefined {
+  return value(
     db,
     'SELECT global_id FROM sync_entity_map WHERE entity_type = ? AND local_id = ?',
     type,
     String(localId),
   )
+}
+
+/** The other way round: the row of this database that other devices call so. */
+export function localId(db: Db, type: string, globalId: string): number | undefined {
+  const id = value<string>(
+    db,
+    'SELECT local_id FROM sync_entity_map WHERE global_id = ? AND entity_type = ?',
+    globalId,
+    type,
+  )
+  return id === undefined ? undefined : Number(id)
+}
+
+/** The acting member of staff as other devices know them. */
+export function actorId(db: Db, userId: number | null | undefined): string | null {
+  return userId ? (mapId(db, 'staff', userId) ?? null) : null
+}
+
+/** The global id of any row, made on first need. */
+export function ensureEntityGlobalIdV24(db: Db, type: string, localId: SqlValue): string {
+  const known = mapId(db, type, localId)
   if (known) return known
   const globalId = randomUUID()
   run(

@@ -1,4 +1,4 @@
-import { mintGlobalId } from '../db/globalIds.ts'
+import { joinGlobalId, mapped, mintGlobalId } from '../db/globalIds.ts'
 import { ensureTrigger } from '../db/schema.ts'
 import type { Db } from '../db/sql.ts'
 import type { SyncEntityType, SyncEventType, SyncOperation } from './events.ts'
@@ -34,9 +34,6 @@ export interface Capture {
   readonly payload: readonly PayloadField[]
 }
 
-const mapped = (alias: string, type: string, id: string) =>
-  `${alias}.entity_type = '${type}' AND ${alias}.local_id = CAST(${id} AS TEXT)`
-
 /** The global id of a row that an event names, or no value. */
 export const globalId = (type: string, id: string) =>
   `(SELECT m.global_id FROM sync_entity_map m WHERE ${mapped('m', type, id)})`
@@ -70,7 +67,7 @@ export function capture(db: Db, change: Capture): void {
   })
   const joins = [
     `JOIN sync_entity_map self ON ${mapped('self', entity, id)}`,
-    ...Object.entries(needs).map(([type, local]) => `JOIN sync_entity_map ${type} ON ${mapped(type, type, local)}`),
+    ...Object.entries(needs).map(([type, local]) => joinGlobalId(type, local)),
   ]
   if (change.joins) joins.push(change.joins)
   ensureTrigger(

@@ -3,7 +3,7 @@ import { now } from '../db/clock.ts'
 import { getDb } from '../db/connection.ts'
 import { normalizeUtcTimestamp } from '../db/functions.ts'
 import { type InstallationIdentity, readIdentity } from '../db/identity.ts'
-import { type Db, run, type SqlValue, value } from '../db/sql.ts'
+import { type Db, run, value } from '../db/sql.ts'
 import type { SyncEntityType, SyncEventEnvelope, SyncEventType, SyncOperation } from './events.ts'
 
 /** Who speaks in every event of this database. */
@@ -11,21 +11,6 @@ export function identity(db: Db = getDb()): InstallationIdentity {
   const known = readIdentity(db)
   if (!known) throw new Error('Quillmart V2 identity is unavailable')
   return known
-}
-
-/** The global id of a local row, if it has one. */
-export function mapId(db: Db, type: string, localId: SqlValue): string | undefined {
-  return value(
-    db,
-    'SELECT global_id FROM sync_entity_map WHERE entity_type = ? AND local_id = ?',
-    type,
-    String(localId),
-  )
-}
-
-/** The acting member of staff as other devices know them. */
-export function actorId(db: Db, userId: number | null | undefined): string | null {
-  return userId ? (mapId(db, 'staff', userId) ?? null) : null
 }
 
 /** Whether an event was ever queued: also a delivered or refused one counts. */

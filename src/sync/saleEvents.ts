@@ -1,7 +1,7 @@
 import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
-import { ensureEntityGlobalIdV24 } from '../db/globalIds.ts'
+import { actorId, ensureEntityGlobalIdV24, joinGlobalId, mapId } from '../db/globalIds.ts'
 import { all, type Db, get } from '../db/sql.ts'
-import { actorId, hasOutboxEvent, insertOutbox, mapId } from './outbox.ts'
+import { hasOutboxEvent, insertOutbox } from './outbox.ts'
 
 /** Columns that a row of an older version may have left empty. */
 type Stored<Columns extends string> = { readonly [Column in Columns]: string | number | null }
@@ -60,13 +60,12 @@ type SaleLineRow = Stored<
 function saleLines(db: Db, saleId: number) {
   const rows = all<SaleLineRow>(
     db,
-    `SELECT i.*, item.global_id AS item_global_id, product.global_id AS product_global_id,
-       approver.global_id AS approver_global_id
+    `SELECT i.*, sale_item.global_id AS item_global_id, product.global_id AS product_global_id,
+       staff.global_id AS approver_global_id
      FROM sale_items i
-     JOIN sync_entity_map product ON product.entity_type = 'product' AND product.local_id = CAST(i.product_id AS TEXT)
-     LEFT JOIN sync_entity_map item ON item.entity_type = 'sale_item' AND item.local_id = CAST(i.id AS TEXT)
-     LEFT JOIN sync_entity_map approver
-       ON approver.entity_type = 'staff' AND approver.local_id = CAST(i.price_approved_by AS TEXT)
+     ${joinGlobalId('product', 'i.product_id')}
+     LEFT ${joinGlobalId('sale_item', 'i.id')}
+     LEFT ${joinGlobalId('staff', 'i.price_approved_by')}
      WHERE i.sale_id = ? ORDER BY i.id`,
     saleId,
   )
@@ -205,11 +204,11 @@ function returnLines(db: Db, returnId: number) {
        COALESCE(i.display_unit_snapshot, i.unit_snapshot, 'pcs') AS display_unit,
        COALESCE(i.base_unit_snapshot, i.unit_snapshot, 'pcs') AS base_unit,
        COALESCE(NULLIF(i.conversion_factor_snapshot, 0), 1) AS factor,
-       item.global_id AS item_global_id, product.global_id AS product_global_id
+       sale_item.global_id AS item_global_id, product.global_id AS product_global_id
      FROM sale_return_items r
      JOIN sale_items i ON i.id = r.sale_item_id
-     JOIN sync_entity_map product ON product.entity_type = 'product' AND product.local_id = CAST(i.product_id AS TEXT)
-     LEFT JOIN sync_entity_map item ON item.entity_type = 'sale_item' AND item.local_id = CAST(i.id AS TEXT)
+     ${joinGlobalId('product', 'i.product_id')}
+     LEFT ${joinGlobalId('sale_item', 'i.id')}
      WHERE r.return_id = ? ORDER BY r.id`,
     returnId,
   )
@@ -239,7 +238,7 @@ export function enqueueReturnV24(db: Db, returnId: number, userId?: number | nul
   const posted = get<ReturnRow>(
     db,
     `SELECT r.*, sale.global_id AS sale_global_id FROM sale_returns r
-     JOIN sync_entity_map sale ON sale.entity_type = 'sale' AND sale.local_id = CAST(r.sale_id AS TEXT)
+     ${joinGlobalId('sale', 'r.sale_id')}
      WHERE r.id = ?`,
     returnId,
   )

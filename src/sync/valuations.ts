@@ -1,7 +1,7 @@
 import { normalizeUtcTimestamp } from '../db/functions.ts'
-import { ensureEntityGlobalIdV24 } from '../db/globalIds.ts'
+import { actorId, ensureEntityGlobalIdV24, mapId } from '../db/globalIds.ts'
 import { all, type Db, get } from '../db/sql.ts'
-import { actorId, hasOutboxEvent, insertOutbox, mapId } from './outbox.ts'
+import { hasOutboxEvent, insertOutbox } from './outbox.ts'
 
 /** A money snapshot as it travels, its members in the order of the wire. */
 export interface SyncedMoneyPayload {

@@ -1,12 +1,10 @@
 import { sqlTime } from '../../db/clock.ts'
+import { joinGlobalId, localId } from '../../db/globalIds.ts'
 import { all, type Db, run, type SqlValue, value } from '../../db/sql.ts'
 import { asNumber, asText } from '../../gateway/input.ts'
 import type { SyncEntityType, SyncEventEnvelope, SyncEventType } from '../../sync/events.ts'
 import { guardIncomingMasterVersion, masterVersion, recordMasterVersion } from '../../sync/masterVersions.ts'
 import { hasOutboxEvent, insertOutbox } from '../../sync/outbox.ts'
-
-const globalIdOf = (type: string, id: string) =>
-  `JOIN sync_entity_map ${type} ON ${type}.entity_type = '${type}' AND ${type}.local_id = CAST(${id} AS TEXT)`
 
 /** Tells of the units that stood before the desktop joined the others. Whoever calls holds the transaction. */
 export function seedUnitsV3(db: Db): void {
@@ -42,7 +40,7 @@ export function seedUnitsV3(db: Db): void {
     all(
       db,
       `SELECT unit.global_id AS entityId, u.created_at AS createdAt, u.name, u.symbol, u.is_active
-       FROM units u ${globalIdOf('unit', 'u.id')} ORDER BY u.id`,
+       FROM units u ${joinGlobalId('unit', 'u.id')} ORDER BY u.id`,
     ),
   )
   announce(
@@ -53,9 +51,9 @@ export function seedUnitsV3(db: Db): void {
       `SELECT product_unit_conversion.global_id AS entityId, c.created_at AS createdAt, product.global_id AS product_id,
          unit.global_id AS unit_id, u.name AS display_unit, c.factor_to_base, c.selling_price, c.is_active
        FROM product_unit_conversions c JOIN units u ON u.id = c.unit_id
-       ${globalIdOf('product_unit_conversion', 'c.id')}
-       ${globalIdOf('product', 'c.product_id')}
-       ${globalIdOf('unit', 'c.unit_id')}
+       ${joinGlobalId('product_unit_conversion', 'c.id')}
+       ${joinGlobalId('product', 'c.product_id')}
+       ${joinGlobalId('unit', 'c.unit_id')}
        ORDER BY c.id`,
     ),
   )
@@ -152,16 +150,6 @@ function applyConversion(db: Db, { entity_id: globalId, payload, occurred_at }: 
       reserveId(db, 'product_unit_conversions', 'product_unit_conversion', globalId),
       storedTime(occurred_at),
     )
-}
-
-function localId(db: Db, type: SyncEntityType, globalId: string): number | undefined {
-  const id = value<string>(
-    db,
-    'SELECT local_id FROM sync_entity_map WHERE global_id = ? AND entity_type = ?',
-    globalId,
-    type,
-  )
-  return id === undefined ? undefined : Number(id)
 }
 
 function unitOfAlias(db: Db, globalId: string): number | undefined {
