@@ -1,8 +1,25 @@
 import { sqlTime } from '../db/clock.ts'
+import { addColumns } from '../db/schema.ts'
 import { all, type Db, get, run, tx, unlessTaken } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, safeText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
+
+export function migrateSubcategories(db: Db): void {
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS subcategories (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      category_id INTEGER NOT NULL REFERENCES categories(id),
+      name TEXT NOT NULL COLLATE NOCASE,
+      is_active INTEGER NOT NULL DEFAULT 1,
+      created_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP,
+      updated_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP,
+      UNIQUE (category_id, name)
+    );
+    CREATE INDEX IF NOT EXISTS idx_subcategories_category ON subcategories (category_id, is_active, name);`)
+  addColumns(db, 'products', ['subcategory_id INTEGER REFERENCES subcategories(id)'])
+  db.exec('CREATE INDEX IF NOT EXISTS idx_products_subcategory ON products (subcategory_id)')
+}
 
 export interface Subcategory {
   readonly id: number

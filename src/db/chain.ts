@@ -6,6 +6,8 @@ import { migrateTaxPolicyV24 } from '../business/tax/groupTables.ts'
 import { migrateTaxSaleSnapshotsV24 } from '../business/tax/saleSnapshots.ts'
 import { migrateTaxProfiles } from '../business/tax/taxProfiles.ts'
 import { migrateUnitsV3 } from '../business/units/tables.ts'
+import { migrateSubcategories } from '../catalog/subcategories.ts'
+import { migrateSales } from '../sales/tables.ts'
 import { migrateSyncV201 } from '../sync/journal.ts'
 import { migrateTenderPolicyV24 } from '../tenders/policy.ts'
 import { dropOrphanedV2CaptureTriggers, ensureSchema } from './baseSchema.ts'
@@ -25,6 +27,8 @@ export const migrations: readonly ((db: Db) => void)[] = [
   migrateTradingMoneyV24,
   migrateTenderPolicyV24,
   migrateTaxProfiles,
+  migrateSales,
+  migrateSubcategories,
   migrateSyncV201,
   migrateUnitsV3,
   migrateTaxPolicyV24,

@@ -1,5 +1,4 @@
-import { mapTable } from '../db/globalIds.ts'
-import { addColumns, hasTable } from '../db/schema.ts'
+import { addColumns } from '../db/schema.ts'
 import type { Db } from '../db/sql.ts'
 import { capture, captureRecord, identify } from './capture.ts'
 import { facts, sharedRecords } from './changes.ts'
@@ -125,60 +124,16 @@ const tables = `
   );
   CREATE INDEX IF NOT EXISTS idx_v2_tax_profiles_default
     ON v2_tax_profile_snapshots (is_active, is_default, effective_from, effective_to);
-  CREATE TABLE IF NOT EXISTS customers (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    name TEXT NOT NULL,
-    phone TEXT,
-    email TEXT,
-    address TEXT,
-    notes TEXT,
-    is_active INTEGER NOT NULL DEFAULT 1,
-    created_by INTEGER REFERENCES users(id),
-    updated_by INTEGER REFERENCES users(id),
-    created_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP,
-    updated_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP
-  );
-  CREATE INDEX IF NOT EXISTS idx_customers_active_name ON customers (is_active, name COLLATE NOCASE);
-  CREATE INDEX IF NOT EXISTS idx_customers_phone ON customers (phone);
-  CREATE TABLE IF NOT EXISTS subcategories (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    category_id INTEGER NOT NULL REFERENCES categories(id),
-    name TEXT NOT NULL COLLATE NOCASE,
-    is_active INTEGER NOT NULL DEFAULT 1,
-    created_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP,
-    updated_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP,
-    UNIQUE (category_id, name)
-  );
-  CREATE INDEX IF NOT EXISTS idx_subcategories_category ON subcategories (category_id, is_active, name);
   INSERT OR IGNORE INTO v2_sync_apply_context (id) VALUES (1);
   INSERT OR IGNORE INTO v2_sync_cursor (id) VALUES (1);
   INSERT OR IGNORE INTO v2_sync_state (id) VALUES (1);
   INSERT OR IGNORE INTO v2_sync_enrollment (id) VALUES (1);`
-
-const salePayments = `
-  CREATE TABLE sale_payments (
-    id INTEGER PRIMARY KEY AUTOINCREMENT,
-    sale_id INTEGER NOT NULL REFERENCES sales(id),
-    payment_method TEXT NOT NULL CHECK (payment_method IN ('cash', 'momo', 'card', 'other')),
-    payment_method_label TEXT NOT NULL,
-    amount INTEGER NOT NULL CHECK (amount > 0),
-    reference TEXT,
-    shift_id INTEGER REFERENCES shifts(id),
-    received_by INTEGER NOT NULL REFERENCES users(id),
-    source_key TEXT UNIQUE,
-    created_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP
-  )`
 
 /**
  * The journal of everything that other devices of the business should know. Every business keeps it, connected or not:
  * what leaves the computer is decided when it is sent.
  */
 export function migrateSyncV201(db: Db): void {
-  if (!hasTable(db, 'sale_payments')) {
-    db.exec(salePayments)
-    mapTable(db, 'sale_payments', 'sale_payment')
-  }
-  db.exec('CREATE INDEX IF NOT EXISTS idx_sale_payments_sale ON sale_payments (sale_id, id)')
   db.exec(tables)
   addColumns(db, 'v2_sync_state', [
     'last_error_code TEXT',
@@ -187,9 +142,6 @@ export function migrateSyncV201(db: Db): void {
     "compatibility_state TEXT NOT NULL DEFAULT 'compatible'",
     'bootstrap_completed INTEGER NOT NULL DEFAULT 0',
   ])
-  addColumns(db, 'sales', ['customer_id INTEGER REFERENCES customers(id)'])
-  addColumns(db, 'products', ['subcategory_id INTEGER REFERENCES subcategories(id)'])
-  db.exec('CREATE INDEX IF NOT EXISTS idx_products_subcategory ON products (subcategory_id)')
 
   identify(db, { trigger: 'v202_subcategory_id', table: 'subcategories', types: ['subcategory'] })
   identify(db, { trigger: 'v202_customer_id', table: 'customers', types: ['customer'] })

@@ -1,0 +1,38 @@
+import { mapTable } from '../db/globalIds.ts'
+import { addColumns } from '../db/schema.ts'
+import type { Db } from '../db/sql.ts'
+
+/** How each sale was paid, and who may owe for one: sales and their lines themselves are base tables. */
+export function migrateSales(db: Db): void {
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS sale_payments (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      sale_id INTEGER NOT NULL REFERENCES sales(id),
+      payment_method TEXT NOT NULL CHECK (payment_method IN ('cash', 'momo', 'card', 'other')),
+      payment_method_label TEXT NOT NULL,
+      amount INTEGER NOT NULL CHECK (amount > 0),
+      reference TEXT,
+      shift_id INTEGER REFERENCES shifts(id),
+      received_by INTEGER NOT NULL REFERENCES users(id),
+      source_key TEXT UNIQUE,
+      created_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP
+    );
+    CREATE INDEX IF NOT EXISTS idx_sale_payments_sale ON sale_payments (sale_id, id);
+    CREATE TABLE IF NOT EXISTS customers (
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
+      name TEXT NOT NULL,
+      phone TEXT,
+      email TEXT,
+      address TEXT,
+      notes TEXT,
+      is_active INTEGER NOT NULL DEFAULT 1,
+      created_by INTEGER REFERENCES users(id),
+      updated_by INTEGER REFERENCES users(id),
+      created_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP,
+      updated_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP
+    );
+    CREATE INDEX IF NOT EXISTS idx_customers_active_name ON customers (is_active, name COLLATE NOCASE);
+    CREATE INDEX IF NOT EXISTS idx_customers_phone ON customers (phone);`)
+  mapTable(db, 'sale_payments', 'sale_payment')
+  addColumns(db, 'sales', ['customer_id INTEGER REFERENCES customers(id)'])
+}
