@@ -1,4 +1,4 @@
-import { type Db, get } from '../db/sql.ts'
+import type { Db } from '../db/sql.ts'
 import {
   asNumber,
   asText,
@@ -10,6 +10,7 @@ import {
   wholeAmount,
 } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
+import { readSupplier } from '../stock/suppliers.ts'
 
 /** What a person may fill in of a retail or stock item, figures as typed; missing fields are empty. */
 export interface ProductInput {
@@ -57,11 +58,7 @@ export function requireItemType(value: unknown): ItemType {
 }
 
 export function readPreferredSupplier(db: Db, value: unknown): number | null {
-  if (!isGiven(value)) return null
-  const id = asNumber(value)
-  if (!get(db, 'SELECT 1 FROM suppliers WHERE id = ? AND is_active = 1', id))
-    throw new Error('Preferred supplier is unavailable')
-  return id
+  return readSupplier(db, value, 'Preferred supplier is unavailable')?.id ?? null
 }
 
 function readSubcategory(value: unknown): number | null {

@@ -1,15 +1,6 @@
 import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import type { Db } from '../db/sql.ts'
-import { type MovementUnit, moveStock, STOCK_TOLERANCE } from '../stock/ledger.ts'
-
-/** A product as far as its stock is concerned, read inside the sale's transaction. */
-export interface StockedProduct {
-  readonly id: number
-  readonly name: string
-  readonly unit: string
-  readonly costPrice: number
-  readonly stockQuantity: number
-}
+import { type MovementUnit, moveStock, STOCK_TOLERANCE, type StockedProduct } from '../stock/ledger.ts'
 
 interface Deduction {
   readonly product: StockedProduct

@@ -1,5 +1,5 @@
 import { type ProductUnitChoice, resolveProductUnitV3 } from '../business/units/choices.ts'
-import { normalizeProductQuantityV3 } from '../business/units/quantities.ts'
+import { normalizeProductQuantityV3, roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { sqlTime } from '../db/clock.ts'
 import { type Db, get, run, tx } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
@@ -16,7 +16,8 @@ import {
 } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import type { Session } from '../shared/session.ts'
-import { type InventoryMovementType, recordMovement, STOCK_TOLERANCE } from './ledger.ts'
+import { type InventoryMovementType, recordMovement, STOCK_TOLERANCE, type StockedProduct } from './ledger.ts'
+import { readSupplier } from './suppliers.ts'
 
 export interface AdjustmentInput {
   readonly productId: number
@@ -36,15 +37,6 @@ export interface AdjustmentInput {
   readonly purchaseUnitCost?: number | string
 }
 
-interface StockedProduct {
-  readonly id: number
-  readonly name: string
-  readonly unit: string
-  readonly costPrice: number
-  readonly sellingPrice: number
-  readonly stockQuantity: number
-}
-
 interface Change {
   /** In base units. */
   readonly delta: number
@@ -61,7 +53,7 @@ function movementType(value: unknown): InventoryMovementType {
 
 function countedChange(product: StockedProduct, countedStock: unknown): Change {
   const counted = quantityForUnit(countedStock, product.unit, 'Counted stock', true)
-  const delta = Math.round((counted - product.stockQuantity) * 1e6) / 1e6
+  const delta = roundBaseQuantityV3(counted - product.stockQuantity)
   if (Math.abs(delta) < STOCK_TOLERANCE) throw new Error('Counted stock is already equal to system stock')
   return { delta, displayQuantity: delta }
 }
@@ -82,17 +74,6 @@ function enteredChange(
   return adds ? { delta: baseQuantity, displayQuantity } : { delta: -baseQuantity, displayQuantity: -displayQuantity }
 }
 
-function activeSupplier(db: Db, supplierId: unknown): { id: number; name: string } | undefined {
-  if (!isGiven(supplierId)) return undefined
-  const supplier = get<{ id: number; name: string }>(
-    db,
-    'SELECT id, name FROM suppliers WHERE id = ? AND is_active = 1',
-    asNumber(supplierId),
-  )
-  if (!supplier) throw new Error('Supplier is unavailable')
-  return supplier
-}
-
 /** One stock movement that a person records by hand. */
 export function adjustInventoryLocal(db: Db, session: Session, input: Untrusted<AdjustmentInput>): { id: number } {
   const type = movementType(input.type)
@@ -104,14 +85,14 @@ export function adjustInventoryLocal(db: Db, session: Session, input: Untrusted<
   const purchaseCost = received ? optionalAmount(input.purchaseUnitCost, 'Purchase cost') : null
 
   return tx(db, () => {
-    const product = get<StockedProduct>(
+    const product = get<StockedProduct & { sellingPrice: number }>(
       db,
       `SELECT id, name, unit, cost_price AS costPrice, selling_price AS sellingPrice, stock_quantity AS stockQuantity
        FROM products WHERE id = ? AND is_active = 1`,
       idOf(input.productId),
     )
     if (!product) throw new Error('Product not found')
-    const supplier = received ? activeSupplier(db, input.supplierId) : undefined
+    const supplier = received ? readSupplier(db, input.supplierId, 'Supplier is unavailable') : undefined
     const corrects = type === 'CORRECTION'
     const unit = resolveProductUnitV3(db, product, corrects ? null : input.unitId)
     const { delta, displayQuantity } =

@@ -13,6 +13,15 @@ export type InventoryMovementType =
   | 'CUSTOMER_RETURN'
   | 'CORRECTION'
 
+/** A product as far as its stock is concerned, read inside the transaction that changes it. */
+export interface StockedProduct {
+  readonly id: number
+  readonly name: string
+  readonly unit: string
+  readonly costPrice: number
+  readonly stockQuantity: number
+}
+
 /** The unit in which a person counted, frozen as it was. The quantity has the sign of the movement. */
 export interface MovementUnit {
   readonly displayUnit: string
