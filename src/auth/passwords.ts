@@ -42,3 +42,15 @@ export const DUMMY_LOGIN_CREDENTIAL: StoredPassword = {
   salt: '6f1d0c5b92e84a37b0c9d2e7f4a81536',
   hash: '9b73570635aa2726917104e519818fb1c119c1cc5c43910c9a7b437b751c61591c12eb8387821056760c42c81942f26a5bbecdd25195d37c8624fccc11919211',
 }
+
+/** An account row, as far as its password is concerned. */
+export interface PasswordColumns {
+  readonly password_salt: string
+  readonly password_hash: string
+}
+
+/** Exactly one verification, also without an account, so that the answer's time never tells which names exist. */
+export function isPasswordOf(account: PasswordColumns | undefined, typed: unknown): boolean {
+  const { salt, hash } = account ? { salt: account.password_salt, hash: account.password_hash } : DUMMY_LOGIN_CREDENTIAL
+  return verifyPassword(asText(typed), salt, hash)
+}

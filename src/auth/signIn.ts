@@ -2,11 +2,11 @@ import { type BusinessSettings, getSettings } from '../business/settings/record.
 import { sqlTime } from '../db/clock.ts'
 import { get, run, tx } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { asText, safeLoginUsername } from '../gateway/input.ts'
+import { safeLoginUsername } from '../gateway/input.ts'
 import { type OpenRequest, openOperation, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import type { UserRole } from '../shared/roles.ts'
 import { accessHelp, exportAccessRecovery, importAccessRecovery } from './accessRecovery.ts'
-import { DUMMY_LOGIN_CREDENTIAL, verifyPassword } from './passwords.ts'
+import { isPasswordOf, type PasswordColumns } from './passwords.ts'
 import { createSession, destroySession } from './sessions.ts'
 import { countFailure, forgetFailures, lockMessage, refuseWhileLocked } from './throttle.ts'
 
@@ -22,14 +22,12 @@ export interface LoginResult {
   readonly settings: BusinessSettings | null
 }
 
-interface Account {
+interface Account extends PasswordColumns {
   readonly id: number
   readonly full_name: string
   readonly username: string
   readonly role: UserRole
   readonly is_active: number
-  readonly password_hash: string
-  readonly password_salt: string
 }
 
 function login({ db }: OpenRequest, input: Untrusted<{ username: string; password: string }>): LoginResult {
@@ -37,9 +35,7 @@ function login({ db }: OpenRequest, input: Untrusted<{ username: string; passwor
   const key = username.toLowerCase()
   refuseWhileLocked(db, key)
   const account = get<Account>(db, 'SELECT * FROM users WHERE username = ?', username)
-  // Exactly one verification each time, so that the answer's time never tells which names exist.
-  const { salt, hash } = account ? { salt: account.password_salt, hash: account.password_hash } : DUMMY_LOGIN_CREDENTIAL
-  const matches = verifyPassword(asText(input.password), salt, hash)
+  const matches = isPasswordOf(account, input.password)
   if (account?.is_active !== 1 || !matches) {
     const { lockSeconds } = tx(db, () => {
       const counted = countFailure(db, key)
