@@ -1,20 +1,10 @@
 import { hashPassword } from '../auth/passwords.ts'
+import { readSetting, type SettingsField } from '../business/settings/fields.ts'
 import { type BusinessSettings, getSettings } from '../business/settings/record.ts'
 import { sqlTime } from '../db/clock.ts'
 import { type Db, get, run, tx } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import {
-  backgroundThemes,
-  businessTypes,
-  defaultWorkspaceSections,
-  isColour,
-  oneOf,
-  optionalText,
-  priceOverridePolicies,
-  safeText,
-  safeUsername,
-  workspacePresets,
-} from '../gateway/input.ts'
+import { defaultWorkspaceSections, isColour, safeText, safeUsername } from '../gateway/input.ts'
 import { type OpenRequest, openOperation, type Untrusted } from '../gateway/operation.ts'
 import { describeWorkspaces, type WorkspaceSummary } from './workspaces.ts'
 
@@ -61,20 +51,21 @@ const unitsOf: Readonly<Record<string, readonly string[]>> = {
 }
 
 /** Fields are read in this order, so that the first refusal is the one of the topmost field. */
-function readSetup(input: Untrusted<OwnerSetup>) {
+function readSetup(db: Db, input: Untrusted<OwnerSetup>) {
+  const setting = <Name extends keyof OwnerSetup & SettingsField>(name: Name) => readSetting(name, input[name], db)
   const owner = { fullName: safeText(input.fullName, 'Full name'), username: safeUsername(input.username) }
   const business = {
-    shopName: safeText(input.shopName, 'Shop name'),
-    language: input.language === 'rw' ? 'rw' : 'en',
+    shopName: setting('shopName'),
+    language: setting('language'),
     primaryColor: isColour(input.primaryColor) ? input.primaryColor : '#1D4ED8',
     secondaryColor: isColour(input.secondaryColor) ? input.secondaryColor : '#0F172A',
-    businessType: oneOf(businessTypes, input.businessType, 'retail'),
-    salespersonShowStock: input.salespersonShowStock !== false,
-    salespersonPriceOverridePolicy: oneOf(priceOverridePolicies, input.salespersonPriceOverridePolicy, 'none'),
-    backgroundTheme: oneOf(backgroundThemes, input.backgroundTheme, 'neutral'),
-    businessCategory: optionalText(input.businessCategory, 80) ?? 'General',
-    businessSubcategory: optionalText(input.businessSubcategory, 100),
-    workspacePreset: oneOf(workspacePresets, input.workspacePreset, 'standard'),
+    businessType: setting('businessType'),
+    salespersonShowStock: setting('salespersonShowStock'),
+    salespersonPriceOverridePolicy: setting('salespersonPriceOverridePolicy'),
+    backgroundTheme: setting('backgroundTheme'),
+    businessCategory: setting('businessCategory'),
+    businessSubcategory: setting('businessSubcategory'),
+    workspacePreset: setting('workspacePreset'),
   }
   return {
     owner,
@@ -104,7 +95,7 @@ function seedStarterData(db: Db, businessType: string, ownerId: number): void {
 
 function createOwner({ db }: OpenRequest, input: Untrusted<OwnerSetup>): { ok: true } {
   if (get(db, 'SELECT 1 FROM users LIMIT 1')) throw new Error('Initial setup has already been completed')
-  const { owner, business, password } = readSetup(input)
+  const { owner, business, password } = readSetup(db, input)
   tx(db, () => {
     const time = sqlTime()
     const { id } = run(

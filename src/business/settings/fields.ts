@@ -18,7 +18,7 @@ type Field = readonly [column: string, read: (value: unknown, db: Db) => string 
 
 /**
  * What the owner's settings page saves: each field, its column and the reader that answers the value to store. The
- * first reader that refuses decides the message, so the order counts.
+ * first reader that refuses decides the message, so the order counts. The first setup reads its fields here too.
  */
 export const settingsFields = {
   shopName: ['shop_name', (value) => safeText(value, 'Shop name')],
@@ -52,6 +52,17 @@ export const settingsFields = {
   askCustomerNameOnReceipt: ['ask_customer_name_on_receipt', (value) => value === true],
   closingReportSections: ['closing_report_sections', normalizeClosingSections],
 } satisfies Record<string, Field>
+
+export type SettingsField = keyof typeof settingsFields
+
+export function readSetting<Name extends SettingsField>(
+  name: Name,
+  value: unknown,
+  db: Db,
+): ReturnType<(typeof settingsFields)[Name][1]> {
+  const read: Field[1] = settingsFields[name][1]
+  return read(value, db) as ReturnType<(typeof settingsFields)[Name][1]>
+}
 
 function themeColour(value: unknown): string {
   if (!isColour(value)) throw new Error('Invalid theme color')

@@ -2,7 +2,7 @@ import { sqlTime } from '../../db/clock.ts'
 import { run, type SqlValue, tx } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
-import { settingsFields } from './fields.ts'
+import { readSetting, type SettingsField, settingsFields } from './fields.ts'
 import { type BusinessSettings, getSettings } from './record.ts'
 
 const assignments = Object.values(settingsFields).map(([column]) => `${column} = ?`)
@@ -10,8 +10,8 @@ const assignments = Object.values(settingsFields).map(([column]) => `${column} =
 /** Saves the whole page of settings at once; there is no partial update. */
 function updateSettings({ db, session }: Request, input: Untrusted<BusinessSettings>) {
   const saved: Record<string, SqlValue | string[]> = {}
-  for (const [field, [, read]] of Object.entries(settingsFields))
-    saved[field] = read(input[field as keyof BusinessSettings], db)
+  for (const field of Object.keys(settingsFields) as SettingsField[])
+    saved[field] = readSetting(field, input[field], db)
 
   tx(db, () => {
     run(
