@@ -245,7 +245,7 @@ function normalizeValues(db: Db): void {
     )
 }
 
-export const defaultExpenseCategories = [
+const defaultExpenseCategories = [
   'Rent',
   'Utilities',
   'Transport',
@@ -261,15 +261,14 @@ export const defaultExpenseCategories = [
   'Taxes / Fees',
   'Other',
 ]
-export const defaultPaymentMethods = [
+const defaultPaymentMethods = [
   ['cash', 'Cash'],
   ['momo', 'Mobile Money'],
   ['card', 'Card / Bank'],
   ['other', 'Other'],
 ] as const
 
-/** Also what a full business reset starts again from. */
-export function seedDefaults(db: Db): void {
+function seedDefaults(db: Db): void {
   for (const name of defaultExpenseCategories)
     run(
       db,

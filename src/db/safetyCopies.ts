@@ -14,7 +14,7 @@ export function isIntact(db: Db): boolean {
  * Copies a database, its write-ahead log included, to a file that exists only once it is complete and sound: a copy is
  * its own marker, so a half-written one must never count as taken.
  */
-export function copyDatabase(db: Db, target: string): void {
+function copyDatabase(db: Db, target: string): void {
   writeWhole(target, (temporary) => {
     run(db, 'VACUUM INTO ?', temporary)
     const copy = new DatabaseSync(temporary, { readOnly: true })

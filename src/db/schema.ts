@@ -4,7 +4,7 @@ export function hasTable(db: Db, table: string): boolean {
   return value(db, "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?", table) !== undefined
 }
 
-export function columnsOf(db: Db, table: string): Set<string> {
+function columnsOf(db: Db, table: string): Set<string> {
   return new Set(all<{ name: string }>(db, 'SELECT name FROM pragma_table_info(?)', table).map((column) => column.name))
 }
 

@@ -70,23 +70,6 @@ export function tx<Result>(db: Db, work: () => Result): Result {
   return result
 }
 
-/** A stored row with its columns in camel case, as the page receives records. */
-export function camel<Answer = Record<string, unknown>>(row: object): Answer {
-  const record: Record<string, unknown> = {}
-  for (const [column, content] of Object.entries(row)) record[camelName(column)] = content
-  return record as Answer
-}
-
-const camelNames = new Map<string, string>()
-function camelName(column: string): string {
-  let name = camelNames.get(column)
-  if (name === undefined) {
-    name = column.replace(/_([a-z0-9])/g, (_, letter: string) => letter.toUpperCase())
-    camelNames.set(column, name)
-  }
-  return name
-}
-
 const SQLITE_CONSTRAINT_PRIMARYKEY = 1555
 const SQLITE_CONSTRAINT_UNIQUE = 2067
 

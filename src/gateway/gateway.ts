@@ -7,6 +7,7 @@ import { isOwnAddress, type OwnPage, type Sender } from '../platform/page.ts'
 import { platform } from '../platform/platform.ts'
 import { SESSION_EXPIRED, type Session } from '../shared/session.ts'
 import { runInRequest } from './context.ts'
+import { isRecord } from './input.ts'
 import type { Access, Operation, Request, Untrusted } from './operation.ts'
 import { registry } from './registry.ts'
 
@@ -42,7 +43,7 @@ const neverHolds = () => {
 }
 
 function recordOf(value: unknown): Untrusted {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Untrusted) : {}
+  return isRecord(value) ? value : {}
 }
 
 function serve(operation: Operation, args: readonly unknown[]): unknown {

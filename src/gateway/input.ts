@@ -43,6 +43,11 @@ export function asText(value: unknown): string {
   return String(value)
 }
 
+/** A record, as opposed to a list, a single value or nothing. */
+export function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
 export function safeText(value: unknown, name: string, max = 120): string {
   const text = asText(value).normalize('NFKC').trim()
   if (!text) throw new Error(`${name} is required`)

@@ -1,3 +1,5 @@
+import { isRecord } from './input.ts'
+
 /**
  * A long list of like records, laid out as one list of values for each member. Names and repeated values are written
  * once, so that a catalogue of 50,000 products crosses to the page in half the time.
@@ -26,11 +28,7 @@ export function tableOf(list: readonly unknown[]): Table | undefined {
   }
 }
 
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
-
-function hasJust(record: Record<string, unknown>, names: readonly string[]): boolean {
+function hasJust(record: Readonly<Record<string, unknown>>, names: readonly string[]): boolean {
   let place = 0
   for (const name in record) {
     // JSON leaves out what is undefined; a list would have to say null.

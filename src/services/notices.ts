@@ -1,5 +1,6 @@
 import { now, sqlTime } from '../db/clock.ts'
 import { type Db, get, run, value } from '../db/sql.ts'
+import { isRecord } from '../gateway/input.ts'
 import { businessLogoPart } from './logo.ts'
 
 /*
@@ -74,10 +75,6 @@ export function normalizeTransactionEmailPolicy(value: unknown): TransactionEmai
   return Object.fromEntries(
     TRANSACTION_EMAIL_KEYS.map((key) => [key, record[key] === true || record[key] === 1]),
   ) as TransactionEmailPolicy
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 /** Details as they may leave the business by mail: no secrets, no endless lists or texts. */

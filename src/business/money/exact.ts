@@ -4,7 +4,7 @@ import { checkPrecision, FX_RATE_SCALE_V24, isMinorAmount } from '../../shared/m
  * The one division that rounds money: to the nearest whole number, exactly one half upwards. Both numbers are whole,
  * the first not negative and the second above zero.
  */
-export function divideHalfUp(numerator: bigint, denominator: bigint): bigint {
+function divideHalfUp(numerator: bigint, denominator: bigint): bigint {
   return (numerator + denominator / 2n) / denominator
 }
 
@@ -14,7 +14,7 @@ export function shareHalfUp(amount: number, part: number, whole: number): number
 }
 
 /** Back to a plain number, or the refusal when it is beyond what one holds exactly. */
-export function exactNumber(result: bigint, refusal: string): number {
+function exactNumber(result: bigint, refusal: string): number {
   if (result > BigInt(Number.MAX_SAFE_INTEGER)) throw new Error(refusal)
   return Number(result)
 }

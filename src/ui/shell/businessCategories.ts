@@ -120,7 +120,7 @@ const same = (typed: string, [english, kinyarwanda]: Pair) => {
   return text === english.toLowerCase() || text === kinyarwanda.toLowerCase()
 }
 
-export function knownCategory(typed: string): BusinessCategory | undefined {
+function knownCategory(typed: string): BusinessCategory | undefined {
   return businessCategories.find(({ name }) => same(typed, name))
 }
 

@@ -86,7 +86,7 @@ function writeDay(iso: string): string {
 }
 
 /** The day that was typed, as "2026-11-05"; empty for an empty field, nothing while it is no day of the calendar. */
-export function readDay(typed: string): string | undefined {
+function readDay(typed: string): string | undefined {
   const text = typed.trim()
   if (!text) return ''
   const dayFirst = /^(\d{1,2})[/.\- ](\d{1,2})[/.\- ](\d{4})$/.exec(text) ?? /^(\d\d)(\d\d)(\d{4})$/.exec(text)
