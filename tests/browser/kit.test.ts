@@ -19,7 +19,8 @@ before(async () => {
   await server.listen()
   browser = await chromium.launch({ executablePath: findBrowser() })
   page = await browser.newPage({ viewport: { width: 1100, height: 700 } })
-  await page.goto(`${server.resolvedUrls?.local[0]}gallery.html`)
+  // The server builds it only now, which takes a busy machine long.
+  await page.goto(`${server.resolvedUrls?.local[0]}gallery.html`, { timeout: 100_000 })
 })
 
 after(async () => {

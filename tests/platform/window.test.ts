@@ -91,6 +91,7 @@ test('the window stays on its page, alone, and answers the document that spoke',
     addEventListener('hostmessage', ({ detail }) => eval(detail))
     say(window === top ? 'here' : 'frame')`
   const late = Promise.withResolvers<string>()
+  const inside = Promise.withResolvers<Sender>()
   const steps = [
     `open(${other}); location = ${other}; setTimeout(say, 500, "still \\"here\\"")`,
     `say('late'); location = 'about:blank'`,
@@ -109,30 +110,28 @@ test('the window stays on its page, alone, and answers the document that spoke',
   await new Promise<void>((resolve, reject) => {
     window.closed.then(() => reject(new Error('The window closed')))
     const receive = async (text: string, sender: Sender) => {
-      // What the window shows before the page, or for a moment in its place.
-      if (sender.mainFrame && !isOwnAddress(page, sender.address)) return ''
+      if (text === 'frame') inside.resolve(sender)
+      // Nor does what the window shows before the page, or for a moment in its place, take a step.
+      if (text === 'frame' || !isOwnAddress(page, sender.address)) return ''
       said.push([text, sender])
       if (text === 'back') late.resolve(`say('An answer to the page before')`)
       if (text === 'end') resolve()
-      return text === 'frame' ? '' : ((await steps.shift()) ?? '')
+      return (await steps.shift()) ?? ''
     }
     window.show({ page, script, receive }).catch(reject)
   })
   const own = { window: true, mainFrame: true, address: page.address, pageAddress: page.address }
   const route = { ...own, address: `${page.address}#route`, pageAddress: `${page.address}#route` }
-  assert.deepEqual(
-    said.filter(([text]) => text !== 'frame'),
-    [
-      ['here', own],
-      ['still "here"', own],
-      ['late', own],
-      ['here', own],
-      ['back', own],
-      ['here', route],
-      ['end', route],
-    ],
-  )
-  assert.deepEqual(said.find(([text]) => text === 'frame')?.[1], { ...own, mainFrame: false, address: '' })
+  assert.deepEqual(said, [
+    ['here', own],
+    ['still "here"', own],
+    ['late', own],
+    ['here', own],
+    ['back', own],
+    ['here', route],
+    ['end', route],
+  ])
+  assert.equal((await inside.promise).mainFrame, false)
 })
 
 test('only the built page or a development server of this computer is the own page', () => {

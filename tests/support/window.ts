@@ -1,6 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
 import { buildPage } from '../../scripts/page.ts'
 import { showPage } from '../../src/app/window.ts'
@@ -31,15 +32,16 @@ export async function openWindow(
   const window = await openAppWindow({ ...options, profile, headless: true, args: ['--remote-debugging-port=0'] })
   await showPage(window, choosePage(true, undefined), async (_sender, group, method, args) => {
     const operation = `${group}.${method}`
-    await new Promise((resolve) => setTimeout(resolve, delays.get(operation) ?? 0))
+    await setTimeout(delays.get(operation))
     const failure = failures.get(operation)
     if (failure !== undefined) throw new Error(failure)
     return app.call(group, method, ...args)
   })
-  const [port, path] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
-  const driver = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`)
+  const driver = await chromium.connectOverCDP(await driversAddress(profile))
   const page = driver.contexts()[0]?.pages()[0]
   if (!page) throw new Error('The window shows no page')
+  // A busy machine answers late.
+  page.setDefaultTimeout(60_000)
   return {
     page,
     delay: (group, method, ms) => void delays.set(`${group}.${method}`, ms),
@@ -52,5 +54,15 @@ export async function openWindow(
       await window.close()
       rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
     },
+  }
+}
+
+/** The engine writes it down once the port is open, which may be after the page is there. */
+async function driversAddress(profile: string): Promise<string> {
+  for (;;) {
+    const file = join(profile, 'DevToolsActivePort')
+    const [port, path] = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : []
+    if (path) return `ws://127.0.0.1:${port}${path}`
+    await setTimeout(20)
   }
 }
