@@ -33,6 +33,8 @@ async function run(): Promise<void> {
   const window = await opening
   system.attach({ close: window.close, sessionExpired: (token) => tellSessionExpired(window, token) })
   await showPage(window, page, handleRequest)
+  // From here on a fault in the background must not take the till away from its cashier.
+  process.on('uncaughtException', (error) => console.error('Quillmart fault:', error))
   claimTaskbarButton(packaged, window.process)
   await window.closed
   // The engines still write their data: the next start needs them whole.

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Platform } from './platform.ts'
 import { registryValue } from './windowsRegistry.ts'
@@ -35,6 +35,5 @@ export function systemFolders(): Platform['folders'] {
       return documents(home)
     },
     appData: applicationData(home),
-    temporary: tmpdir(),
   }
 }

@@ -25,7 +25,6 @@ export interface Platform {
     readonly documents: string
     /** Where the current user's application data is. */
     readonly appData: string
-    readonly temporary: string
     /** Keeps the installation's data elsewhere than usual; tests do. */
     readonly dataRoot?: string
   }

@@ -111,7 +111,7 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
       '--class=Orvanta',
       `--window-size=${width},${height}`,
       // The page of a development server is all that the window may reach; its browser's maker is not.
-      '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1, EXCLUDE [::1]',
+      '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1, EXCLUDE ::1',
       ...(options.args ?? []),
     ],
   })

@@ -22,7 +22,7 @@ installPlatform({
   packaged: true,
   version: '2.4.0',
   ...(recoveryPublicKey ? { recoveryPublicKey } : {}),
-  folders: { documents: join(folder, 'Documents'), appData: folder, temporary: join(folder, 'tmp'), dataRoot: folder },
+  folders: { documents: join(folder, 'Documents'), appData: folder, dataRoot: folder },
   protectedStorage: {
     available: () => protection,
     seal(text) {
