@@ -83,6 +83,7 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
     globalThis.print = () => {
       const sheet = document.getElementById('print')?.cloneNode(true)
       if (sheet) setTimeout(() => document.body.append(sheet))
+      console.log('printed')
     }
   })
   await keyboard.press('Tab')
@@ -97,13 +98,28 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
   assert.match(printed, /^Kigali Corner Shop Sales .* Soda RWF 1,000 .* Total RWF 4,200 .* ORVANTA$/)
   await page.emulateMedia({ media: 'screen' })
 
-  await keyboard.press('Shift+Tab')
+  // Nor must it print once more.
+  await scan('6001234567890')
+  await keyboard.press('Tab')
   await keyboard.press('Enter')
   await cart().getByText('Cart is empty').waitFor()
   await page.getByRole('button', { name: 'Soda Food · 22 pcs' }).waitFor()
   await scan('6001234567890')
   await cart().getByText('500 RWF × 1').waitFor()
-  assert.deepEqual(noise, [])
+  assert.deepEqual(noise, ['printed'])
+})
+
+test('a scan finds its way into the cart wherever the cursor stands', async () => {
+  await cart().getByRole('button', { name: 'More' }).click()
+  await scan('6001234567890')
+  await cart().getByText('500 RWF × 3').waitFor()
+  await cart().getByLabel('Quantity: Soda').click()
+  await page.keyboard.type('3')
+  await scan('6001234567890')
+  await cart().getByText('500 RWF × 4').waitFor()
+  await page.getByRole('button', { name: 'Food', exact: true }).click()
+  await scan('6001234567890')
+  await cart().getByText('500 RWF × 5').waitFor()
 })
 
 test('impatience, typing errors and free items each make one right sale', async () => {
@@ -145,4 +161,28 @@ test('impatience, typing errors and free items each make one right sale', async 
     ),
     [{ debtor: 'Jean Mugabo', total: 2400, status: 'part_paid' }],
   )
+})
+
+test('a refused sale can be tried again at once, at the taxes of now', async () => {
+  await page.getByRole('button', { name: 'New sale' }).click()
+  const vat = (rateBps: number) => ({
+    name: 'VAT',
+    treatment: 'STANDARD_RATED',
+    priceMode: 'exclusive',
+    effectiveFrom: '2020-01-01',
+    isActive: true,
+    components: [{ name: 'VAT', rateBps }],
+  })
+  const { id, revision } = await shop.call('taxPolicy', 'saveGroup', shop.owner, vat(1800))
+  await shop.call('taxPolicy', 'assign', shop.owner, { scope: 'business', scopeId: 0, groupId: id })
+  await scan('6001234567890')
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await cart().getByText('590 RWF').waitFor()
+  await shop.call('taxPolicy', 'saveGroup', shop.owner, { ...vat(1000), id, expectedRevision: revision })
+  const record = page.getByRole('button', { name: 'Record sale' })
+  await record.click()
+  await page.getByText('The tax policy or cart changed after preview. Review the checkout and retry.').waitFor()
+  await cart().getByText('550 RWF').waitFor()
+  await record.click()
+  await page.getByRole('dialog').getByText('RWF 550').first().waitFor()
 })

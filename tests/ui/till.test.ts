@@ -6,21 +6,23 @@ import {
   type SellableProduct,
   sellableLimit,
   typedQuantity,
+  withNews,
   withPrice,
   withProduct,
   withQuantity,
   withUnit,
 } from '../../src/ui/selling/checkout/cart.ts'
-import { categoriesOf, matching, refreshed, scanned } from '../../src/ui/selling/checkout/catalogue.ts'
+import { categoriesOf, matching, refreshed, scanned, scannedBehind } from '../../src/ui/selling/checkout/catalogue.ts'
 import { formatLineUnitPrice, formatOriginalMoney } from '../../src/ui/selling/checkout/receipt.ts'
 import {
   customerTotal,
   emptySettlement,
   flatTaxTotals,
   paymentsOf,
+  profilesInForce,
   type SettlementForm,
   settlementCheck,
-  usableProfiles,
+  taxingProfiles,
   withNextPayment,
   withSplit,
 } from '../../src/ui/selling/checkout/settlement.ts'
@@ -72,8 +74,12 @@ test('quantities move in steps of what can be sold, and never beyond the stock',
   const hidden = product({ stockQuantity: null })
   assert.equal(sellableLimit(hidden, { displayUnit: 'pcs', factorToBase: 1 }), Number.POSITIVE_INFINITY)
 
-  const typed = ['2.5', ' 3 ', '1,5', '-1', '1e2', '0', ''].map(typedQuantity)
-  assert.deepEqual(typed, [2.5, 3, undefined, undefined, undefined, undefined, undefined])
+  const [pieces] = soap
+  const [kilos] = flour
+  assert.ok(pieces && kilos)
+  const typed = ['2.5', ' 3 ', '0.5', '1,5', '-1', '1e2', '0', ''].map((text) => typedQuantity(text, pieces))
+  assert.deepEqual(typed, [2, 3, ...Array(6).fill(undefined)])
+  assert.equal(typedQuantity('0.5', kilos), 0.5)
 })
 
 test('a changed price stays in the range of the product and has a reason', () => {
@@ -95,6 +101,18 @@ test('a changed price stays in the range of the product and has a reason', () =>
     assert.equal(checkPrice(line, typed, reason, needsRange).problem, problem, `${typed} of ${line.standardUnitPrice}`)
   const back = withPrice(withPrice([ranged], 1, 12000, 'Negotiated'), 1, 11000, 'Negotiated')
   assert.equal(back[0]?.priceOverrideReason, '')
+
+  const dearer = product({
+    sellingPrice: 1500,
+    unitOptions: fixed.product.unitOptions.map((unit) => ({ ...unit, sellingPrice: 1500 })),
+  })
+  const [standard] = withNews([fixed], [dearer])
+  const [agreed] = withNews(withPrice([fixed], 1, 900, 'Negotiated'), [dearer])
+  assert.deepEqual([standard?.actualUnitPrice, standard?.standardUnitPrice], [1500, 1500])
+  assert.deepEqual(
+    [agreed?.actualUnitPrice, agreed?.standardUnitPrice, agreed?.priceOverrideReason],
+    [900, 1500, 'Negotiated'],
+  )
 })
 
 test('the catalogue is searched by name, code and scanner', () => {
@@ -112,6 +130,13 @@ test('the catalogue is searched by name, code and scanner', () => {
     [scanned(goods, 'ABC123')?.id, scanned(goods, 'XABC1')?.id, scanned(goods, 'abc')],
     [3, 2, undefined],
   )
+  const soap = product({ barcode: '6001234567890' })
+  for (const [typed, quantity] of [
+    ['6001234567890', ''],
+    ['36001234567890', '3'],
+    ['12', undefined],
+  ] as const)
+    assert.equal(scannedBehind([...goods, soap], typed)?.quantity, quantity)
   assert.equal(matching(Array(100).fill(goods[0]), 'all', '', '').length, 60)
   const sold = refreshed(goods, [2, 3], [product({ id: 3, name: 'Oil', stockQuantity: 2 })])
   assert.deepEqual([ids(sold), sold[1]?.stockQuantity], [[1, 3, 4], 2])
@@ -171,12 +196,13 @@ test('the screen comes to the taxes and currencies that are booked', () => {
   assert.deepEqual(flatTaxTotals(cart, profile), { net: 847, tax: 152, gross: 999 })
   assert.deepEqual(flatTaxTotals(cart, { ...profile, priceMode: 'exclusive' }), { net: 999, tax: 180, gross: 1179 })
   assert.deepEqual(flatTaxTotals(cart, undefined), { net: 999, tax: 0, gross: 999 })
-  const unusable = [
-    { ...profile, name: ' No Tax', rateBps: 0 },
+  const untaxed = { ...profile, name: ' No Tax', rateBps: 0 }
+  const ended = [
     { ...profile, isActive: 0 },
     { ...profile, effectiveTo: '2020-02-01' },
   ]
-  assert.deepEqual(usableProfiles([profile, ...unusable]), [profile])
+  assert.deepEqual(profilesInForce([profile, untaxed, ...ended]), [profile, untaxed])
+  assert.deepEqual(taxingProfiles([profile, untaxed]), [profile])
   assert.deepEqual([customerTotal(13000, '1300', 'USD', 2), customerTotal(13000, '', 'USD', 2)], ['USD 10.00', '—'])
 
   const frozen = (originalAmountMinor: number) => ({

@@ -26,11 +26,18 @@ export function CartLines({ lines, actions }: CartLinesProps) {
     <ul className={actions ? 'cart-lines' : 'cart-lines brief'}>
       {lines.map((line) => (
         <li key={line.product.id} id={lineId(line.product.id)}>
-          <b>{line.product.name}</b>
-          <b className="num">{money(lineAmount(line))}</b>
-          <small>{unitPriceText(line, session)}</small>
-          {line.actualUnitPrice !== line.standardUnitPrice && <PriceChange line={line} />}
-          {actions && <LineControls line={line} actions={actions} />}
+          <div>
+            <b>{line.product.name}</b>
+            <b className="num">{money(lineAmount(line))}</b>
+          </div>
+          <div>
+            <div className="terms">
+              <small>{unitPriceText(line, session)}</small>
+              {line.actualUnitPrice !== line.standardUnitPrice && <PriceChange line={line} />}
+              {actions && <UnitAndPrice line={line} actions={actions} />}
+            </div>
+            {actions && <Quantity line={line} actions={actions} />}
+          </div>
         </li>
       ))}
     </ul>
@@ -53,13 +60,17 @@ function PriceChange({ line }: { line: CartLine }) {
   )
 }
 
-function LineControls({ line, actions }: { line: CartLine; actions: CartActions }) {
-  const { t, l, user, settings } = useSession()
-  const { product, quantity, unitId } = line
-  const step = quantityStep(line)
+interface ControlProps {
+  readonly line: CartLine
+  readonly actions: CartActions
+}
+
+function UnitAndPrice({ line, actions }: ControlProps) {
+  const { t, user, settings } = useSession()
+  const { product, unitId } = line
   const mayChangePrice = user.role === 'owner' || settings.salespersonPriceOverridePolicy !== 'none'
   return (
-    <div className="line-controls">
+    <>
       {product.unitOptions.length > 1 && (
         <Select
           aria-label={`${t('unit')}: ${product.name}`}
@@ -77,16 +88,24 @@ function LineControls({ line, actions }: { line: CartLine; actions: CartActions 
           {t('changeSalePrice')}
         </Button>
       )}
-      <QuantityField
-        label={`${t('quantity')}: ${product.name}`}
-        value={quantity}
-        onCommit={(text) => actions.typeQuantity(line, text)}
-        onLess={() => actions.setQuantity(product.id, quantity - step)}
-        onMore={() => actions.setQuantity(product.id, quantity + step)}
-        lessLabel={l('Less', 'Gabanya')}
-        moreLabel={l('More', 'Ongera')}
-        moreDisabled={quantity >= sellableLimit(product, line)}
-      />
-    </div>
+    </>
+  )
+}
+
+function Quantity({ line, actions }: ControlProps) {
+  const { t, l } = useSession()
+  const { product, quantity } = line
+  const step = quantityStep(line)
+  return (
+    <QuantityField
+      label={`${t('quantity')}: ${product.name}`}
+      value={quantity}
+      onCommit={(text) => actions.typeQuantity(line, text)}
+      onLess={() => actions.setQuantity(product.id, quantity - step)}
+      onMore={() => actions.setQuantity(product.id, quantity + step)}
+      lessLabel={l('Less', 'Gabanya')}
+      moreLabel={l('More', 'Ongera')}
+      moreDisabled={quantity >= sellableLimit(product, line)}
+    />
   )
 }

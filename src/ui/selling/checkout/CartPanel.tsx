@@ -1,25 +1,28 @@
+import type { MouseEvent } from 'react'
 import { Badge, Button, EmptyState, Field, Notice, useSession } from '../../kit/index.ts'
 import { type CartActions, CartLines } from './CartLines.tsx'
 import { PaymentFields } from './PaymentFields.tsx'
 import { SaleDetails } from './SaleDetails.tsx'
-import { ratePercent } from './settlement.ts'
+import { taxName } from './settlement.ts'
 import type { Sale } from './useSale.ts'
 
 interface CartPanelProps {
   readonly sale: Sale
   readonly actions: CartActions
+  /** Goes on to the payment, or back to the cart. */
+  readonly settle: (on: boolean) => void
   readonly focusSearch: () => void
 }
 
 /** The sale at hand: first what is sold, then how it is paid. The total and the next step never scroll away. */
-export function CartPanel({ sale, actions, focusSearch }: CartPanelProps) {
+export function CartPanel({ sale, actions, settle, focusSearch }: CartPanelProps) {
   const { t } = useSession()
   const { cart, settling } = sale
   return (
     <section className="panel cart" aria-label={t('currentSale')}>
       {settling ? (
         <header>
-          <Button look="quiet" icon="back" onClick={() => sale.settle(false)}>
+          <Button look="quiet" icon="back" onClick={() => settle(false)}>
             {t('backToSale')}
           </Button>
           <h2 className="end">{t('saleCheckout')}</h2>
@@ -43,14 +46,14 @@ export function CartPanel({ sale, actions, focusSearch }: CartPanelProps) {
           <CartLines lines={cart} actions={actions} />
         )}
       </div>
-      <Foot sale={sale} focusSearch={focusSearch} />
+      <Foot sale={sale} settle={settle} focusSearch={focusSearch} />
     </section>
   )
 }
 
-function SettlementFields({ sale, focusSearch }: Omit<CartPanelProps, 'actions'>) {
-  const { t, l, settings } = useSession()
-  const { form, change, taxes, check } = sale
+function SettlementFields({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | 'focusSearch'>) {
+  const { l, settings } = useSession()
+  const { form, change } = sale
   return (
     <>
       {settings.askCustomerNameOnReceipt && !form.credit && (
@@ -64,47 +67,46 @@ function SettlementFields({ sale, focusSearch }: Omit<CartPanelProps, 'actions'>
           />
         </section>
       )}
-      <SaleDetails
-        form={form}
-        set={change}
-        totals={sale.totals}
-        perProduct={taxes.taxes !== undefined}
-        profiles={sale.profiles}
-        profile={sale.profile}
-        onProfile={sale.chooseProfile}
-        currencies={sale.currencies}
-        baseCurrency={sale.baseCurrency}
-      />
+      <SaleDetails sale={sale} />
       <PaymentFields
         form={form}
         set={change}
         methods={sale.methods}
         total={sale.totals.gross}
-        check={check}
+        check={sale.check}
         focusSearch={focusSearch}
       />
-      <Notice message={taxes.error} />
-      {taxes.loading && <p className="muted small late">Confirming product tax amounts…</p>}
-      {check.problem && <Notice type="warning" message={t(check.problem)} />}
     </>
   )
 }
 
-function Foot({ sale, focusSearch }: Omit<CartPanelProps, 'actions'>) {
+function Foot({ sale, settle, focusSearch }: Omit<CartPanelProps, 'actions'>) {
   const { t, l, money } = useSession()
-  const { cart, totals, settling, taxes, profile, busy } = sale
-  const taxName = taxes.taxes
-    ? l('Product taxes', 'Imisoro y’ibicuruzwa')
-    : profile
-      ? `${profile.name} (${ratePercent(profile.rateBps)}%)`
-      : t('tax')
+  const { cart, totals, settling, taxes, profile, problem, busy } = sale
+  // Said beside what remains to be paid: here it would come and go while the cashier types.
+  const isIncomplete = problem === 'paymentMustMatchTotal'
+  const record = async ({ currentTarget }: MouseEvent) => {
+    // "5000-" is no number, and the field would be read as empty.
+    const wrong = currentTarget.closest('.cart')?.querySelector<HTMLInputElement>('input:invalid')
+    if (wrong) {
+      wrong.focus()
+      wrong.reportValidity()
+    } else if (!(await sale.complete())) {
+      // A disabled button loses the focus, and the next key of a scanner with it.
+      focusSearch()
+    }
+  }
   return (
     <footer>
+      {/* Beside the button that it holds up, wherever the fields above have been scrolled to. */}
+      {settling && <Notice message={taxes.error} />}
+      {settling && problem && !isIncomplete && <Notice type="warning" message={t(problem)} />}
+      {settling && taxes.loading && <p className="muted small late">Confirming product tax amounts…</p>}
       {settling && totals.tax > 0 && (
         <dl>
           <dt>{t('netAmount')}</dt>
           <dd>{money(totals.net)}</dd>
-          <dt>{taxName}</dt>
+          <dt>{taxes.taxes ? l('Product taxes', 'Imisoro y’ibicuruzwa') : taxName(profile, t)}</dt>
           <dd>{money(totals.tax)}</dd>
         </dl>
       )}
@@ -120,21 +122,12 @@ function Foot({ sale, focusSearch }: Omit<CartPanelProps, 'actions'>) {
           disabled={!sale.isReady}
           busy={busy}
           busyLabel={t('processing')}
-          onClick={sale.complete}
+          onClick={record}
         >
           {t('completeSale')}
         </Button>
       ) : (
-        <Button
-          look="primary"
-          size="huge"
-          full
-          disabled={cart.length === 0 || busy}
-          onClick={() => {
-            sale.settle(true)
-            focusSearch()
-          }}
-        >
+        <Button look="primary" size="huge" full disabled={cart.length === 0 || busy} onClick={() => settle(true)}>
           {t('reviewCompleteSale')}
         </Button>
       )}

@@ -1,4 +1,13 @@
-import { type KeyboardEvent, memo, type RefObject, useDeferredValue, useMemo, useState } from 'react'
+import {
+  type KeyboardEvent,
+  memo,
+  type RefObject,
+  useDeferredValue,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { unitLabel } from '../../kit/format/units.ts'
 import {
@@ -89,6 +98,11 @@ interface CardsProps {
 const Cards = memo(function Cards({ found, isEmpty, onAdd }: CardsProps) {
   const session = useSession()
   const { t, money } = session
+  const list = useRef<HTMLDivElement>(null)
+  // Other cards are read from the first one on.
+  useLayoutEffect(() => {
+    if (found) list.current?.scrollTo(0, 0)
+  }, [found])
   if (!found)
     return (
       <div className="cards" aria-busy="true">
@@ -102,7 +116,7 @@ const Cards = memo(function Cards({ found, isEmpty, onAdd }: CardsProps) {
   const first = found.findIndex((product) => product.available)
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys only move between the buttons inside
-    <div className="cards" onKeyDown={moveBetweenCards}>
+    <div ref={list} className="cards" onKeyDown={moveBetweenCards}>
       {found.map((product, index) => (
         <button
           key={product.id}

@@ -102,6 +102,7 @@ export function PaymentFields(props: PaymentFieldsProps) {
           ]}
         />
       )}
+      {check.problem === 'paymentMustMatchTotal' && <p className="small warn">{t(check.problem)}</p>}
       {credit && <CreditFields {...props} />}
     </section>
   )
@@ -140,6 +141,7 @@ function SplitRows({ form, set, methods, total }: PaymentFieldsProps) {
           />
           <NumberField
             label={t('amount')}
+            autoFocus={index > 0}
             value={row.amount}
             min="1"
             step="1"
@@ -172,7 +174,8 @@ function CreditFields({ form, set, methods, total, check }: PaymentFieldsProps) 
   const field = <Name extends 'customerName' | 'customerPhone' | 'note' | 'initialAmount' | 'initialReference'>(
     name: Name,
   ) => ({ value: form[name], onChange: (value: string) => set({ [name]: value }) })
-  const owes = check.remaining > 0
+  // Too much typed is a slip: the fields must not jump away before it is mended.
+  const owes = check.remaining > 0 || check.problem === 'paymentExceedsTotal'
   const paysNow = !form.split && check.paidNow > 0
   return (
     <div ref={block} className="credit">
@@ -190,8 +193,8 @@ function CreditFields({ form, set, methods, total, check }: PaymentFieldsProps) 
             />
             <DateField
               label={t('dueDate')}
-              value={form.dueDate}
-              onChange={(dueDate) => set({ dueDate: dueDate || todayIsoDate() })}
+              value={form.dueDate || todayIsoDate()}
+              onChange={(dueDate) => set({ dueDate })}
             />
           </>
         )}

@@ -6,10 +6,11 @@ import { lineId } from './CartLines.tsx'
 import { CartPanel } from './CartPanel.tsx'
 import { Catalogue } from './Catalogue.tsx'
 import type { SellableProduct } from './cart.ts'
-import { scanned } from './catalogue.ts'
+import { scanned, scannedBehind } from './catalogue.ts'
 import { PriceDialog } from './PriceDialog.tsx'
 import { ReceiptOverlay } from './ReceiptOverlay.tsx'
 import { useSale } from './useSale.ts'
+import { useScannerKeys } from './useScannerKeys.ts'
 
 /** The till. Whatever the cashier does, the next key goes to the search field, which is also the scanner's. */
 export function PosPage() {
@@ -19,19 +20,28 @@ export function PosPage() {
   const [search, setSearch] = useState('')
   const [pricing, setPricing] = useState<number>()
   const searchField = useRef<HTMLInputElement>(null)
+  useScannerKeys(searchField)
   /** At once, when the change that asks for it is drawn: by the next frame a scanner has sent three keys. */
   const focusSearch = () => {
     flushSync(() => {})
     searchField.current?.focus()
+    searchField.current?.select()
+  }
+  const settle = (on: boolean) => {
+    sale.settle(on)
+    focusSearch()
   }
   useHotkey('F2', focusSearch)
-  useHotkey('Escape', () => sale.settle(false))
+  useHotkey('Escape', () => (sale.settling ? settle(false) : setSearch('')))
 
   const add = (product: SellableProduct) => {
+    if (!product.available) return setError(`${product.name}: ${t('outOfStock')}`)
     if (!sale.add(product)) return
     setSearch('')
     focusSearch()
-    document.getElementById(lineId(product.id))?.scrollIntoView({ block: 'nearest' })
+    const line = document.getElementById(lineId(product.id))
+    line?.scrollIntoView({ block: 'nearest' })
+    line?.animate({ backgroundColor: ['var(--primary-soft)', 'transparent'] }, 900)
   }
   // The cards are drawn again only when they change, so they keep one function that leads to the latest.
   const latestAdd = useRef(add)
@@ -42,9 +52,9 @@ export function PosPage() {
     const code = search.trim()
     if (!code) return
     const product = scanned(sale.products ?? [], code)
-    if (product?.available) return add(product)
-    setError(product ? `${product.name}: ${t('outOfStock')}` : t('barcodeNotFound'))
-    // What is scanned next takes the place of this code.
+    if (product) add(product)
+    else setError(t('barcodeNotFound'))
+    // What is scanned next takes the place of a code that led to nothing.
     searchField.current?.select()
   }
 
@@ -73,10 +83,17 @@ export function PosPage() {
         {/* First in order though it stands at the right: from the search field Shift+Tab reaches the main button. */}
         <CartPanel
           sale={sale}
+          settle={settle}
           focusSearch={focusSearch}
           actions={{
             setQuantity: sale.setQuantity,
-            typeQuantity: sale.typeQuantity,
+            typeQuantity(line, text) {
+              const scan = scannedBehind(sale.products ?? [], text)
+              if (!scan) return sale.typeQuantity(line, text)
+              if (scan.quantity) sale.typeQuantity(line, scan.quantity)
+              flushSync(() => {})
+              latestAdd.current(scan.product)
+            },
             setUnit(productId, unitId) {
               sale.setUnit(productId, unitId)
               focusSearch()

@@ -9,12 +9,17 @@ interface ReceiptOverlayProps {
 }
 
 /**
- * The paper after a sale; only "New sale" leaves it. The focus lies on the paper, not on that button: a scanner's Enter
- * would open the next sale and lose its first item.
+ * The paper after a sale; only "New sale" leaves it. The focus lies on the paper, not on a button: a scanner's Enter
+ * would open the next sale and lose its first item, or print once more.
  */
 export function ReceiptOverlay({ sale, onNewSale }: ReceiptOverlayProps) {
   const { t } = useSession()
   const paper = useRef<HTMLDivElement>(null)
+  const print = async () => {
+    const receipt = paper.current?.firstElementChild
+    if (receipt) await printOnly(receipt)
+    paper.current?.focus()
+  }
   return (
     <Overlay>
       <div role="dialog" aria-modal="true" aria-label={t('customerReceipt')} className="dialog receipt-dialog">
@@ -25,11 +30,7 @@ export function ReceiptOverlay({ sale, onNewSale }: ReceiptOverlayProps) {
           <Button look="primary" size="large" onClick={onNewSale}>
             {t('newSale')}
           </Button>
-          <Button
-            size="large"
-            icon="print"
-            onClick={() => paper.current?.firstElementChild && printOnly(paper.current.firstElementChild)}
-          >
+          <Button size="large" icon="print" onClick={print}>
             {t('printReceipt')}
           </Button>
         </footer>

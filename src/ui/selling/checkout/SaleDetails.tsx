@@ -1,43 +1,30 @@
 import { useState } from 'react'
 import type { CommercialTaxProfile } from '../../../shared/tax/flat.ts'
-import type { TaxParts } from '../../../shared/tax/policy.ts'
-import type { Answer } from '../../bridge.ts'
 import { Facts, Icon, NumberField, SelectField, useSession } from '../../kit/index.ts'
-import type { SaleForm } from './form.ts'
-import { customerTotal, ratePercent } from './settlement.ts'
-
-export type Currency = Answer<'trading', 'currencies'>[number]
+import { customerTotal, ratePercent, taxName } from './settlement.ts'
+import type { Sale } from './useSale.ts'
 
 interface SaleDetailsProps {
-  readonly form: SaleForm
-  readonly set: (changes: Partial<SaleForm>) => void
-  readonly totals: TaxParts
-  /** Each product follows its own tax policy; then there is no profile to choose. */
-  readonly perProduct: boolean
-  /** None until they are loaded. */
-  readonly profiles: readonly CommercialTaxProfile[] | undefined
-  readonly profile: CommercialTaxProfile | undefined
-  readonly onProfile: (id: number) => void
-  readonly currencies: readonly Currency[]
-  readonly baseCurrency: string
+  readonly sale: Sale
 }
 
 /** In which currency and with which tax: settled for most sales, so it stays folded. */
-export function SaleDetails(props: SaleDetailsProps) {
+export function SaleDetails({ sale }: SaleDetailsProps) {
   const { t, l } = useSession()
-  const { form, perProduct, profiles, profile, currencies, baseCurrency } = props
+  const { form, taxes, profile, currencies, baseCurrency } = sale
   const [open, setOpen] = useState(false)
-  const rate = profile && `${ratePercent(profile.rateBps)}%`
-  const taxes = perProduct
-    ? l('Product taxes', 'Imisoro ku bicuruzwa')
-    : profile
-      ? `${profile.name} ${rate}`
-      : t('noTax')
+  const perProduct = taxes.taxes !== undefined
+  let tax = t('noTax')
+  if (perProduct) tax = l('Product taxes', 'Imisoro ku bicuruzwa')
+  else if (profile) tax = `${profile.name} ${ratePercent(profile.rateBps)}%`
   return (
     <section className="sale-block">
       <button type="button" className="details-toggle" aria-expanded={open} onClick={() => setOpen(!open)}>
         <span>
-          <b>{l('Sale details', 'Ibisobanuro by’igurisha')}</b> {form.currency ?? baseCurrency} · {taxes}
+          <b>{l('Sale details', 'Ibisobanuro by’igurisha')}</b>{' '}
+          <span>
+            {form.currency ?? baseCurrency} · {tax}
+          </span>
         </span>
         <span className="link">
           {l('Currency & tax', 'Ifaranga n’umusoro')}
@@ -49,7 +36,7 @@ export function SaleDetails(props: SaleDetailsProps) {
           {l('Taxes are determined separately for each product.', 'Imisoro igenwa kuri buri gicuruzwa.')}
         </p>
       )}
-      {!perProduct && profiles?.length === 0 && (
+      {!perProduct && sale.isTaxOpen && (
         <p className="muted small">
           {l(
             'No usable tax profile is available. Ask the Owner to configure Settings → Taxes & VAT, or explicitly choose no tax.',
@@ -57,14 +44,15 @@ export function SaleDetails(props: SaleDetailsProps) {
           )}
         </p>
       )}
-      {open && currencies.length > 1 && <CurrencyFields {...props} />}
-      {open && <TaxFields {...props} />}
+      {open && currencies.length > 1 && <CurrencyFields sale={sale} />}
+      {open && <TaxFields sale={sale} />}
     </section>
   )
 }
 
-function CurrencyFields({ form, set, totals, currencies, baseCurrency }: SaleDetailsProps) {
+function CurrencyFields({ sale }: SaleDetailsProps) {
   const { t, money } = useSession()
+  const { form, change, totals, currencies, baseCurrency } = sale
   const code = form.currency ?? baseCurrency
   const chosen = currencies.find((currency) => currency.code === code)
   const isForeign = form.currency !== undefined
@@ -73,24 +61,27 @@ function CurrencyFields({ form, set, totals, currencies, baseCurrency }: SaleDet
       <SelectField
         label={t('customerCurrency')}
         value={code}
-        onChange={(next) => set({ currency: next === baseCurrency ? undefined : next, rate: '' })}
+        onChange={(next) => change({ currency: next === baseCurrency ? undefined : next, rate: '' })}
         options={currencies.map(({ code, name, isBase }) => [code, `${code} · ${name}${isBase ? ' · base' : ''}`])}
       />
       {isForeign && (
         <div className="fields">
           <NumberField
+            // For another currency another field: its rate is the next thing to type.
+            key={code}
+            autoFocus
             label={t('fxRate')}
             help={t('fxRateHelp')}
             placeholder={`1 ${code} = ? ${baseCurrency}`}
             min="0"
             step="0.000001"
             value={form.rate}
-            onChange={(rate) => set({ rate })}
+            onChange={(rate) => change({ rate })}
           />
           <SelectField
             label={t('rateSource')}
             value={form.rateSource}
-            onChange={(rateSource) => set({ rateSource })}
+            onChange={(rateSource) => change({ rateSource })}
             options={[
               ['MANUAL', t('rateManual')],
               ['BANK', t('rateBank')],
@@ -118,15 +109,12 @@ function CurrencyFields({ form, set, totals, currencies, baseCurrency }: SaleDet
   )
 }
 
-function TaxFields({ totals, perProduct, profiles = [], profile, onProfile }: SaleDetailsProps) {
+function TaxFields({ sale }: SaleDetailsProps) {
   const { t, l, money } = useSession()
-  const mode = (one: CommercialTaxProfile) =>
-    one.rateBps > 0 ? ` · ${one.priceMode === 'inclusive' ? l('incl.', 'irimo') : l('excl.', 'wiyongeraho')}` : ''
-  const taxName = perProduct
-    ? l('Product tax components', 'Imisoro y’ibicuruzwa')
-    : profile
-      ? `${profile.name} (${ratePercent(profile.rateBps)}%)`
-      : t('tax')
+  const { totals, taxes, taxProfiles, profile } = sale
+  const perProduct = taxes.taxes !== undefined
+  const mode = ({ rateBps, priceMode }: CommercialTaxProfile) =>
+    rateBps > 0 ? ` · ${priceMode === 'inclusive' ? l('incl.', 'irimo') : l('excl.', 'wiyongeraho')}` : ''
   return (
     <div className="stack">
       {perProduct ? (
@@ -135,10 +123,10 @@ function TaxFields({ totals, perProduct, profiles = [], profile, onProfile }: Sa
         <SelectField
           label={t('taxTreatment')}
           value={String(profile?.id ?? 0)}
-          onChange={(id) => onProfile(Number(id))}
+          onChange={(id) => sale.chooseProfile(Number(id))}
           options={[
             ['0', t('noTax')],
-            ...profiles.map(
+            ...taxProfiles.map(
               (one) => [String(one.id), `${one.name} · ${ratePercent(one.rateBps)}%${mode(one)}`] as const,
             ),
           ]}
@@ -147,7 +135,7 @@ function TaxFields({ totals, perProduct, profiles = [], profile, onProfile }: Sa
       <Facts
         rows={[
           [t('netAmount'), money(totals.net)],
-          [taxName, money(totals.tax)],
+          [perProduct ? l('Product tax components', 'Imisoro y’ibicuruzwa') : taxName(profile, t), money(totals.tax)],
         ]}
       />
     </div>

@@ -79,12 +79,15 @@ function standardPrice({ unitId, displayUnit, factorToBase, sellingPrice }: Sale
   }
 }
 
+function rounded(quantity: number, { product, displayUnit }: CartLine): number {
+  return isWhole(product, displayUnit) ? Math.trunc(quantity) : Math.round(quantity * 1000) / 1000
+}
+
 /** A line at nothing leaves the cart. */
 export function withQuantity(cart: readonly CartLine[], productId: number, quantity: number): readonly CartLine[] {
   return cart.flatMap((line) => {
     if (line.product.id !== productId) return [line]
-    const asked = isWhole(line.product, line.displayUnit) ? Math.trunc(quantity) : Math.round(quantity * 1000) / 1000
-    const kept = Math.min(asked, sellableLimit(line.product, line))
+    const kept = Math.min(rounded(quantity, line), sellableLimit(line.product, line))
     return kept > 0 ? [{ ...line, quantity: kept }] : []
   })
 }
@@ -101,6 +104,18 @@ export function withUnit(cart: readonly CartLine[], productId: number, unitId: n
   })
 }
 
+/** The cart with its products as they are now. A price that the cashier changed stays. */
+export function withNews(cart: readonly CartLine[], news: readonly SellableProduct[]): readonly CartLine[] {
+  return cart.map((line) => {
+    const product = news.find(({ id }) => id === line.product.id)
+    const unit = product?.unitOptions.find(({ unitId }) => unitId === line.unitId)
+    if (!product || !unit) return line
+    const { actualUnitPrice, priceOverrideReason } = line
+    const isChanged = actualUnitPrice !== line.standardUnitPrice
+    return { ...line, product, ...standardPrice(unit), ...(isChanged && { actualUnitPrice, priceOverrideReason }) }
+  })
+}
+
 export function withPrice(
   cart: readonly CartLine[],
   productId: number,
@@ -114,9 +129,9 @@ export function withPrice(
   )
 }
 
-/** The quantity that was typed, if it is one: digits with an optional decimal part. */
-export function typedQuantity(text: string): number | undefined {
-  const quantity = /^\d+(\.\d+)?$/.test(text.trim()) ? Number(text) : 0
+/** The quantity that was typed, if it is one: digits with an optional decimal part. Half a bottle is none. */
+export function typedQuantity(text: string, line: CartLine): number | undefined {
+  const quantity = /^\d+(\.\d+)?$/.test(text.trim()) ? rounded(Number(text), line) : 0
   return quantity > 0 ? quantity : undefined
 }
 

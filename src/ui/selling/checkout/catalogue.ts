@@ -54,6 +54,24 @@ export function scanned(catalogue: readonly SellableProduct[], code: string): Se
   return catalogue.find((product) => product.barcode === code || (product.sku !== null && wordsOf(product).sku === sku))
 }
 
+/** The shortest barcode that goods carry by themselves; no quantity is as long. */
+const BARCODE_LENGTH = 8
+
+/**
+ * What was scanned while the cursor still stood in a quantity: "3" and 6001234567890 arrive as 36001234567890, and would
+ * be sold in that quantity where the seller may not see the stock.
+ */
+export function scannedBehind(
+  catalogue: readonly SellableProduct[],
+  typed: string,
+): { readonly quantity: string; readonly product: SellableProduct } | undefined {
+  if (typed.length < BARCODE_LENGTH) return undefined
+  const product = catalogue.find(
+    ({ barcode }) => barcode !== null && barcode.length >= BARCODE_LENGTH && typed.endsWith(barcode),
+  )
+  return product && { quantity: typed.slice(0, -(product.barcode?.length ?? 0)), product }
+}
+
 /** The catalogue after a sale: the products that were sold as they are now, or without those that are gone. */
 export function refreshed(
   catalogue: readonly SellableProduct[],

@@ -2,7 +2,7 @@ import { type CommercialTaxProfile, taxPartsV24 } from '../../../shared/tax/flat
 import { isInForce, type TaxParts } from '../../../shared/tax/policy.ts'
 import type { Answer } from '../../bridge.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
-import type { TextKey } from '../../text/index.ts'
+import type { TextKey, Translate } from '../../text/index.ts'
 import { type CartLine, lineAmount } from './cart.ts'
 
 export type PaymentMethod = Answer<'payments', 'list'>[number]
@@ -23,6 +23,7 @@ export interface SettlementForm {
   readonly credit: boolean
   readonly customerName: string
   readonly customerPhone: string
+  /** Empty for today: the till may stay open over midnight. */
   readonly dueDate: string
   readonly note: string
   readonly initialAmount: string
@@ -38,7 +39,7 @@ export function emptySettlement(method: PaymentMethodCode = 'cash'): SettlementF
     credit: false,
     customerName: '',
     customerPhone: '',
-    dueDate: todayIsoDate(),
+    dueDate: '',
     note: '',
     initialAmount: '0',
     initialMethod: method,
@@ -133,13 +134,14 @@ export function paymentsOf(form: SettlementForm, total: number) {
     : [{ method: form.method, amount, reference: '' }]
 }
 
-/** The profiles that the cashier can choose; selling without tax is always a choice of its own. */
-export function usableProfiles(profiles: readonly CommercialTaxProfile[]): CommercialTaxProfile[] {
+export function profilesInForce(profiles: readonly CommercialTaxProfile[]): CommercialTaxProfile[] {
   const today = todayIsoDate()
-  return profiles.filter(
-    (profile) =>
-      isInForce(profile, today) && !(profile.rateBps === 0 && profile.name.trim().toLowerCase() === 'no tax'),
-  )
+  return profiles.filter((profile) => isInForce(profile, today))
+}
+
+/** The ones that the cashier can choose; selling without tax is always a choice of its own. */
+export function taxingProfiles(profiles: readonly CommercialTaxProfile[]): CommercialTaxProfile[] {
+  return profiles.filter(({ rateBps, name }) => rateBps > 0 || name.trim().toLowerCase() !== 'no tax')
 }
 
 /** The cart at one rate, line by line as the back end books it. */
@@ -157,6 +159,11 @@ export function flatTaxTotals(cart: readonly CartLine[], profile: CommercialTaxP
 /** 1800 basis points are "18", 1850 are "18.50". */
 export function ratePercent(bps: number): string {
   return (bps / 100).toFixed(2).replace(/\.00$/, '')
+}
+
+/** "VAT (18%)" */
+export function taxName(profile: CommercialTaxProfile | undefined, t: Translate): string {
+  return profile ? `${profile.name} (${ratePercent(profile.rateBps)}%)` : t('tax')
 }
 
 /** What the customer pays in their own currency, as an estimate: the back end converts exactly. */

@@ -8,7 +8,7 @@ type Products = readonly SellableProduct[]
 /** The catalogue of the last visit, shown until the new one is there: fifty thousand products take a moment to come. */
 let lastSeen: { readonly token: string; readonly products: Products } | undefined
 
-/** What can be sold. After a sale only the products that it sold are asked for again. */
+/** What can be sold. `refresh` asks again for a few products, as after a sale, and answers them. */
 export function useCatalogue() {
   const api = useApi()
   const { token, settings } = useSession()
@@ -20,12 +20,13 @@ export function useCatalogue() {
     if (products) lastSeen = { token, products }
   }, [token, products])
 
-  const refresh = async (productIds: readonly number[]) => {
+  const refresh = async (productIds: readonly number[]): Promise<Products> => {
     const now = await api.catalog.listSellable({ productIds })
     setChanged((old) => {
       const known = old && old.of === data ? old.products : products
       return { of: data, products: refreshed(known ?? [], productIds, now) }
     })
+    return now
   }
   return { products, refresh }
 }

@@ -1,19 +1,21 @@
 import { useState } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import type { Answer } from '../../bridge.ts'
+import { todayIsoDate } from '../../kit/format/dates.ts'
 import { toast, useAction, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
 import {
   type CartLine,
   type SellableProduct,
   sellableLimit,
   typedQuantity,
+  withNews,
   withPrice,
   withProduct,
   withQuantity,
   withUnit,
 } from './cart.ts'
 import { emptySale, type OwnerApproval, type SaleForm } from './form.ts'
-import { flatTaxTotals, paymentsOf, settlementCheck, usableProfiles } from './settlement.ts'
+import { flatTaxTotals, paymentsOf, profilesInForce, settlementCheck, taxingProfiles } from './settlement.ts'
 import { useCatalogue } from './useCatalogue.ts'
 import { useTaxPreview } from './useTaxPreview.ts'
 
@@ -23,12 +25,18 @@ const noApproval: OwnerApproval = { username: '', password: '' }
 function useChoices() {
   const api = useApi()
   const { settings } = useSession()
-  const { data: methods = [] } = useLoad(() => api.payments.list(false), [api])
-  const profiles = useLoad(async () => usableProfiles(await api.tenders.taxProfiles()), [api])
-  const { data: known = [] } = useLoad(() => api.trading.currencies(), [api])
-  const currencies = known.filter((currency) => currency.isEnabled)
-  const baseCurrency = currencies.find((currency) => currency.isBase)?.code ?? settings.currency
-  return { methods, profiles, currencies, baseCurrency }
+  const methods = useLoad(() => api.payments.list(false), [api])
+  const profiles = useLoad(() => api.tenders.taxProfiles(), [api])
+  const known = useLoad(() => api.trading.currencies(), [api])
+  const currencies = known.data?.filter((currency) => currency.isEnabled) ?? []
+  return {
+    methods: methods.data ?? [],
+    /** None until they are loaded. */
+    profiles: profiles.data && profilesInForce(profiles.data),
+    currencies,
+    baseCurrency: currencies.find((currency) => currency.isBase)?.code ?? settings.currency,
+    reload: () => Promise.all([methods.reload(), profiles.reload(), known.reload()]),
+  }
 }
 
 /** The sale at hand, from its first item to its receipt. */
@@ -38,7 +46,7 @@ export function useSale() {
   const { setError, clearError } = usePageError()
   const [run, busy] = useAction()
   const catalogue = useCatalogue()
-  const { methods, profiles, currencies, baseCurrency } = useChoices()
+  const { methods, profiles, currencies, baseCurrency, reload } = useChoices()
 
   const [cart, setCart] = useState<readonly CartLine[]>([])
   const [typed, setTyped] = useState(emptySale)
@@ -56,22 +64,20 @@ export function useSale() {
     initialMethod: usableMethod(typed.initialMethod),
     currency: currencies.some(({ code }) => code === typed.currency) ? typed.currency : undefined,
   }
+  const taxProfiles = taxingProfiles(profiles ?? [])
   const profile =
-    profiles.data?.find(({ id }) => id === profileId) ??
-    (profileId === 0 ? undefined : profiles.data?.find(({ isDefault }) => isDefault === 1))
+    taxProfiles.find(({ id }) => id === profileId) ??
+    (profileId === 0 ? undefined : taxProfiles.find(({ isDefault }) => isDefault === 1))
 
   const taxes = useTaxPreview(cart)
   const totals = taxes.taxes ?? flatTaxTotals(cart, profile)
   const total = totals.gross
   const check = settlementCheck(form, total)
   const lacksDebtor = form.credit && check.remaining > 0 && !form.customerName.trim()
-  const isReady =
-    cart.length > 0 &&
-    !taxes.loading &&
-    !taxes.error &&
-    !check.problem &&
-    !lacksDebtor &&
-    (form.currency === undefined || Number(form.rate) > 0)
+  const lacksRate = form.currency !== undefined && !(Number(form.rate) > 0)
+  /** What the cashier must put right before the sale can be recorded. */
+  const problem = check.problem ?? (lacksRate ? 'fxRateHelp' : undefined)
+  const isReady = cart.length > 0 && !taxes.loading && !taxes.error && !problem && !lacksDebtor
 
   const change = (changes: Partial<SaleForm>) => setTyped({ ...form, ...changes })
 
@@ -93,7 +99,7 @@ export function useSale() {
     )
 
   const typeQuantity = (line: CartLine, text: string) => {
-    const quantity = typedQuantity(text)
+    const quantity = typedQuantity(text, line)
     const limit = sellableLimit(line.product, line)
     if (quantity === undefined) setError(l('Enter a valid quantity greater than zero.', 'Shyiramo ingano irenze zeru.'))
     else if (quantity > limit) tellLimit(limit)
@@ -103,12 +109,22 @@ export function useSale() {
     }
   }
 
+  const productIds = cart.map((line) => line.product.id)
+
+  /**
+   * A refusal may come from what has changed since the till opened: stock, prices, taxes, methods. The next try sees all
+   * of it as it is now; the cart being a new one, its taxes are asked for again too.
+   */
+  const catchUp = async () => {
+    const [news] = await Promise.all([catalogue.refresh(productIds).catch(() => []), reload()])
+    setCart(withNews(cart, news))
+  }
+
+  /** Answers whether the sale is recorded. */
   const complete = () =>
     run(async () => {
-      if (taxes.error) throw new Error(taxes.error)
-      if (taxes.loading) throw new Error('Confirming product taxes. Try again.')
-      if (!profiles.data) {
-        profiles.reload()
+      if (!profiles) {
+        reload()
         throw new Error(
           l(
             'Tax configuration did not load. Retry before posting a sale.',
@@ -116,32 +132,35 @@ export function useSale() {
           ),
         )
       }
-      if (check.problem) throw new Error(t(check.problem))
-      if (lacksDebtor) throw new Error(t('customerCreditHelp'))
-      const sale = await api.sales.complete({
-        items: cart.map(({ product, quantity, unitId, actualUnitPrice, priceOverrideReason }) => ({
-          productId: product.id,
-          quantity,
-          unitId,
-          actualUnitPrice,
-          priceOverrideReason,
-        })),
-        paymentMethod: form.credit ? 'credit' : form.method,
-        customerCredit: form.credit,
-        payments: paymentsOf(form, total),
-        creditCustomerName: form.customerName,
-        creditCustomerPhone: form.customerPhone,
-        creditDueDate: form.dueDate,
-        creditNote: form.note,
-        receiptCustomerName: form.receiptName.trim(),
-        taxProfileId: profile?.id ?? 0,
-        structuredTaxDigest: taxes.taxes?.digest,
-        customerCurrency: form.currency ?? baseCurrency,
-        exchangeRate: form.currency ? form.rate : '1',
-        rateSource: form.rateSource,
-        rateEffectiveAt: new Date().toISOString(),
-        ownerApproval: approval,
-      })
+      const sale = await api.sales
+        .complete({
+          items: cart.map(({ product, quantity, unitId, actualUnitPrice, priceOverrideReason }) => ({
+            productId: product.id,
+            quantity,
+            unitId,
+            actualUnitPrice,
+            priceOverrideReason,
+          })),
+          paymentMethod: form.credit ? 'credit' : form.method,
+          customerCredit: form.credit,
+          payments: paymentsOf(form, total),
+          creditCustomerName: form.customerName,
+          creditCustomerPhone: form.customerPhone,
+          creditDueDate: form.dueDate || todayIsoDate(),
+          creditNote: form.note,
+          receiptCustomerName: form.receiptName.trim(),
+          taxProfileId: profile?.id ?? 0,
+          structuredTaxDigest: taxes.taxes?.digest,
+          customerCurrency: form.currency ?? baseCurrency,
+          exchangeRate: form.currency ? form.rate : '1',
+          rateSource: form.rateSource,
+          rateEffectiveAt: new Date().toISOString(),
+          ownerApproval: approval,
+        })
+        .catch(async (refusal) => {
+          await catchUp()
+          throw refusal
+        })
       setReceipt(sale)
       toast.success(`${t('saleCompleted')} · ${sale.saleNumber} · ${money(sale.total)}`)
       setCart([])
@@ -149,13 +168,15 @@ export function useSale() {
       setApproval(noApproval)
       setTyped(emptySale(form.method))
       // The sale stands, whatever comes of this.
-      catalogue.refresh(cart.map((line) => line.product.id)).catch(setError)
+      catalogue.refresh(productIds).catch(setError)
     })
 
   return {
     products: catalogue.products,
     methods,
-    profiles: profiles.data,
+    /** No profile holds today, not even the one without tax: nobody has decided how the business is taxed. */
+    isTaxOpen: profiles?.length === 0,
+    taxProfiles,
     profile,
     chooseProfile: setProfileId,
     currencies,
@@ -166,17 +187,22 @@ export function useSale() {
     taxes,
     totals,
     check,
+    problem,
     isReady,
     busy,
     settling,
-    settle: setSettling,
+    settle(on: boolean) {
+      setSettling(on)
+      // A cart that is a new one has its taxes asked for again.
+      if (taxes.error) setCart([...cart])
+    },
     receipt,
     approval,
     setApproval,
     typeQuantity,
-    /** Whether the product went into the cart. */
+    /** Answers whether the cart took it. */
     add(product: SellableProduct): boolean {
-      if (busy || !product.available) return false
+      if (busy) return false
       const lineOf = (lines: readonly CartLine[]) => lines.find((line) => line.product.id === product.id)
       const before = lineOf(cart)
       const next = withProduct(cart, product)
