@@ -35,3 +35,21 @@ export function localDateIso(time: Date = now()): string {
 export function utcDateIso(time: Date = now()): string {
   return time.toISOString().slice(0, 10)
 }
+
+const stamp = /^(\d{4}-\d\d-\d\d)(?:[ T](\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d:?\d\d)?)?$/i
+
+/**
+ * Any stored time as the one form in which times travel to other devices: "2026-12-26T04:50:26.000Z". A time without a
+ * zone is UTC; nothing at all is the present.
+ */
+export function normalizeUtcTimestamp(value: unknown): string {
+  const text = String(value ?? '').trim()
+  if (text === '') return now().toISOString()
+  const [, day, clock = '00:00:00', zone = 'Z'] = stamp.exec(text) ?? []
+  const midnight = new Date(`${day}T00:00:00Z`)
+  const time = new Date(`${day}T${clock}${zone.toUpperCase()}`)
+  // The parser turns 30 February into 2 March.
+  if (Number.isNaN(time.getTime()) || Number.isNaN(midnight.getTime()) || midnight.toISOString().slice(0, 10) !== day)
+    throw new Error('INVALID_V2_TIMESTAMP')
+  return time.toISOString()
+}

@@ -6,7 +6,7 @@ import { all, type Db, get, run, tx, value } from './sql.ts'
  * any other program can leave rows that point nowhere, and then no figure is sure. So a start refuses such a database.
  * To look through a long history takes seconds, though. That is spared while nothing can have broken a reference since
  * the last look: triggers note every change that was made without the rule, by whomever, and SQLite's schema_version
- * tells whether the triggers stood all the time.
+ * tells whether the triggers stood all the time. They cost a checkout nothing that can be measured.
  */
 
 function areKnownSound(db: Db): boolean {

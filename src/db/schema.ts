@@ -46,7 +46,10 @@ export function immutable(db: Db, table: string, message: string, names = `${tab
   }
 }
 
-/** Takes the tables' triggers off by their stored text, runs the work and puts them back, all in one transaction. */
+/**
+ * For work that must empty tables of facts, as a fresh start of the business does: takes the tables' triggers off, runs
+ * the work and puts them back by their stored text, all in one transaction.
+ */
 export function withGuardsLifted<Result>(db: Db, tables: readonly string[], work: () => Result): Result {
   return tx(db, () => {
     const triggers = tables.flatMap((table) =>

@@ -53,6 +53,7 @@ export interface Operation<Arguments extends unknown[] = unknown[], Answer = unk
   readonly [typed]?: (...args: Arguments) => Answer
 }
 
+/** A record whose every member may be missing may be missing itself. */
 type Input<Value> = Record<string, never> extends Value ? [input?: Value] : [input: Value]
 
 /** An operation of a signed-in user: session token first, then one input record where the handler takes one. */

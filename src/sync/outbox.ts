@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { now } from '../db/clock.ts'
+import { normalizeUtcTimestamp, now } from '../db/clock.ts'
 import { getDb } from '../db/connection.ts'
-import { normalizeUtcTimestamp } from '../db/functions.ts'
 import { type InstallationIdentity, readIdentity } from '../db/identity.ts'
 import { type Db, run, value } from '../db/sql.ts'
 import type { SyncEntityType, SyncEventEnvelope, SyncEventType, SyncOperation } from './events.ts'

@@ -1,5 +1,4 @@
-import { sqlTime } from '../db/clock.ts'
-import { normalizeUtcTimestamp } from '../db/functions.ts'
+import { normalizeUtcTimestamp, sqlTime } from '../db/clock.ts'
 import { all, type Db, run, tx } from '../db/sql.ts'
 
 /**

@@ -1,4 +1,4 @@
-import { normalizeUtcTimestamp } from '../db/functions.ts'
+import { normalizeUtcTimestamp } from '../db/clock.ts'
 import { actorId, ensureEntityGlobalIdV24, mapId } from '../db/globalIds.ts'
 import { all, type Db, get } from '../db/sql.ts'
 import { hasOutboxEvent, insertOutbox } from './outbox.ts'

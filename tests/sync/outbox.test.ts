@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { normalizeUtcTimestamp } from '../../src/db/functions.ts'
+import { normalizeUtcTimestamp } from '../../src/db/clock.ts'
 import { all, get, run } from '../../src/db/sql.ts'
 import { hasOutboxEvent, insertOutbox, type OutboxRow, outboxEnvelope } from '../../src/sync/outbox.ts'
 import { clock, journalDatabase } from './journal.ts'

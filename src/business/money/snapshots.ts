@@ -1,5 +1,4 @@
-import { now, sqlTime } from '../../db/clock.ts'
-import { normalizeUtcTimestamp } from '../../db/functions.ts'
+import { normalizeUtcTimestamp, now, sqlTime } from '../../db/clock.ts'
 import { type Db, run } from '../../db/sql.ts'
 import { asText } from '../../gateway/input.ts'
 import { decimalToMinorV24, FX_RATE_SCALE_V24, fxRateScaledV24, normalizeCurrencyCodeV24 } from '../../shared/money.ts'

@@ -73,8 +73,8 @@ const firstCurrencies = [
 ] as const
 
 /**
- * Creates what is missing and makes sure that there is a base currency. It runs at every start, and again once a reset
- * has emptied the business's currencies; nothing else needs to call it.
+ * Creates what is missing and makes sure that there is a base currency. It runs at every start; whatever empties the
+ * business's currencies must run it again.
  */
 export function migrateTradingMoneyV24(db: Db): void {
   db.exec(tables)

@@ -1,4 +1,4 @@
-import { toast } from './format/toast.ts'
+import { toast } from './toast.ts'
 
 /**
  * Prints one part of the screen alone, as a copy: what lies inside a dialog that is fixed to the window would be cut

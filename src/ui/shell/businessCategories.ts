@@ -1,9 +1,8 @@
-/** A name in English and in Kinyarwanda. */
-type Pair = readonly [english: string, kinyarwanda: string]
+import type { Bilingual } from '../text/texts.ts'
 
 interface BusinessCategory {
-  readonly name: Pair
-  readonly activities: readonly Pair[]
+  readonly name: Bilingual
+  readonly activities: readonly Bilingual[]
 }
 
 /** Suggestions only: an owner may type a category and an activity of their own. */
@@ -115,7 +114,7 @@ export const businessCategories: readonly BusinessCategory[] = [
   },
 ]
 
-const same = (typed: string, [english, kinyarwanda]: Pair) => {
+const same = (typed: string, [english, kinyarwanda]: Bilingual) => {
   const text = typed.trim().toLowerCase()
   return text === english.toLowerCase() || text === kinyarwanda.toLowerCase()
 }
@@ -125,7 +124,7 @@ function knownCategory(typed: string): BusinessCategory | undefined {
 }
 
 /** The activities to suggest: those of a known category, else all. */
-export function activitiesOf(category: string): readonly Pair[] {
+export function activitiesOf(category: string): readonly Bilingual[] {
   return knownCategory(category)?.activities ?? businessCategories.flatMap(({ activities }) => activities)
 }
 

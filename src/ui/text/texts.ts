@@ -1,4 +1,4 @@
 /** A text of the page in English and in Kinyarwanda, side by side so that neither can be forgotten. */
-export type Text = readonly [english: string, kinyarwanda: string]
+export type Bilingual = readonly [english: string, kinyarwanda: string]
 
-export type Texts = Readonly<Record<string, Text>>
+export type Texts = Readonly<Record<string, Bilingual>>

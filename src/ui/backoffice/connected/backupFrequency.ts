@@ -1,6 +1,6 @@
-import type { Text } from '../../text/texts.ts'
+import type { Bilingual } from '../../text/texts.ts'
 
-const frequencies: ReadonlyMap<number, Text> = new Map([
+const frequencies: ReadonlyMap<number, Bilingual> = new Map([
   [168, ['Weekly', 'Buri cyumweru']],
   [336, ['Biweekly', 'Buri byumweru 2']],
   [720, ['Monthly', 'Buri kwezi']],

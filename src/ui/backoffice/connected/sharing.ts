@@ -1,4 +1,4 @@
-import type { Text } from '../../text/texts.ts'
+import type { Bilingual } from '../../text/texts.ts'
 
 /** What an owner may share with the cloud, each domain with its name and what goes along with it. */
 export const cloudSharingCategories = [
@@ -35,4 +35,4 @@ export const cloudSharingCategories = [
       'Igenamiterere ryemejwe ryoherezwa ku bindi bikoresho; rizimye riguma hano.',
     ],
   },
-] as const satisfies readonly { readonly domain: string; readonly name: Text; readonly help: Text }[]
+] as const satisfies readonly { readonly domain: string; readonly name: Bilingual; readonly help: Bilingual }[]

@@ -1,5 +1,5 @@
 import { todayIsoDate } from '../../kit/format/dates.ts'
-import { newRequestId } from '../../kit/format/requestId.ts'
+import { newRequestId } from '../../kit/requestId.ts'
 
 export function emptyExpenseForm() {
   return {

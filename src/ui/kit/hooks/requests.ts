@@ -1,5 +1,5 @@
 import { type DependencyList, useCallback, useEffect, useRef, useState } from 'react'
-import { newRequestId } from '../format/requestId.ts'
+import { newRequestId } from '../requestId.ts'
 import { usePageError } from './pageError.tsx'
 
 interface Loaded<Data> {

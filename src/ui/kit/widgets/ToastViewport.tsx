@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { TOAST_EVENT, type ToastEvent } from '../format/toast.ts'
 import { useText } from '../hooks/text.tsx'
+import { TOAST_EVENT, type ToastEvent } from '../toast.ts'
 import { IconButton } from './Button.tsx'
 import { Icon } from './Icon.tsx'
 

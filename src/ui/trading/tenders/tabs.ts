@@ -1,4 +1,4 @@
-import type { Text } from '../../text/texts.ts'
+import type { Bilingual } from '../../text/texts.ts'
 
 export const tenderTabs = {
   overview: ['Overview', 'Incamake'],
@@ -8,6 +8,6 @@ export const tenderTabs = {
   sourcing: ['Sourcing & delivery', 'Gushaka no kugemura ibicuruzwa'],
   payments: ['Payments', 'Ubwishyu'],
   documents: ['Documents', 'Inyandiko'],
-} as const satisfies Readonly<Record<string, Text>>
+} as const satisfies Readonly<Record<string, Bilingual>>
 
 export type TenderTab = keyof typeof tenderTabs
