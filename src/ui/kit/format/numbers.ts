@@ -1,4 +1,4 @@
-import { formatMinor, formatQuantity, toNumber } from '../../../shared/format/numbers.ts'
+import { formatMinor, formatMinorExact, formatQuantity, toNumber } from '../../../shared/format/numbers.ts'
 
 /** A bare figure for a cell: whole numbers as plain digits, others grouped with at most three decimals. */
 export function formatPlainNumber(value: unknown): string {
@@ -23,7 +23,7 @@ export function formatCurrencyMinor(minor: unknown, precision: unknown, currency
 
 /** "1,500.50 USD". */
 export function formatMinorAmount(minor: number, precision: number, currency: string): string {
-  return `${formatMinor(minor, precision)} ${currency}`
+  return formatMinorExact(minor, currency, precision)
 }
 
 interface BaseAmount {

@@ -1,4 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
+import { hasValue } from '../format/words.ts'
 import { usePageError } from '../hooks/pageError.tsx'
 import { Icon, type IconName } from './Icon.tsx'
 import { Notice } from './Notice.tsx'
@@ -123,7 +124,7 @@ export function Facts({ rows }: { readonly rows: readonly (readonly [label: stri
   return (
     <dl className="facts">
       {rows
-        .filter(([, value]) => value !== null && value !== undefined && value !== '')
+        .filter(([, value]) => hasValue(value))
         .map(([label, value]) => (
           <div key={label}>
             <dt>{label}</dt>

@@ -22,7 +22,7 @@ import {
 } from '../../kit/index.ts'
 import { AddProductDrawer } from './AddProductDrawer.tsx'
 import { EditProductDialog } from './EditProductDialog.tsx'
-import { PriceDialog } from './PriceDialog.tsx'
+import { ProductPriceDialog } from './ProductPriceDialog.tsx'
 import { matchingProducts, type Product, type ProductFilters } from './products.ts'
 import type { Inventory } from './useInventory.ts'
 
@@ -208,7 +208,7 @@ export function ProductsTab({ inventory, list: { search, field, visible, bar }, 
       {task?.open === 'edit' && (
         <EditProductDialog product={task.product} categories={categories} onClose={close} reload={reloadProduct} />
       )}
-      {task?.open === 'price' && <PriceDialog product={task.product} onClose={close} reload={reloadProduct} />}
+      {task?.open === 'price' && <ProductPriceDialog product={task.product} onClose={close} reload={reloadProduct} />}
     </div>
   )
 }

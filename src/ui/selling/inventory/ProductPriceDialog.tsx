@@ -18,7 +18,7 @@ interface Props {
 }
 
 /** The way to a new price that remembers the old one and why. */
-export function PriceDialog({ product, onClose, reload }: Props) {
+export function ProductPriceDialog({ product, onClose, reload }: Props) {
   const api = useApi()
   const { t, money } = useSession()
   const [run, busy] = useAction()
