@@ -110,7 +110,7 @@ test('the business profile decides which workflows are open', async () => {
   const shop = await openShop()
   const profile = async (category: string, subcategory: string | null) => {
     shop.sql('UPDATE business_settings SET business_category = ?, business_subcategory = ?', category, subcategory)
-    const settings = await shop.call('settings', 'get', shop.owner)
+    const settings = await shop.asOwner('settings', 'get')
     return [
       settings.quotationsEnabled,
       settings.quotationsCreateEnabled,
@@ -129,6 +129,6 @@ test('the business profile decides which workflows are open', async () => {
   )
   assert.deepEqual(await profile('General', 'tenders'), [false, false, false, false])
   shop.sql('UPDATE business_settings SET closing_report_sections = \'["cash","x","cash"]\'')
-  assert.deepEqual((await shop.call('settings', 'get', shop.owner)).closingReportSections, ['performance', 'cash'])
+  assert.deepEqual((await shop.asOwner('settings', 'get')).closingReportSections, ['performance', 'cash'])
   await shop.stop()
 })

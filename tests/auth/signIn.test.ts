@@ -181,7 +181,7 @@ test('a signed approval gives an owner the access back, once and here only', asy
   for (let failure = 0; failure < 5; failure++)
     await assert.rejects(shop.call('auth', 'login', { username: 'owner', password: 'forgotten' }))
   assert.equal((await use({})).username, 'owner')
-  await assert.rejects(shop.call('settings', 'get', shop.owner), expired)
+  await assert.rejects(shop.asOwner('settings', 'get'), expired)
   await shop.call('auth', 'login', { username: 'owner', password: 'given by the maker' })
   await assert.rejects(use({}), { message: 'This access recovery request is missing or has already been used' })
   await shop.stop()

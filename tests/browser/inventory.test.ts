@@ -24,14 +24,14 @@ const names = (page: Page) => page.locator('.table tbody tr td:first-child b').a
 
 test('the owner keeps products from the first one to the archive', async () => {
   const shop = await openShop()
-  await shop.call('products', 'create', shop.owner, {
+  await shop.asOwner('products', 'create', {
     name: 'Flour',
     itemType: 'stock',
     barcode: '600',
     category: 'Old',
   })
-  const [old] = await shop.call('categories', 'list', shop.owner)
-  await shop.call('categories', 'setActive', shop.owner, { id: old.id, isActive: false })
+  const [old] = await shop.asOwner('categories', 'list')
+  await shop.asOwner('categories', 'setActive', { id: old.id, isActive: false })
   await inInventory(shop, 'owner', async (page, window) => {
     const dialog = page.getByRole('dialog')
     const sound = async (screen: string) => assert.deepEqual(await faultsInSight(page), [], screen)
@@ -144,7 +144,7 @@ test('the owner keeps products from the first one to the archive', async () => {
 test('the inventory manager adds products but sees no costs and edits none', async () => {
   const shop = await openShop()
   await shop.staff('housekeeper', 'eric')
-  await shop.call('products', 'create', shop.owner, {
+  await shop.asOwner('products', 'create', {
     name: 'Soda',
     costPrice: 350,
     sellingPrice: 500,

@@ -80,7 +80,7 @@ test('the owner chooses the currencies, and the settings follow in the same step
   await assert.rejects(shop.call('trading', 'configureCurrencies', cashier, { baseCurrency: 'USD' }), {
     message: 'Access denied',
   })
-  await shop.call('trading', 'configureCurrencies', shop.owner, { baseCurrency: 'USD', enabledCurrencies: 'none' })
+  await shop.asOwner('trading', 'configureCurrencies', { baseCurrency: 'USD', enabledCurrencies: 'none' })
   assert.equal((await shop.call('settings', 'get', cashier)).currency, 'USD')
   assert.equal((await shop.call('trading', 'currencies', cashier))[0].code, 'USD')
   assert.deepEqual(shop.sql("SELECT entity_id, details FROM audit_logs WHERE action = 'BUSINESS_CURRENCIES_UPDATED'"), [

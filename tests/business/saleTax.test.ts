@@ -6,9 +6,9 @@ import {
   recordSaleLineTaxV24,
   saleItemTaxSnapshotV24,
 } from '../../src/business/tax/saleSnapshots.ts'
-import { openDatabase } from '../../src/db/open.ts'
 import { run, value } from '../../src/db/sql.ts'
 import type { ProductTaxPolicy } from '../../src/shared/tax/policy.ts'
+import { memoryDatabase } from '../support/database.ts'
 
 const policy: ProductTaxPolicy = {
   status: 'assigned',
@@ -24,11 +24,7 @@ const policy: ProductTaxPolicy = {
 }
 
 function openSales() {
-  const db = openDatabase(':memory:')
-  run(
-    db,
-    "INSERT INTO users (full_name, username, password_hash, password_salt, role) VALUES ('A', 'a', '', '', 'owner')",
-  )
+  const db = memoryDatabase()
   run(db, "INSERT INTO products (name, selling_price, created_by) VALUES ('Tea', 100, 1)")
   const sell = () =>
     run(db, "INSERT INTO sales (salesperson_id, subtotal, total, payment_method) VALUES (1, 0, 0, 'cash')").id

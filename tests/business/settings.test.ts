@@ -1,14 +1,12 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
-import { openShop, type TestShop } from '../support/business.ts'
+import { openShop, password, refuses, type TestShop } from '../support/business.ts'
 
 let shop: TestShop
 before(async () => {
   shop = await openShop()
 })
 after(() => shop.stop())
-
-const refusedWith = (request: Promise<unknown>, message: string | RegExp) => assert.rejects(request, { message })
 
 const valid = { shopName: ' Kigali Market ', primaryColor: '#1d4ED8', secondaryColor: '#0F172A' }
 const update = (change: Record<string, unknown>, token = shop.owner) =>
@@ -80,7 +78,7 @@ test('a saved page of settings is read field by field', async () => {
 })
 
 test('a refused page of settings changes nothing', async () => {
-  const before = await shop.call('settings', 'get', shop.owner)
+  const before = await shop.asOwner('settings', 'get')
   const type = 'Business logo must be a PNG, JPG or WebP image'
   for (const [change, message] of [
     [{ shopName: ' ', primaryColor: 'red' }, 'Shop name is required'],
@@ -93,9 +91,9 @@ test('a refused page of settings changes nothing', async () => {
       'Business logo is too large. Use an image smaller than 2 MB.',
     ],
   ] as const)
-    await refusedWith(update(change), message)
-  await refusedWith(update({}, await shop.staff('housekeeper')), 'Access denied')
-  assert.deepEqual(await shop.call('settings', 'get', shop.owner), before)
+    await refuses(update(change), message)
+  await refuses(update({}, await shop.staff('housekeeper')), 'Access denied')
+  assert.deepEqual(await shop.asOwner('settings', 'get'), before)
 })
 
 test('debts stay on until nobody owes anything', async () => {
@@ -129,7 +127,7 @@ test('debts stay on until nobody owes anything', async () => {
   shop.sql('INSERT INTO stock_receipts (received_by, total_purchase_value, credit_opened) VALUES (1, 70, 1)')
 
   const message = 'Settle outstanding debts before disabling Amadeni. Customers: 1 RWF; suppliers: 70 RWF'
-  await refusedWith(update({ debtsEnabled: false }), message)
+  await refuses(update({ debtsEnabled: false }), message)
   await update({ debtsEnabled: true })
   pay(1, owed)
   shop.sql(
@@ -141,22 +139,22 @@ test('debts stay on until nobody owes anything', async () => {
 
 test('payment methods can be renamed and switched off, all but the last', async () => {
   const edit = (code: string, label: string, isActive: boolean) =>
-    shop.call('payments', 'update', shop.owner, { code, label, isActive })
+    shop.asOwner('payments', 'update', { code, label, isActive })
   const codes = async (all?: boolean) =>
-    (await shop.call('payments', 'list', shop.owner, all)).map((method: { code: string }) => method.code).join(' ')
+    (await shop.asOwner('payments', 'list', all)).map((method: { code: string }) => method.code).join(' ')
 
   await edit('card', 'Card', false)
   assert.equal(await codes(), 'cash momo other')
   assert.equal(await codes(true), 'cash momo card other')
   await edit('momo', 'MoMo', false)
   await edit('other', 'Other', false)
-  await refusedWith(edit('cash', 'Cash', false), 'At least one payment method must remain enabled')
+  await refuses(edit('cash', 'Cash', false), 'At least one payment method must remain enabled')
   await edit('momo', 'MTN MoMo', false)
-  await refusedWith(edit('cheque', ' ', true), 'Payment method label is required')
-  await refusedWith(edit('cheque', 'Cheque', true), 'Invalid payment method')
+  await refuses(edit('cheque', ' ', true), 'Payment method label is required')
+  await refuses(edit('cheque', 'Cheque', true), 'Invalid payment method')
   await edit('momo', 'MTN MoMo', true)
   await edit('cash', 'Cash', false)
   await shop.restart()
-  const token = (await shop.call('auth', 'login', { username: 'owner', password: 'correct horse' })).token
+  const token = (await shop.call('auth', 'login', { username: 'owner', password })).token
   assert.deepEqual(await shop.call('payments', 'list', token), [{ code: 'momo', label: 'MTN MoMo', isActive: 1 }])
 })

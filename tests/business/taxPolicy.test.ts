@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, beforeEach, test } from 'node:test'
-import { openShop, type TestShop } from '../support/business.ts'
+import { openShop, refuses, type TestShop } from '../support/business.ts'
 
 const localOnly =
   'Structured product tax policies are local-only in v2.4.0. Corvanet and active Android peers require a verified versioned tax-policy sync contract before activation.'
@@ -37,7 +37,6 @@ beforeEach(() => {
 })
 
 const tax = (method: string, input?: unknown, token = shop.owner) => shop.call('taxPolicy', method, token, input)
-const refuses = (work: Promise<unknown>, message: string) => assert.rejects(work, { message })
 
 let groups = 0
 const draft = (changes: object = {}) => ({
@@ -331,14 +330,14 @@ test('a bulk change does what its preview showed, or nothing, and can be taken b
 })
 
 test('a deleted record takes its own assignment along, so that the policy can be switched off again', async () => {
-  await shop.call('categories', 'create', shop.owner, { name: 'Empty' })
+  await shop.asOwner('categories', 'create', { name: 'Empty' })
   const [{ id }] = shop.sql("SELECT id FROM categories WHERE name = 'Empty'")
   const group = await newGroup()
   await assign('category', id, group)
   await assign('product', 4, group)
-  await shop.call('products', 'deleteUnused', shop.owner, { productId: 4 })
+  await shop.asOwner('products', 'deleteUnused', { productId: 4 })
   assert.equal((await tax('previewCart', { lines: [] })).enabled, true)
-  await shop.call('categories', 'deleteUnused', shop.owner, { id })
+  await shop.asOwner('categories', 'deleteUnused', { id })
   assert.deepEqual(await tax('previewCart', { lines: [] }), { enabled: false })
   const [last] = shop.sql(
     'SELECT action, entity_type AS type, details_json AS details FROM v24_tax_policy_audit ORDER BY id DESC',

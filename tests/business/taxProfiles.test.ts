@@ -3,14 +3,13 @@ import { after, test } from 'node:test'
 import { resolveCommercialTaxProfileV24 } from '../../src/business/tax/taxProfiles.ts'
 import { openDatabase } from '../../src/db/open.ts'
 import { run } from '../../src/db/sql.ts'
-import { openShop } from '../support/business.ts'
+import { openShop, refuses } from '../support/business.ts'
 
 test('a business always has a flat tax to fall back on', async () => {
   const shop = await openShop({ now: new Date(2026, 4, 15, 12) })
   after(() => shop.stop())
   const seller = await shop.staff('salesperson')
-  const refuses = (work: Promise<unknown>, message: string) => assert.rejects(work, { message })
-  const save = (profile: object) => shop.call('tenders', 'saveTaxProfile', shop.owner, profile)
+  const save = (profile: object) => shop.asOwner('tenders', 'saveTaxProfile', profile)
   const list = async () =>
     (await shop.call('tenders', 'taxProfiles', seller)).map(
       (profile: { name: string; rateBps: number; isDefault: number; isActive: number }) =>

@@ -4,28 +4,22 @@ import { attachProductUnitsV3, productUnitChoicesV3, resolveProductUnitV3 } from
 import { applyUnitEventV3, seedUnitsV3 } from '../../src/business/units/events.ts'
 import { normalizeProductQuantityV3, quantityForDisplayUnitV3 } from '../../src/business/units/quantities.ts'
 import { migrateUnitsV3 } from '../../src/business/units/tables.ts'
-import { openDatabase } from '../../src/db/open.ts'
 import { all, type Db, run, tx, value } from '../../src/db/sql.ts'
 import { quantityForUnit } from '../../src/gateway/input.ts'
 import type { SyncEventEnvelope } from '../../src/sync/events.ts'
+import { memoryDatabase } from '../support/database.ts'
 
 let db: Db
-let user: number
 beforeEach(() => {
-  db = openDatabase(':memory:')
-  user = run(
-    db,
-    "INSERT INTO users (full_name, username, password_hash, password_salt, role) VALUES ('O', 'o', '', '', 'owner')",
-  ).id
+  db = memoryDatabase()
 })
 
 const addProduct = (name: string, unit = 'pcs') =>
   run(
     db,
-    'INSERT INTO products (name, unit, selling_price, cost_price, created_by) VALUES (?, ?, 250, 100, ?)',
+    'INSERT INTO products (name, unit, selling_price, cost_price, created_by) VALUES (?, ?, 250, 100, 1)',
     name,
     unit,
-    user,
   ).id
 const addUnit = (name: string) => run(db, 'INSERT INTO units (name, symbol) VALUES (?1, ?1)', name).id
 const convert = (product: number, unit: number, factor: number, price: number | null = null) =>
@@ -98,9 +92,8 @@ test('a line written without its unit has one after the next start', () => {
   run(
     db,
     `INSERT INTO inventory_movements (product_id, movement_type, quantity_delta, user_id)
-     VALUES (?, 'OPENING_STOCK', 12.5, ?)`,
+     VALUES (?, 'OPENING_STOCK', 12.5, 1)`,
     product,
-    user,
   )
   migrateUnitsV3(db)
   assert.deepEqual(

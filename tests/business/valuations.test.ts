@@ -12,12 +12,12 @@ import {
   recordMoneySnapshotV24,
 } from '../../src/business/money/snapshots.ts'
 import { prepareSupplierPaymentV24 } from '../../src/business/money/supplierPayments.ts'
-import { openDatabase } from '../../src/db/open.ts'
 import { all, type Db, run, value } from '../../src/db/sql.ts'
+import { memoryDatabase } from '../support/database.ts'
 
 let db: Db
 beforeEach(() => {
-  db = openDatabase(':memory:')
+  db = memoryDatabase()
   configureBusinessCurrenciesV24(db, { baseCurrency: 'RWF', enabledCurrencies: [{ code: 'USD' }, { code: 'CNY' }] })
 })
 
@@ -184,12 +184,8 @@ test('a delivery in another currency is valued line by line and kept', () => {
     ],
   )
 
-  const { id: user } = run(
-    db,
-    "INSERT INTO users (full_name, username, password_hash, password_salt, role) VALUES ('O', 'o', '', '', 'owner')",
-  )
-  const { id: product } = run(db, "INSERT INTO products (name, selling_price, created_by) VALUES ('P', 1, ?)", user)
-  const { id: receiptId } = run(db, 'INSERT INTO stock_receipts (received_by) VALUES (?)', user)
+  const { id: product } = run(db, "INSERT INTO products (name, selling_price, created_by) VALUES ('P', 1, 1)")
+  const { id: receiptId } = run(db, 'INSERT INTO stock_receipts (received_by) VALUES (1)')
   const items = valuation.lines.map((line): [string, number] => [
     line.key,
     run(
@@ -203,7 +199,7 @@ test('a delivery in another currency is valued line by line and kept', () => {
     receiptId,
     receiptItemIds: new Map(items),
     valuation,
-    createdBy: user,
+    createdBy: 1,
   })
   assert.deepEqual(kept, {
     receiptId,

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
-import { openShop, type TestShop } from '../support/business.ts'
+import { openShop, refuses, type TestShop } from '../support/business.ts'
 
 let shop: TestShop
 let keeper: string
@@ -10,17 +10,16 @@ before(async () => {
 })
 after(() => shop.stop())
 
-const owner = (group: string, method: string, input?: unknown) => shop.call(group, method, shop.owner, input)
-const create = async (input: Record<string, unknown>): Promise<number> => (await owner('products', 'create', input)).id
+const create = async (input: Record<string, unknown>): Promise<number> =>
+  (await shop.asOwner('products', 'create', input)).id
 const stored = (id: number) => shop.sql('SELECT * FROM products WHERE id = ?', id)[0]
-const refuses = (call: Promise<unknown>, message: string, about?: string) => assert.rejects(call, { message }, about)
 
 test('a new product brings its category, code, opening stock and journal along', async () => {
   const last = shop.sql('SELECT COALESCE(MAX(rowid), 0) AS id FROM v2_sync_outbox')[0].id
-  await owner('categories', 'create', { name: '  Drinks ' })
+  await shop.asOwner('categories', 'create', { name: '  Drinks ' })
   const id = await create({ name: 'Soda', category: 'DRINKS', costPrice: 350, sellingPrice: 500, openingStock: 24 })
   const sku = `ORVA-${String(id).padStart(6, '0')}`
-  assert.deepEqual(await owner('products', 'list'), [
+  assert.deepEqual(await shop.asOwner('products', 'list'), [
     {
       id,
       sku,
@@ -110,8 +109,8 @@ test('fields are read as people type them', async () => {
     [{ barcode: '600', category: 'Never made' }, 'SKU or barcode already exists'],
   ]
   for (const [input, message] of refusals)
-    await refuses(owner('products', 'create', { name: 'Item', ...input }), message, JSON.stringify(input))
-  assert.equal((await owner('categories', 'list')).length, 1, 'a refused product leaves no category behind')
+    await refuses(shop.asOwner('products', 'create', { name: 'Item', ...input }), message, JSON.stringify(input))
+  assert.equal((await shop.asOwner('categories', 'list')).length, 1, 'a refused product leaves no category behind')
 })
 
 test('an automatic code steps over one that was typed by hand', async () => {
@@ -125,11 +124,11 @@ test('an automatic code steps over one that was typed by hand', async () => {
 })
 
 test('an edit replaces the fields, within what the item has been used for', async () => {
-  const food = (await owner('categories', 'create', { name: 'Food' })).id
-  const subcategoryId = (await owner('subcategories', 'create', { categoryId: food, name: 'Flour' })).id
+  const food = (await shop.asOwner('categories', 'create', { name: 'Food' })).id
+  const subcategoryId = (await shop.asOwner('subcategories', 'create', { categoryId: food, name: 'Flour' })).id
   const id = await create({ name: 'Maize', unit: 'kg', subcategoryId, barcode: '77', sellingPrice: 900 })
   const update = (input: Record<string, unknown>) =>
-    owner('products', 'update', { productId: id, name: 'Maize', ...input })
+    shop.asOwner('products', 'update', { productId: id, name: 'Maize', ...input })
 
   await refuses(update({ subcategoryId, category: 'Drinks' }), 'Subcategory does not belong to the selected category')
   await refuses(update({ category: 'New one', sku: 'A-1' }), 'SKU or barcode already exists')
@@ -145,7 +144,7 @@ test('an edit replaces the fields, within what the item has been used for', asyn
     'Enter a selling price greater than 0 before changing this raw material to a retail sale item',
   )
 
-  await owner('inventory', 'adjust', { productId: id, type: 'CORRECTION', countedStock: 4 })
+  await shop.asOwner('inventory', 'adjust', { productId: id, type: 'CORRECTION', countedStock: 4 })
   await refuses(update({ unit: 'kg' }), 'Unit cannot be changed after this item has business history')
   const dish = shop.sql(
     "INSERT INTO products (name, item_type, selling_price, created_by) VALUES ('Ugali', 'menu', 1, 1) RETURNING id",
@@ -160,7 +159,7 @@ test('an edit replaces the fields, within what the item has been used for', asyn
     'This raw material is used by a menu recipe. Remove or replace it in the recipe before changing it to a retail sale item.',
   )
   await refuses(
-    owner('products', 'setActive', { productId: id, isActive: false }),
+    shop.asOwner('products', 'setActive', { productId: id, isActive: false }),
     'Remove this ingredient from active menu recipes before archiving it',
   )
   shop.sql('DELETE FROM menu_recipes')
@@ -188,16 +187,16 @@ test('an edit replaces the fields, within what the item has been used for', asyn
 test('only an item that was never used can be deleted, and its tax assignment goes with it', async () => {
   const used = await create({ name: 'Used', openingStock: 1 })
   await refuses(
-    owner('products', 'deleteUnused', { productId: used }),
+    shop.asOwner('products', 'deleteUnused', { productId: used }),
     'This item already has business history. Archive it instead.',
   )
-  await owner('products', 'setActive', { productId: used, isActive: false })
+  await shop.asOwner('products', 'setActive', { productId: used, isActive: false })
   assert.match(stored(used).archived_at, /^\d{4}-.*Z$/)
-  assert.equal((await owner('products', 'list')).at(-1).name, 'Used', 'archived items come last')
-  await owner('products', 'setActive', { productId: used, isActive: true })
+  assert.equal((await shop.asOwner('products', 'list')).at(-1).name, 'Used', 'archived items come last')
+  await shop.asOwner('products', 'setActive', { productId: used, isActive: true })
   assert.equal(stored(used).archived_at, null)
 
-  const group = await owner('taxPolicy', 'saveGroup', {
+  const group = await shop.asOwner('taxPolicy', 'saveGroup', {
     name: 'Exempt',
     treatment: 'EXEMPT',
     priceMode: 'inclusive',
@@ -210,7 +209,7 @@ test('only an item that was never used can be deleted, and its tax assignment go
     'Owner approval required for product tax assignment',
   )
   await refuses(
-    owner('products', 'create', { name: 'Taxed', taxGroupId: 'none' }),
+    shop.asOwner('products', 'create', { name: 'Taxed', taxGroupId: 'none' }),
     'Tax group must be active in this branch',
   )
   assert.equal(shop.sql("SELECT 1 FROM products WHERE name = 'Taxed'").length, 0)
@@ -218,7 +217,7 @@ test('only an item that was never used can be deleted, and its tax assignment go
   const assigned = () =>
     shop.sql("SELECT group_id FROM v24_tax_assignments WHERE scope = 'product' AND scope_id = ?", taxed)
   assert.deepEqual(assigned(), [{ group_id: group.id }])
-  await owner('products', 'deleteUnused', { productId: taxed })
+  await shop.asOwner('products', 'deleteUnused', { productId: taxed })
   assert.deepEqual([assigned(), stored(taxed)], [[], undefined])
 })
 

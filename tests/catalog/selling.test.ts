@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
-import { openShop, type TestShop } from '../support/business.ts'
+import { openShop, refuses, type TestShop } from '../support/business.ts'
 
 let shop: TestShop
 before(async () => {
@@ -8,15 +8,14 @@ before(async () => {
 })
 after(() => shop.stop())
 
-const owner = (group: string, method: string, input?: unknown) => shop.call(group, method, shop.owner, input)
-const create = async (input: Record<string, unknown>): Promise<number> => (await owner('products', 'create', input)).id
-const refuses = (call: Promise<unknown>, message: string, about?: string) => assert.rejects(call, { message }, about)
+const create = async (input: Record<string, unknown>): Promise<number> =>
+  (await shop.asOwner('products', 'create', input)).id
 
 test('a price changes with its reason, and the range of salespeople beside it', async () => {
   const productId = await create({ name: 'Soda', sellingPrice: 500 })
   const flour = await create({ name: 'Flour', itemType: 'stock' })
   const change = (input: Record<string, unknown>) =>
-    owner('pricing', 'update', { productId, newPrice: 500, reason: 'Season', ...input })
+    shop.asOwner('pricing', 'update', { productId, newPrice: 500, reason: 'Season', ...input })
   const refusals: [Record<string, unknown>, string][] = [
     [{ newPrice: -5, reason: '' }, 'New price must be zero or greater'],
     [{ newPrice: undefined }, 'New price must be zero or greater'],
@@ -40,7 +39,7 @@ test('a price changes with its reason, and the range of salespeople beside it', 
   await change({ newPrice: 650 })
   await change({ newPrice: '' })
   assert.deepEqual(
-    (await owner('pricing', 'history', { productId })).map((row: Record<string, unknown>) => [
+    (await shop.asOwner('pricing', 'history', { productId })).map((row: Record<string, unknown>) => [
       row.productName,
       row.oldPrice,
       row.newPrice,
@@ -54,7 +53,7 @@ test('a price changes with its reason, and the range of salespeople beside it', 
   )
   assert.equal(shop.sql("SELECT COUNT(*) AS count FROM audit_logs WHERE action = 'PRICE_UPDATED'")[0].count, 4)
   await refuses(
-    owner('products', 'deleteUnused', { productId }),
+    shop.asOwner('products', 'deleteUnused', { productId }),
     'This item already has business history. Archive it instead.',
   )
 })
@@ -62,7 +61,7 @@ test('a price changes with its reason, and the range of salespeople beside it', 
 test('a product is also sold in other units', async () => {
   const productId = await create({ name: 'Beer', sellingPrice: 250, costPrice: 200 })
   const save = (input: Record<string, unknown>) =>
-    owner('products', 'saveUnitConversion', { productId, displayUnit: 'Crate', factorToBase: '24', ...input })
+    shop.asOwner('products', 'saveUnitConversion', { productId, displayUnit: 'Crate', factorToBase: '24', ...input })
   const refusals: [Record<string, unknown>, string][] = [
     [{ productId: 999 }, 'Product not found'],
     [{ displayUnit: '' }, 'Display unit is required'],
@@ -78,7 +77,7 @@ test('a product is also sold in other units', async () => {
   const priced = { unitId, displayUnit: 'crate', baseUnit: 'pcs', factorToBase: 24, isBase: false }
   assert.deepEqual(crate, { ...priced, sellingPrice: 5500, purchaseCost: 4800 })
   for (let time = 0; time < 2; time++)
-    assert.equal((await owner('products', 'disableUnitConversion', { productId, unitId })).length, 1)
+    assert.equal((await shop.asOwner('products', 'disableUnitConversion', { productId, unitId })).length, 1)
   shop.sql("UPDATE units SET name = 'Crate', is_active = 0 WHERE id = ?", unitId)
   assert.deepEqual((await save({ factorToBase: 20 }))[1], {
     ...priced,
@@ -88,12 +87,12 @@ test('a product is also sold in other units', async () => {
     purchaseCost: 4000,
   })
   assert.equal(shop.sql('SELECT symbol FROM units WHERE id = ?', unitId)[0].symbol, 'cr')
-  await refuses(owner('products', 'disableUnitConversion', { productId, unitId: 'x' }), 'Invalid unit')
+  await refuses(shop.asOwner('products', 'disableUnitConversion', { productId, unitId: 'x' }), 'Invalid unit')
   await refuses(
-    owner('products', 'disableUnitConversion', { productId, unitId: 999 }),
+    shop.asOwner('products', 'disableUnitConversion', { productId, unitId: 999 }),
     'Product unit conversion not found',
   )
-  await assert.rejects(owner('products', 'deleteUnused', { productId }), /FOREIGN KEY/)
+  await assert.rejects(shop.asOwner('products', 'deleteUnused', { productId }), /FOREIGN KEY/)
 })
 
 test('the till gets what it may sell, and a salesperson only what he may see', async () => {
@@ -104,7 +103,7 @@ test('the till gets what it may sell, and a salesperson only what he may see', a
   const cake = await create({ name: 'Cake', category: 'Bakery', sellingPrice: 900 })
   await create({ name: 'Apples', category: 'Fruit', unit: 'kg', sellingPrice: 800, openingStock: 1.5 })
   const gone = await create({ name: 'Gone', sellingPrice: 1 })
-  await owner('products', 'setActive', { productId: gone, isActive: false })
+  await shop.asOwner('products', 'setActive', { productId: gone, isActive: false })
   // Without a category first, then by category in any letter case, then by name with capitals first.
   assert.deepEqual(await names(shop.owner), ['Beer', 'Soda', 'Cake', 'bread', 'Apples'])
   assert.deepEqual(await names(seller, { productIds: [cake, gone] }), ['Cake'])

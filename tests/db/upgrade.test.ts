@@ -149,8 +149,8 @@ test('identities stay, global ids come with their rows, and a foreign version is
 test('a database in which another program broke a reference stays closed until it is repaired', async () => {
   const path = folder()
   const shop = await openShop({ folder: path })
-  await shop.call('categories', 'create', shop.owner, { name: 'Drinks' })
-  await shop.call('products', 'create', shop.owner, { name: 'Soda', category: 'Drinks', costPrice: 1, sellingPrice: 2 })
+  await shop.asOwner('categories', 'create', { name: 'Drinks' })
+  await shop.asOwner('products', 'create', { name: 'Soda', category: 'Drinks', costPrice: 1, sellingPrice: 2 })
   await shop.restart()
   await shop.stop()
   const foreign = new DatabaseSync(join(path, 'quillmart.db'), { enableForeignKeyConstraints: false })

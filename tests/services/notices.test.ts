@@ -32,7 +32,7 @@ test('an event is queued for the confirmed owner, and a notice that fails never 
   const shop = await openShop()
   const adjust = async () => {
     const [{ stock }] = shop.sql('SELECT stock_quantity AS stock FROM products')
-    await shop.call('inventory', 'adjust', shop.owner, {
+    await shop.asOwner('inventory', 'adjust', {
       productId: 1,
       type: 'RECEIVE',
       quantity: 5,
@@ -41,8 +41,8 @@ test('an event is queued for the confirmed owner, and a notice that fails never 
     const [after] = shop.sql('SELECT stock_quantity AS stock FROM products')
     assert.equal(after.stock, stock + 5)
   }
-  await shop.call('categories', 'create', shop.owner, { name: 'Drinks' })
-  await shop.call('products', 'create', shop.owner, { name: 'Soda', category: 'Drinks', costPrice: 1, sellingPrice: 2 })
+  await shop.asOwner('categories', 'create', { name: 'Drinks' })
+  await shop.asOwner('products', 'create', { name: 'Soda', category: 'Drinks', costPrice: 1, sellingPrice: 2 })
   await adjust()
   assert.deepEqual(shop.sql('SELECT * FROM transaction_email_outbox'), [])
 

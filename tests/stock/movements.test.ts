@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
-import { openShop, type TestShop } from '../support/business.ts'
+import { openShop, refuses, type TestShop } from '../support/business.ts'
 
 let shop: TestShop
 let keeper: string
@@ -10,9 +10,9 @@ before(async () => {
 })
 after(() => shop.stop())
 
-const owner = (group: string, method: string, input?: unknown) => shop.call(group, method, shop.owner, input)
 const adjust = (input: Record<string, unknown>) => shop.call('inventory', 'adjust', keeper, input)
-const product = async (input: Record<string, unknown>): Promise<number> => (await owner('products', 'create', input)).id
+const product = async (input: Record<string, unknown>): Promise<number> =>
+  (await shop.asOwner('products', 'create', input)).id
 const stock = (id: number) =>
   shop.sql('SELECT stock_quantity AS stock, cost_price AS cost FROM products WHERE id = ?', id)[0]
 
@@ -61,13 +61,17 @@ test('each kind of movement changes the stock its own way', async () => {
     [{ type: 'CORRECTION', countedStock: 2.5 }, 'Counted stock must be a whole number for pcs'],
   ]
   for (const [input, message] of refusals)
-    await assert.rejects(adjust({ productId, ...input }), { message }, JSON.stringify(input))
+    await refuses(adjust({ productId, ...input }), message, JSON.stringify(input))
   assert.equal(stock(productId).stock, 5)
 })
 
 test('a delivery by the box sets the cost of a piece and remembers who brought it', async () => {
   const productId = await product({ name: 'Soap', costPrice: 100, openingStock: 12 })
-  const [, box] = await owner('products', 'saveUnitConversion', { productId, displayUnit: 'box', factorToBase: 12 })
+  const [, box] = await shop.asOwner('products', 'saveUnitConversion', {
+    productId,
+    displayUnit: 'box',
+    factorToBase: 12,
+  })
   const { unitId } = box
   const [{ id: supplierId }] = shop.sql("INSERT INTO suppliers (name) VALUES ('Lake Farms') RETURNING id")
   await adjust({
@@ -80,7 +84,7 @@ test('a delivery by the box sets the cost of a piece and remembers who brought i
     supplierReference: 'F-1',
   })
   assert.deepEqual(stock(productId), { stock: 24, cost: 125 })
-  const [listed] = await owner('products', 'list', { productIds: [productId] })
+  const [listed] = await shop.asOwner('products', 'list', { productIds: [productId] })
   assert.equal(listed.preferredSupplier, 'Lake Farms')
   const { id } = await adjust({ productId, unitId, type: 'DAMAGE', quantity: 2, supplierId: 999, note: ' fell ' })
   assert.deepEqual(
@@ -109,7 +113,7 @@ test('a delivery by the box sets the cost of a piece and remembers who brought i
       },
     ],
   )
-  const [receipt] = await owner('products', 'receipts', productId)
+  const [receipt] = await shop.asOwner('products', 'receipts', productId)
   const { id: _, createdAt: __, ...facts } = receipt
   const seen = {
     quantity: 1,

@@ -5,6 +5,7 @@ import { after } from 'node:test'
 import { setClock } from '../../src/db/clock.ts'
 import { openDatabase } from '../../src/db/open.ts'
 import { all, type Db } from '../../src/db/sql.ts'
+import { addPeople } from '../support/database.ts'
 
 /** The journal's clock stands here; the rows of the tests are written at other times. */
 export const clock = new Date('2026-03-01T08:15:30.125Z')
@@ -19,8 +20,7 @@ export function journalDatabase(): { db: Db; reopen(): Db } {
     db.close()
     rmSync(folder, { recursive: true, force: true })
   })
-  db.exec(`INSERT INTO users (id, full_name, username, password_hash, password_salt, role) VALUES
-    (1, 'Aline', 'aline', 'x', 'x', 'owner'), (2, 'Eric', 'eric', 'x', 'x', 'salesperson')`)
+  addPeople(db)
   return {
     db,
     reopen() {
