@@ -1,17 +1,16 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
-import { openShop, password, type TestShop } from '../support/business.ts'
+import { openShop, type TestShop } from '../support/business.ts'
 import { faultsInSight } from '../support/look.ts'
+import { signIn } from '../support/signIn.ts'
 import { openWindow, type TestWindow } from '../support/window.ts'
 
 async function inInventory(shop: TestShop, username: string, work: (page: Page, window: TestWindow) => Promise<void>) {
   const window = await openWindow(shop, { width: 1100, height: 700 })
   const { page } = window
   try {
-    await page.locator('input[autocomplete="username"]').fill(username)
-    await page.locator('input[autocomplete="current-password"]').fill(password)
-    await page.keyboard.press('Enter')
+    await signIn(page, username)
     await page.getByRole('button', { name: 'Inventory' }).first().click()
     await page.getByRole('heading', { name: 'Inventory' }).waitFor()
     await work(page, window)

@@ -1,18 +1,11 @@
 import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import type { Page } from 'playwright-core'
 import { startApp } from '../support/app.ts'
 import { openShop, password, type TestShop } from '../support/business.ts'
 import { faultsInSight } from '../support/look.ts'
+import { signIn } from '../support/signIn.ts'
 import { openWindow, type TestWindow } from '../support/window.ts'
-
-async function signIn(page: Page, username: string): Promise<void> {
-  await page.locator('input[autocomplete="username"]').fill(username)
-  await page.locator('input[autocomplete="current-password"]').fill(password)
-  await page.keyboard.press('Enter')
-  await page.locator('.sidebar').waitFor()
-}
 
 async function inWindow(shop: TestShop, work: (window: TestWindow) => Promise<void>): Promise<void> {
   const window = await openWindow(shop, { width: 1100, height: 700 })

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { openShop, password } from '../support/business.ts'
+import { openShop } from '../support/business.ts'
 import { faultsInSight } from '../support/look.ts'
+import { signIn } from '../support/signIn.ts'
 import { openWindow } from '../support/window.ts'
 
 test('the owner keeps the staff in Kinyarwanda, on the smallest window', async () => {
@@ -13,9 +14,7 @@ test('the owner keeps the staff in Kinyarwanda, on the smallest window', async (
   const names = () => page.locator('tbody b').allTextContents()
   const sound = async (screen: string) => assert.deepEqual(await faultsInSight(page), [], screen)
   try {
-    await page.locator('input[autocomplete="username"]').fill('owner')
-    await page.locator('input[autocomplete="current-password"]').fill(password)
-    await page.keyboard.press('Enter')
+    await signIn(page, 'owner')
     await page.getByRole('navigation').getByRole('button', { name: 'Abakozi' }).click()
 
     // The 5th of November, though the engine speaks American English and knows no Kinyarwanda.

@@ -1,13 +1,22 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { APP_VERSION } from '../../src/shared/version.ts'
 import { movementTypeTextKey, reportTitleKey, stockCountStatusTextKey } from '../../src/ui/text/codeKeys.ts'
 import { type TextKey, translations, translator } from '../../src/ui/text/index.ts'
 
+test('no text is lost: neither forgotten in the index nor hidden by a namesake', async () => {
+  const folder = new URL('../../src/ui/text/', import.meta.url)
+  const files = readdirSync(folder).filter((file) => !['index.ts', 'texts.ts', 'codeKeys.ts'].includes(file))
+  const tables = await Promise.all(files.map((file) => import(new URL(file, folder).href)))
+  const written = tables.flatMap((table) => Object.values<object>(table).flatMap(Object.keys))
+  assert.deepEqual(written.sort(), Object.keys(translations.en).sort())
+  // Screens yet to come wait for many of them, and nothing else would miss those.
+  assert.ok(written.length >= 851)
+})
+
 test('every text stands in both languages', () => {
   const keys = Object.keys(translations.en)
-  assert.equal(keys.length, 851)
   assert.deepEqual(Object.keys(translations.rw), keys)
   for (const [language, table] of Object.entries(translations))
     for (const [key, text] of Object.entries(table))
