@@ -1,4 +1,3 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { workerData } from 'node:worker_threads'
@@ -8,6 +7,7 @@ import { getDb } from '../../src/db/connection.ts'
 import { all } from '../../src/db/sql.ts'
 import { handleRequest, trustPage } from '../../src/gateway/gateway.ts'
 import { installPlatform } from '../../src/platform/platform.ts'
+import { protectedStorage } from '../../src/platform/secrets.ts'
 import type { BackEndOptions, FromBackEnd, ToBackEnd } from './protocol.ts'
 
 const { port, folder, now, recoveryPublicKey } = workerData as BackEndOptions
@@ -16,29 +16,17 @@ const say = (message: FromBackEnd) => port.postMessage(message)
 const page = 'file:///orvanta/dist/index.html'
 let chosenFile: string | undefined
 let protection = true
-const key = Buffer.alloc(32, 7)
+const key = Buffer.alloc(32, 7).toString('base64')
 
 installPlatform({
   packaged: true,
   version: '2.4.0',
   ...(recoveryPublicKey ? { recoveryPublicKey } : {}),
   folders: { documents: join(folder, 'Documents'), appData: folder, dataRoot: folder },
-  protectedStorage: {
-    available: () => protection,
-    seal(text) {
-      if (!protection) throw new Error('Protected storage is unavailable')
-      const iv = randomBytes(12)
-      const cipher = createCipheriv('aes-256-gcm', key, iv)
-      const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
-      return Buffer.concat([iv, cipher.getAuthTag(), sealed])
-    },
-    open(bytes) {
-      const sealed = Buffer.from(bytes)
-      const decipher = createDecipheriv('aes-256-gcm', key, sealed.subarray(0, 12))
-      decipher.setAuthTag(sealed.subarray(12, 28))
-      return decipher.update(sealed.subarray(28)).toString('utf8') + decipher.final('utf8')
-    },
-  },
+  protectedStorage: protectedStorage(() => {
+    if (!protection) throw new Error('The system has no keyring')
+    return { getPassword: () => key, setPassword() {} }
+  }),
   chooseFile: async () => chosenFile,
   chooseSaveFile: async () => chosenFile,
   chooseFolder: async () => chosenFile,
