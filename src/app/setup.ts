@@ -2,7 +2,7 @@ import { hashPassword } from '../auth/passwords.ts'
 import { readSetting, type SettingsField } from '../business/settings/fields.ts'
 import { type BusinessSettings, getSettings } from '../business/settings/record.ts'
 import { sqlTime } from '../db/clock.ts'
-import { type Db, get, run, tx } from '../db/sql.ts'
+import { type Db, get, insert, run, tx } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { defaultWorkspaceSections, isColour, safeText, safeUsername } from '../gateway/input.ts'
 import { type OpenRequest, openOperation, type Untrusted } from '../gateway/operation.ts'
@@ -98,38 +98,33 @@ function createOwner({ db }: OpenRequest, input: Untrusted<OwnerSetup>): { ok: t
   const { owner, business, password } = readSetup(db, input)
   tx(db, () => {
     const time = sqlTime()
-    const { id } = run(
-      db,
-      `INSERT INTO users (full_name, username, password_hash, password_salt, role, created_at, updated_at)
-       VALUES (?1, ?2, ?3, ?4, 'owner', ?5, ?5)`,
-      owner.fullName,
-      owner.username,
-      password.hash,
-      password.salt,
-      time,
-    )
-    run(
-      db,
-      `INSERT INTO business_settings (id, shop_name, language, primary_color, secondary_color, background_theme,
-         business_type, business_category, business_subcategory, workspace_preset, starter_data_profile,
-         salesperson_show_stock, salesperson_price_override_policy, closing_report_sections, updated_by, updated_at)
-       VALUES (1, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      business.shopName,
-      business.language,
-      business.primaryColor,
-      business.secondaryColor,
-      business.backgroundTheme,
-      business.businessType,
-      business.businessCategory,
-      business.businessSubcategory,
-      business.workspacePreset,
-      business.starterDataProfile,
-      business.salespersonShowStock,
-      business.salespersonPriceOverridePolicy,
-      JSON.stringify(business.closingReportSections),
-      id,
-      time,
-    )
+    const id = insert(db, 'users', {
+      full_name: owner.fullName,
+      username: owner.username,
+      password_hash: password.hash,
+      password_salt: password.salt,
+      role: 'owner',
+      created_at: time,
+      updated_at: time,
+    })
+    insert(db, 'business_settings', {
+      id: 1,
+      shop_name: business.shopName,
+      language: business.language,
+      primary_color: business.primaryColor,
+      secondary_color: business.secondaryColor,
+      background_theme: business.backgroundTheme,
+      business_type: business.businessType,
+      business_category: business.businessCategory,
+      business_subcategory: business.businessSubcategory,
+      workspace_preset: business.workspacePreset,
+      starter_data_profile: business.starterDataProfile,
+      salesperson_show_stock: business.salespersonShowStock,
+      salesperson_price_override_policy: business.salespersonPriceOverridePolicy,
+      closing_report_sections: JSON.stringify(business.closingReportSections),
+      updated_by: id,
+      updated_at: time,
+    })
     for (const unit of unitsOf[business.businessType] ?? [])
       run(db, 'INSERT OR IGNORE INTO units (name, symbol) VALUES (?1, ?1)', unit)
     if (business.starterDataProfile !== 'none') seedStarterData(db, business.businessType, id)

@@ -6,7 +6,7 @@ import { getSettings } from '../business/settings/record.ts'
 import { now, readSqlTime, sqlTime } from '../db/clock.ts'
 import { getDb } from '../db/connection.ts'
 import { writeWhole } from '../db/files.ts'
-import { all, type Db, get, run, tx } from '../db/sql.ts'
+import { all, type Db, get, insert, run, tx } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import type { OpenRequest } from '../gateway/operation.ts'
 import { platform } from '../platform/platform.ts'
@@ -69,13 +69,11 @@ export function createAccessRecoveryRequestV24(db: Db, version: string): AccessR
       'DELETE FROM auth_access_recovery_requests WHERE used_at IS NOT NULL OR created_at < ?',
       sqlTime(new Date(now().getTime() - REQUEST_MAX_AGE_MS)),
     )
-    run(
-      db,
-      'INSERT INTO auth_access_recovery_requests (nonce, installation_id, created_at) VALUES (?, ?, ?)',
-      requestNonce,
-      installationId,
-      sqlTime(),
-    )
+    insert(db, 'auth_access_recovery_requests', {
+      nonce: requestNonce,
+      installation_id: installationId,
+      created_at: sqlTime(),
+    })
   })
   return {
     schema: 1,

@@ -1,5 +1,5 @@
 import { now, sqlTime } from '../db/clock.ts'
-import { all, type Db, get, run, tx, unlessTaken, value } from '../db/sql.ts'
+import { all, type Db, get, insert, run, tx, unlessTaken, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, safeText, safeUsername } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -62,19 +62,18 @@ function createUser(
   const role = roleOf(input.role)
   const { salt, hash } = hashPassword(input.password)
   return tx(db, () => {
-    const { id } = unlessTaken('That username already exists', () =>
-      run(
-        db,
-        `INSERT INTO users (full_name, username, password_hash, password_salt, role, created_by, created_at, updated_at)
-         VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?7)`,
-        fullName,
+    const time = sqlTime()
+    const id = unlessTaken('That username already exists', () =>
+      insert(db, 'users', {
+        full_name: fullName,
         username,
-        hash,
-        salt,
+        password_hash: hash,
+        password_salt: salt,
         role,
-        session.userId,
-        sqlTime(),
-      ),
+        created_by: session.userId,
+        created_at: time,
+        updated_at: time,
+      }),
     )
     audit(db, { user: session.userId, action: 'USER_CREATED', type: 'user', id, details: { fullName, username, role } })
     return { id }

@@ -1,6 +1,6 @@
 import { removeTaxAssignment } from '../business/tax/assignments.ts'
 import { sqlTime } from '../db/clock.ts'
-import { all, type Db, get, run, tx, unlessTaken, value } from '../db/sql.ts'
+import { all, type Db, get, insert, run, tx, unlessTaken, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, safeText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -33,7 +33,7 @@ function listCategories({ db, session }: Request): Category[] {
 }
 
 function insertCategory(db: Db, name: string): number {
-  return run(db, 'INSERT INTO categories (name, is_active, created_at) VALUES (?, 1, ?)', name, sqlTime()).id
+  return insert(db, 'categories', { name, is_active: 1, created_at: sqlTime() })
 }
 
 function createCategory({ db, session }: Request, input: Untrusted<{ name: string }>): { id: number; name: string } {

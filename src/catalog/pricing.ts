@@ -1,5 +1,5 @@
 import { sqlTime } from '../db/clock.ts'
-import { all, get, run, tx } from '../db/sql.ts'
+import { all, get, insert, run, tx } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, optionalAmount, requiredAmount, safeText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -56,17 +56,14 @@ function updatePrice({ db, session }: Request, input: Untrusted<PriceInput>): Pr
 
     const time = sqlTime()
     if (priceChanged)
-      run(
-        db,
-        `INSERT INTO price_history (product_id, old_price, new_price, reason, changed_by, created_at)
-         VALUES (?, ?, ?, ?, ?, ?)`,
-        productId,
-        oldPrice,
-        newPrice,
+      insert(db, 'price_history', {
+        product_id: productId,
+        old_price: oldPrice,
+        new_price: newPrice,
         reason,
-        session.userId,
-        time,
-      )
+        changed_by: session.userId,
+        created_at: time,
+      })
     run(
       db,
       'UPDATE products SET selling_price = ?, min_sell_price = ?, max_sell_price = ?, updated_at = ? WHERE id = ?',

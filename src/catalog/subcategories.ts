@@ -1,6 +1,6 @@
 import { sqlTime } from '../db/clock.ts'
 import { addColumns } from '../db/schema.ts'
-import { all, type Db, get, run, tx, unlessTaken } from '../db/sql.ts'
+import { all, type Db, get, insert, run, tx, unlessTaken } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, safeText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -69,14 +69,9 @@ function createSubcategory(
   const categoryId = idOf(input.categoryId)
   return tx(db, () => {
     requireActiveCategory(db, categoryId)
-    const { id } = unlessTaken(nameTaken, () =>
-      run(
-        db,
-        'INSERT INTO subcategories (category_id, name, is_active, created_at, updated_at) VALUES (?1, ?2, 1, ?3, ?3)',
-        categoryId,
-        name,
-        sqlTime(),
-      ),
+    const time = sqlTime()
+    const id = unlessTaken(nameTaken, () =>
+      insert(db, 'subcategories', { category_id: categoryId, name, is_active: 1, created_at: time, updated_at: time }),
     )
     const details = { categoryId, name }
     audit(db, { user: session.userId, action: 'SUBCATEGORY_CREATED', type: 'subcategory', id, details })

@@ -1,7 +1,7 @@
 import { type ProductUnitChoice, productUnitChoicesV3 } from '../business/units/choices.ts'
 import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { sqlTime } from '../db/clock.ts'
-import { type Db, get, run, tx, value } from '../db/sql.ts'
+import { type Db, get, insert, run, tx, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { asNumber, idOf, optionalAmount, optionalText, safeText } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
@@ -34,13 +34,7 @@ function unitNamed(db: Db, name: string, symbol: string | null): number {
   const time = sqlTime()
   const known = value<number>(db, 'SELECT id FROM units WHERE name = ? COLLATE NOCASE', name)
   if (known === undefined)
-    return run(
-      db,
-      'INSERT INTO units (name, symbol, is_active, created_at, updated_at) VALUES (?1, ?2, 1, ?3, ?3)',
-      name,
-      symbol,
-      time,
-    ).id
+    return insert(db, 'units', { name, symbol, is_active: 1, created_at: time, updated_at: time })
   run(
     db,
     'UPDATE units SET symbol = COALESCE(?, symbol), is_active = 1, updated_at = ? WHERE id = ?',

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { baseTables } from './baseTables.ts'
 import { addColumns, hasTable } from './schema.ts'
-import { all, type Db, get, run, value } from './sql.ts'
+import { all, type Db, get, insert, run, value } from './sql.ts'
 
 const indexes = [
   'idx_sync_entity_global ON sync_entity_map (global_id)',
@@ -299,9 +299,9 @@ function labelOldPayments(db: Db): void {
 /** Every database has an identity from its first start on; nothing here ever changes one. */
 function identify(db: Db): void {
   if (!get(db, 'SELECT 1 FROM business_identity WHERE id = 1'))
-    run(db, 'INSERT INTO business_identity (id, business_id, store_id) VALUES (1, ?, ?)', randomUUID(), randomUUID())
+    insert(db, 'business_identity', { id: 1, business_id: randomUUID(), store_id: randomUUID() })
   if (!get(db, 'SELECT 1 FROM mobile_sync_state WHERE id = 1'))
-    run(db, 'INSERT INTO mobile_sync_state (id, local_device_id) VALUES (1, ?)', randomUUID())
+    insert(db, 'mobile_sync_state', { id: 1, local_device_id: randomUUID() })
   const device = value<string>(db, 'SELECT local_device_id FROM mobile_sync_state WHERE id = 1')
   run(
     db,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { hasTable } from './schema.ts'
-import { type Db, run, type SqlValue, value } from './sql.ts'
+import { type Db, insert, type SqlValue, value } from './sql.ts'
 
 /**
  * A random version-4 UUID made inside SQLite, so that a row gets its global id in the statement that creates it,
@@ -116,12 +116,6 @@ export function ensureEntityGlobalIdV24(db: Db, type: string, localId: SqlValue)
   const known = mapId(db, type, localId)
   if (known) return known
   const globalId = randomUUID()
-  run(
-    db,
-    'INSERT INTO sync_entity_map (entity_type, local_id, global_id) VALUES (?, ?, ?)',
-    type,
-    String(localId),
-    globalId,
-  )
+  insert(db, 'sync_entity_map', { entity_type: type, local_id: String(localId), global_id: globalId })
   return globalId
 }

@@ -52,6 +52,16 @@ export function run(db: Db, sql: string, ...args: SqlValue[]): { id: number; cha
 }
 
 /**
+ * Adds one row, each value beside the name of its column, and answers its id. The names become SQL, so they are written
+ * out in the source; what comes from outside doesn't compile here before it was read.
+ */
+export function insert(db: Db, table: string, row: Readonly<Record<string, SqlValue>>): number {
+  const columns = Object.keys(row)
+  const marks = columns.map(() => '?').join(', ')
+  return run(db, `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${marks})`, ...Object.values(row)).id
+}
+
+/**
  * Runs the work in one transaction; inside another one as a savepoint. Synchronous only: gather first, then write.
  * After some errors (a full disk, say) SQLite has already rolled everything back: then the error simply goes on.
  */

@@ -1,5 +1,5 @@
 import { sqlTime } from '../db/clock.ts'
-import { type Db, run, type SqlValue, tx } from '../db/sql.ts'
+import { type Db, insert, type SqlValue, tx } from '../db/sql.ts'
 import { enqueueTransactionNotification } from '../services/notices.ts'
 import type { AuditAction } from '../shared/auditActions.ts'
 
@@ -10,16 +10,14 @@ export function audit(
 ): number {
   const { user: userId, action, type: entityType, details } = entry
   const entityId = entry.id === undefined || entry.id === null ? null : String(entry.id)
-  const auditId = run(
-    db,
-    'INSERT INTO audit_logs (user_id, action, entity_type, entity_id, details, created_at) VALUES (?, ?, ?, ?, ?, ?)',
-    userId,
+  const auditId = insert(db, 'audit_logs', {
+    user_id: userId,
     action,
-    entityType,
-    entityId,
-    details === undefined || details === null ? null : JSON.stringify(details),
-    sqlTime(),
-  ).id
+    entity_type: entityType,
+    entity_id: entityId,
+    details: details === undefined || details === null ? null : JSON.stringify(details),
+    created_at: sqlTime(),
+  })
   const inTransaction = db.isTransaction
   try {
     tx(db, () => enqueueTransactionNotification(db, { auditId, userId, action, entityType, entityId, details }))

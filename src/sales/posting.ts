@@ -2,7 +2,7 @@ import { baseAnchoredSnapshots } from '../business/money/snapshots.ts'
 import { recordSaleReceiptHeaderV24 } from '../business/tax/receiptHeader.ts'
 import { recordSaleLineTaxV24 } from '../business/tax/saleSnapshots.ts'
 import { localDateIso, now, sqlTime } from '../db/clock.ts'
-import { type Db, run } from '../db/sql.ts'
+import { type Db, insert, run } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import type { TaxParts } from '../shared/tax/policy.ts'
 import { enqueueSaleV201 } from '../sync/saleEvents.ts'
@@ -40,66 +40,56 @@ export function postSale(db: Db, sale: PricedSale): CheckoutResult {
 function insertSale(db: Db, sale: PricedSale, createdAt: string): number {
   const { session, totals, taxes, settlement } = sale
   const { debtor } = settlement
-  return run(
-    db,
-    `INSERT INTO sales (salesperson_id, subtotal, total, payment_method, payment_method_label, settlement_status,
-       credit_customer_name, receipt_customer_name, credit_customer_phone, credit_due_date, credit_note, standard_total,
-       price_variance_total, tax_profile_id, tax_name_snapshot, tax_rate_bps_snapshot, tax_price_mode_snapshot,
-       tax_net_total, tax_amount, tax_gross_total, shift_id, created_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    session.userId,
-    totals.net,
-    totals.gross,
-    settlement.method,
-    settlement.methodLabel,
-    settlement.status,
-    debtor?.name,
-    settlement.receiptCustomerName,
-    debtor?.phone,
-    debtor?.dueDate,
-    debtor?.note,
-    totals.standardGross,
-    totals.gross - totals.standardGross,
-    taxes.profileId,
-    taxes.name,
-    taxes.rateBps,
-    taxes.priceMode,
-    totals.net,
-    totals.tax,
-    totals.gross,
-    sale.shiftId,
-    createdAt,
-  ).id
+  return insert(db, 'sales', {
+    salesperson_id: session.userId,
+    subtotal: totals.net,
+    total: totals.gross,
+    payment_method: settlement.method,
+    payment_method_label: settlement.methodLabel,
+    settlement_status: settlement.status,
+    credit_customer_name: debtor?.name,
+    receipt_customer_name: settlement.receiptCustomerName,
+    credit_customer_phone: debtor?.phone,
+    credit_due_date: debtor?.dueDate,
+    credit_note: debtor?.note,
+    standard_total: totals.standardGross,
+    price_variance_total: totals.gross - totals.standardGross,
+    tax_profile_id: taxes.profileId,
+    tax_name_snapshot: taxes.name,
+    tax_rate_bps_snapshot: taxes.rateBps,
+    tax_price_mode_snapshot: taxes.priceMode,
+    tax_net_total: totals.net,
+    tax_amount: totals.tax,
+    tax_gross_total: totals.gross,
+    shift_id: sale.shiftId,
+    created_at: createdAt,
+  })
 }
 
 function insertLine(db: Db, sale: PricedSale, saleId: number, line: CheckoutLine): number {
   const { tax, unit, baseUnit } = line
-  const { id } = run(
-    db,
-    `INSERT INTO sale_items (sale_id, product_id, product_name, unit_snapshot, quantity, unit_price, unit_cost,
-       standard_unit_price, price_variance, price_override_reason, price_approved_by, line_total, tax_net_total,
-       tax_amount, tax_gross_total, display_unit_snapshot, base_unit_snapshot, conversion_factor_snapshot,
-       display_quantity, base_quantity)
-     VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14, ?15, ?4, ?16, ?17, ?5, ?18)`,
-    saleId,
-    line.productId,
-    line.name,
-    unit,
-    line.quantity,
-    line.unitPrice,
-    line.unitCost,
-    line.standardPrice,
-    line.unitPrice - line.standardPrice,
-    line.priceOverrideReason,
-    sale.approver?.id,
-    line.lineTotal,
-    tax.net,
-    tax.tax,
-    tax.gross,
-    baseUnit,
-    line.factorToBase,
-    line.baseQuantity,
-  )
+  const id = insert(db, 'sale_items', {
+    sale_id: saleId,
+    product_id: line.productId,
+    product_name: line.name,
+    unit_snapshot: unit,
+    quantity: line.quantity,
+    unit_price: line.unitPrice,
+    unit_cost: line.unitCost,
+    standard_unit_price: line.standardPrice,
+    price_variance: line.unitPrice - line.standardPrice,
+    price_override_reason: line.priceOverrideReason,
+    price_approved_by: sale.approver?.id,
+    line_total: line.lineTotal,
+    tax_net_total: tax.net,
+    tax_amount: tax.tax,
+    tax_gross_total: tax.gross,
+    display_unit_snapshot: unit,
+    base_unit_snapshot: baseUnit,
+    conversion_factor_snapshot: line.factorToBase,
+    display_quantity: line.quantity,
+    base_quantity: line.baseQuantity,
+  })
   if (tax.frozen)
     recordSaleLineTaxV24(db, {
       ...tax.frozen,
@@ -130,37 +120,30 @@ function freezeSaleMoney(freeze: Freeze, { settlement, totals }: PricedSale, sal
 /** What a credit customer pays at once counts against the debt as well. */
 function insertCreditPayments(db: Db, sale: PricedSale, saleId: number, createdAt: string): void {
   for (const payment of sale.settlement.payments)
-    run(
-      db,
-      `INSERT INTO customer_credit_payments
-         (sale_id, amount, payment_method, payment_method_label, shift_id, received_by, reference, note, created_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, 'Initial payment at sale', ?)`,
-      saleId,
-      payment.amount,
-      payment.method,
-      payment.label,
-      payment.method === 'cash' ? sale.shiftId : null,
-      sale.session.userId,
-      payment.reference,
-      createdAt,
-    )
+    insert(db, 'customer_credit_payments', {
+      sale_id: saleId,
+      amount: payment.amount,
+      payment_method: payment.method,
+      payment_method_label: payment.label,
+      shift_id: payment.method === 'cash' ? sale.shiftId : null,
+      received_by: sale.session.userId,
+      reference: payment.reference,
+      note: 'Initial payment at sale',
+      created_at: createdAt,
+    })
 }
 
 function insertPayments(db: Db, sale: PricedSale, saleId: number, createdAt: string): void {
   for (const [index, payment] of sale.settlement.payments.entries())
-    run(
-      db,
-      `INSERT INTO sale_payments (sale_id, payment_method, payment_method_label, amount, reference, shift_id, received_by,
-         source_key, created_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      saleId,
-      payment.method,
-      payment.label,
-      payment.amount,
-      payment.reference,
-      payment.method === 'cash' ? sale.shiftId : null,
-      sale.session.userId,
-      `sale:${saleId}:payment:${index + 1}`,
-      createdAt,
-    )
+    insert(db, 'sale_payments', {
+      sale_id: saleId,
+      payment_method: payment.method,
+      payment_method_label: payment.label,
+      amount: payment.amount,
+      reference: payment.reference,
+      shift_id: payment.method === 'cash' ? sale.shiftId : null,
+      received_by: sale.session.userId,
+      source_key: `sale:${saleId}:payment:${index + 1}`,
+      created_at: createdAt,
+    })
 }

@@ -1,5 +1,5 @@
 import { sqlTime } from '../db/clock.ts'
-import { type Db, run } from '../db/sql.ts'
+import { type Db, insert, run } from '../db/sql.ts'
 
 export type InventoryMovementType =
   | 'OPENING_STOCK'
@@ -59,33 +59,27 @@ export const STOCK_TOLERANCE = 0.000001
  */
 export function recordMovement(db: Db, movement: StockMovement): number {
   const { unit } = movement
-  return run(
-    db,
-    `INSERT INTO inventory_movements
-       (product_id, movement_type, quantity_delta, unit_cost, reason, reference, note, user_id, sale_id, supplier_id,
-        supplier_name_snapshot, supplier_reference, purchase_unit_cost, display_unit_snapshot, base_unit_snapshot,
-        conversion_factor_snapshot, display_quantity, base_quantity, created_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    movement.productId,
-    movement.type,
-    movement.delta,
-    movement.unitCost,
-    movement.reason,
-    movement.reference,
-    movement.note,
-    movement.userId,
-    movement.saleId,
-    movement.supplierId,
-    movement.supplierName,
-    movement.supplierReference,
-    movement.purchaseUnitCost,
-    unit?.displayUnit,
-    unit?.baseUnit,
-    unit?.factorToBase,
-    unit?.displayQuantity,
-    unit ? movement.delta : null,
-    sqlTime(),
-  ).id
+  return insert(db, 'inventory_movements', {
+    product_id: movement.productId,
+    movement_type: movement.type,
+    quantity_delta: movement.delta,
+    unit_cost: movement.unitCost,
+    reason: movement.reason,
+    reference: movement.reference,
+    note: movement.note,
+    user_id: movement.userId,
+    sale_id: movement.saleId,
+    supplier_id: movement.supplierId,
+    supplier_name_snapshot: movement.supplierName,
+    supplier_reference: movement.supplierReference,
+    purchase_unit_cost: movement.purchaseUnitCost,
+    display_unit_snapshot: unit?.displayUnit,
+    base_unit_snapshot: unit?.baseUnit,
+    conversion_factor_snapshot: unit?.factorToBase,
+    display_quantity: unit?.displayQuantity,
+    base_quantity: unit ? movement.delta : null,
+    created_at: sqlTime(),
+  })
 }
 
 /** Changes a product's stock by the movement's difference and writes the ledger's line. */

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { normalizeUtcTimestamp, now } from '../db/clock.ts'
 import { getDb } from '../db/connection.ts'
 import { type InstallationIdentity, readIdentity } from '../db/identity.ts'
-import { type Db, run, value } from '../db/sql.ts'
+import { type Db, insert, value } from '../db/sql.ts'
 import type { SyncEntityType, SyncEventEnvelope, SyncEventType, SyncOperation } from './events.ts'
 
 /** Who speaks in every event of this database. */
@@ -49,27 +49,23 @@ export interface OutboxEventInput {
 export function insertOutbox(db: Db, event: OutboxEventInput): void {
   const { businessId, branchId, deviceId, dataEpoch } = identity(db)
   const eventId = randomUUID()
-  run(
-    db,
-    `INSERT INTO v2_sync_outbox
-       (event_id, idempotency_key, business_id, branch_id, device_id, actor_id, data_epoch, entity_type, entity_id,
-        event_type, operation, entity_version, occurred_at, recorded_at, payload_json)
-     VALUES (?1, ?1, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    eventId,
-    businessId,
-    branchId,
-    deviceId,
-    event.actorId || null,
-    dataEpoch,
-    event.entityType,
-    event.entityId,
-    event.eventType,
-    event.operation,
-    event.entityVersion,
-    normalizeUtcTimestamp(event.occurredAt),
-    now().toISOString(),
-    JSON.stringify(event.payload),
-  )
+  insert(db, 'v2_sync_outbox', {
+    event_id: eventId,
+    idempotency_key: eventId,
+    business_id: businessId,
+    branch_id: branchId,
+    device_id: deviceId,
+    actor_id: event.actorId || null,
+    data_epoch: dataEpoch,
+    entity_type: event.entityType,
+    entity_id: event.entityId,
+    event_type: event.eventType,
+    operation: event.operation,
+    entity_version: event.entityVersion,
+    occurred_at: normalizeUtcTimestamp(event.occurredAt),
+    recorded_at: now().toISOString(),
+    payload_json: JSON.stringify(event.payload),
+  })
 }
 
 /** A stored event, as far as it travels. */

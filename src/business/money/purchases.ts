@@ -1,5 +1,5 @@
 import { now, sqlTime } from '../../db/clock.ts'
-import { type Db, run } from '../../db/sql.ts'
+import { type Db, insert } from '../../db/sql.ts'
 import { asText } from '../../gateway/input.ts'
 import {
   decimalToMinorV24,
@@ -234,35 +234,28 @@ export function persistPurchaseValuationV24(
 
   freeze('stock_receipt', receiptId, 'supplier_total', valuation.supplierTotalOriginalMinor)
   for (const cost of valuation.acquisitionCosts)
-    run(
-      db,
-      `INSERT INTO purchase_acquisition_costs
-         (receipt_id, cost_type, amount_minor, base_currency, note, created_by, created_at) VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      receiptId,
-      cost.type,
-      cost.amountMinor,
-      valuation.baseCurrency,
-      cost.note,
-      createdBy,
-      sqlTime(),
-    )
+    insert(db, 'purchase_acquisition_costs', {
+      receipt_id: receiptId,
+      cost_type: cost.type,
+      amount_minor: cost.amountMinor,
+      base_currency: valuation.baseCurrency,
+      note: cost.note,
+      created_by: createdBy,
+      created_at: sqlTime(),
+    })
   for (const line of valuation.lines) {
     const itemId = receiptItemIds.get(line.key)
     if (!itemId) throw new Error('Receipt item mapping is incomplete')
     freeze('stock_receipt_item', itemId, 'supplier_line', line.originalLineAmountMinor)
-    run(
-      db,
-      `INSERT INTO stock_receipt_landed_costs (receipt_item_id, purchase_base_amount_minor,
-         acquisition_cost_allocated_minor, landed_base_amount_minor, landed_unit_cost_base, base_currency, created_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      itemId,
-      line.purchaseBaseAmountMinor,
-      line.acquisitionCostAllocatedMinor,
-      line.landedBaseAmountMinor,
-      line.landedUnitCostBase,
-      valuation.baseCurrency,
-      sqlTime(),
-    )
+    insert(db, 'stock_receipt_landed_costs', {
+      receipt_item_id: itemId,
+      purchase_base_amount_minor: line.purchaseBaseAmountMinor,
+      acquisition_cost_allocated_minor: line.acquisitionCostAllocatedMinor,
+      landed_base_amount_minor: line.landedBaseAmountMinor,
+      landed_unit_cost_base: line.landedUnitCostBase,
+      base_currency: valuation.baseCurrency,
+      created_at: sqlTime(),
+    })
   }
   return {
     receiptId,

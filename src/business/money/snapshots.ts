@@ -1,5 +1,5 @@
 import { normalizeUtcTimestamp, now, sqlTime } from '../../db/clock.ts'
-import { type Db, run } from '../../db/sql.ts'
+import { type Db, insert } from '../../db/sql.ts'
 import { asText } from '../../gateway/input.ts'
 import { decimalToMinorV24, FX_RATE_SCALE_V24, fxRateScaledV24, normalizeCurrencyCodeV24 } from '../../shared/money.ts'
 import { baseCurrency, type CurrencyUnit, enabledCurrency, knownCurrency } from './currencies.ts'
@@ -66,7 +66,7 @@ export function recordMoneySnapshotV24(
     exchangeRateScaled: rateBetween(original.code, base.code, input.exchangeRate),
     basePrecision: base.decimalPrecision,
   }
-  return insert(db, {
+  return insertSnapshot(db, {
     ...owner,
     ...amounts,
     originalCurrency: original.code,
@@ -108,7 +108,7 @@ export function baseAnchoredSnapshots(
   const rateSource = rateSourceOf(terms.rateSource ?? 'MANUAL')
   const rateEffectiveAt = rateTimeOf(terms.rateEffectiveAt ?? now().toISOString())
   return (owner, baseAmountMinor) =>
-    insert(db, {
+    insertSnapshot(db, {
       ...ownerOf(owner),
       ...convertBaseAmount({ ...terms, baseAmountMinor }, currencies),
       rateSource,
@@ -196,27 +196,22 @@ function ownerOf(input: SnapshotOwner) {
   return { ownerType, ownerId, componentKey }
 }
 
-function insert(db: Db, snapshot: Omit<MoneySnapshot, 'id'>): MoneySnapshot {
-  const { id } = run(
-    db,
-    `INSERT INTO transaction_money_snapshots (owner_type, owner_id, component_key, original_currency,
-       original_amount_minor, original_precision, exchange_rate_scaled, exchange_rate_scale, base_currency,
-       base_amount_minor, base_precision, rate_effective_at, rate_source, created_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    snapshot.ownerType,
-    snapshot.ownerId,
-    snapshot.componentKey,
-    snapshot.originalCurrency,
-    snapshot.originalAmountMinor,
-    snapshot.originalPrecision,
-    snapshot.exchangeRateScaled,
-    snapshot.exchangeRateScale,
-    snapshot.baseCurrency,
-    snapshot.baseAmountMinor,
-    snapshot.basePrecision,
-    snapshot.rateEffectiveAt,
-    snapshot.rateSource,
-    sqlTime(),
-  )
+function insertSnapshot(db: Db, snapshot: Omit<MoneySnapshot, 'id'>): MoneySnapshot {
+  const id = insert(db, 'transaction_money_snapshots', {
+    owner_type: snapshot.ownerType,
+    owner_id: snapshot.ownerId,
+    component_key: snapshot.componentKey,
+    original_currency: snapshot.originalCurrency,
+    original_amount_minor: snapshot.originalAmountMinor,
+    original_precision: snapshot.originalPrecision,
+    exchange_rate_scaled: snapshot.exchangeRateScaled,
+    exchange_rate_scale: snapshot.exchangeRateScale,
+    base_currency: snapshot.baseCurrency,
+    base_amount_minor: snapshot.baseAmountMinor,
+    base_precision: snapshot.basePrecision,
+    rate_effective_at: snapshot.rateEffectiveAt,
+    rate_source: snapshot.rateSource,
+    created_at: sqlTime(),
+  })
   return { id, ...snapshot }
 }

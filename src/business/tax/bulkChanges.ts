@@ -1,6 +1,6 @@
 import { hash, randomUUID } from 'node:crypto'
 import { sqlTime } from '../../db/clock.ts'
-import { all, type Db, get, run, tx } from '../../db/sql.ts'
+import { all, type Db, get, insert, run, tx } from '../../db/sql.ts'
 import { asText, idOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { activeTaxGroup, deleteTaxAssignment, taxAssignment, writeTaxAssignment } from './assignments.ts'
@@ -194,32 +194,28 @@ export function applyBulkTaxV24(
     const { target, changes, digest } = selectProducts(db, home, input)
     if (digest !== input.digest) throw new Error('Tax inventory changed since preview; refresh')
     const runId = randomUUID()
-    run(
-      db,
-      'INSERT INTO v24_tax_bulk_runs (id, business_id, branch_id, group_id, actor_id, digest, created_at) VALUES (?, ?, ?, ?, ?, ?, ?)',
-      runId,
-      home.businessId,
-      home.branchId,
-      target,
-      actor,
+    insert(db, 'v24_tax_bulk_runs', {
+      id: runId,
+      business_id: home.businessId,
+      branch_id: home.branchId,
+      group_id: target,
+      actor_id: actor,
       digest,
-      sqlTime(),
-    )
+      created_at: sqlTime(),
+    })
     for (const { productId, oldGroupId, oldRevision } of changes) {
       const key = { scope: 'product', scopeId: productId } as const
       const newRevision = target === INHERIT ? 0 : oldRevision + 1
       if (target !== INHERIT) writeTaxAssignment(db, home, { ...key, groupId: target, revision: newRevision }, actor)
       else if (!deleteTaxAssignment(db, home, { ...key, revision: oldRevision }))
         throw new Error('Tax assignment changed during bulk removal')
-      run(
-        db,
-        'INSERT INTO v24_tax_bulk_changes (run_id, product_id, old_group_id, old_revision, new_revision) VALUES (?, ?, ?, ?, ?)',
-        runId,
-        productId,
-        oldGroupId,
-        oldRevision,
-        newRevision,
-      )
+      insert(db, 'v24_tax_bulk_changes', {
+        run_id: runId,
+        product_id: productId,
+        old_group_id: oldGroupId,
+        old_revision: oldRevision,
+        new_revision: newRevision,
+      })
     }
     recordTaxChange(db, home, {
       actor,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { sqlTime, utcDateIso } from '../../db/clock.ts'
-import { all, type Db, run, tx, value } from '../../db/sql.ts'
+import { all, type Db, insert, run, tx, value } from '../../db/sql.ts'
 import { asNumber, asText, isDateText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import {
@@ -128,19 +128,17 @@ export function saveTaxGroupV24(
     const revision = (current ?? 0) + 1
     const time = sqlTime()
     if (current === undefined)
-      run(
-        db,
-        `INSERT INTO v24_tax_groups
-           (id, business_id, branch_id, name, is_active, current_revision, created_by, created_at, updated_at)
-         VALUES (?1, ?2, ?3, ?4, ?5, 1, ?6, ?7, ?7)`,
+      insert(db, 'v24_tax_groups', {
         id,
-        home.businessId,
-        home.branchId,
+        business_id: home.businessId,
+        branch_id: home.branchId,
         name,
-        active,
-        userId,
-        time,
-      )
+        is_active: active,
+        current_revision: 1,
+        created_by: userId,
+        created_at: time,
+        updated_at: time,
+      })
     else
       run(
         db,
@@ -152,21 +150,17 @@ export function saveTaxGroupV24(
         time,
         id,
       )
-    run(
-      db,
-      `INSERT INTO v24_tax_group_revisions
-         (group_id, revision, treatment, price_mode, description, effective_from, effective_to, created_by, created_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      id,
+    insert(db, 'v24_tax_group_revisions', {
+      group_id: id,
       revision,
-      rules.treatment,
-      rules.priceMode,
+      treatment: rules.treatment,
+      price_mode: rules.priceMode,
       description,
-      rules.effectiveFrom,
-      rules.effectiveTo,
-      userId,
-      time,
-    )
+      effective_from: rules.effectiveFrom,
+      effective_to: rules.effectiveTo,
+      created_by: userId,
+      created_at: time,
+    })
     for (const [index, component] of (components ?? []).entries())
       insertComponent(db, home, component, { groupId: id, groupRevision: revision, position: index + 1, userId, time })
     recordTaxChange(db, home, {
@@ -188,41 +182,32 @@ function insertComponent(
   component: ReturnType<typeof newComponent>,
   member: { groupId: string; groupRevision: number; position: number; userId: number; time: string },
 ): void {
-  run(
-    db,
-    `INSERT INTO v24_tax_components (id, business_id, branch_id, code, created_by, created_at, updated_at)
-     VALUES (?1, ?2, ?3, ?1, ?4, ?5, ?5)`,
-    component.id,
-    home.businessId,
-    home.branchId,
-    member.userId,
-    member.time,
-  )
-  run(
-    db,
-    `INSERT INTO v24_tax_component_revisions
-       (component_id, revision, name, description, rate_bps, created_by, created_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?)`,
-    component.id,
-    component.revision,
-    component.name,
-    component.description,
-    component.rateBps,
-    member.userId,
-    member.time,
-  )
-  run(
-    db,
-    `INSERT INTO v24_tax_group_revision_components
-       (group_id, group_revision, position, component_id, component_revision, calculation_base)
-     VALUES (?, ?, ?, ?, ?, ?)`,
-    member.groupId,
-    member.groupRevision,
-    member.position,
-    component.id,
-    component.revision,
-    component.base,
-  )
+  insert(db, 'v24_tax_components', {
+    id: component.id,
+    business_id: home.businessId,
+    branch_id: home.branchId,
+    code: component.id,
+    created_by: member.userId,
+    created_at: member.time,
+    updated_at: member.time,
+  })
+  insert(db, 'v24_tax_component_revisions', {
+    component_id: component.id,
+    revision: component.revision,
+    name: component.name,
+    description: component.description,
+    rate_bps: component.rateBps,
+    created_by: member.userId,
+    created_at: member.time,
+  })
+  insert(db, 'v24_tax_group_revision_components', {
+    group_id: member.groupId,
+    group_revision: member.groupRevision,
+    position: member.position,
+    component_id: component.id,
+    component_revision: component.revision,
+    calculation_base: component.base,
+  })
 }
 
 export function revisionComponents(db: Db, id: string, revision: number): TaxComponentRef[] {

@@ -1,5 +1,5 @@
 import { sqlTime } from '../../db/clock.ts'
-import { type Db, run } from '../../db/sql.ts'
+import { type Db, insert } from '../../db/sql.ts'
 import type { TaxHome } from './home.ts'
 
 export interface TaxChange {
@@ -21,20 +21,16 @@ export interface TaxChange {
 
 /** The tax policy keeps a history of its own, which no one can change; write it inside the change's transaction. */
 export function recordTaxChange(db: Db, home: TaxHome, change: TaxChange): void {
-  run(
-    db,
-    `INSERT INTO v24_tax_policy_audit
-       (business_id, branch_id, actor_user_id, action, entity_type, entity_id, old_revision, new_revision, details_json, created_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    home.businessId,
-    home.branchId,
-    change.actor,
-    change.action,
-    change.type,
-    String(change.id),
-    change.from,
-    change.to,
-    JSON.stringify(change.details),
-    sqlTime(),
-  )
+  insert(db, 'v24_tax_policy_audit', {
+    business_id: home.businessId,
+    branch_id: home.branchId,
+    actor_user_id: change.actor,
+    action: change.action,
+    entity_type: change.type,
+    entity_id: String(change.id),
+    old_revision: change.from,
+    new_revision: change.to,
+    details_json: JSON.stringify(change.details),
+    created_at: sqlTime(),
+  })
 }

@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { sqlTime } from '../../db/clock.ts'
 import { immutable } from '../../db/schema.ts'
-import { type Db, get, run, value } from '../../db/sql.ts'
+import { type Db, get, insert, run, value } from '../../db/sql.ts'
 
 /** The business as its receipts name it. */
 export interface ReceiptBusinessHeader {
@@ -60,13 +60,11 @@ export function recordSaleReceiptHeaderV24(db: Db, saleId: number): ReceiptBusin
     language: settings.language === 'rw' ? 'rw' : 'en',
   }
   if (!header.shopName) throw new Error('Business name required for frozen receipt')
-  run(
-    db,
-    'INSERT INTO v24_sale_business_headers (sale_id, header_json, captured_at) VALUES (?, ?, ?)',
-    saleId,
-    JSON.stringify(withoutLogo(db, header)),
-    sqlTime(),
-  )
+  insert(db, 'v24_sale_business_headers', {
+    sale_id: saleId,
+    header_json: JSON.stringify(withoutLogo(db, header)),
+    captured_at: sqlTime(),
+  })
   return header
 }
 

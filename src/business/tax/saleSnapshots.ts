@@ -1,6 +1,6 @@
 import { sqlTime } from '../../db/clock.ts'
 import { immutable } from '../../db/schema.ts'
-import { type Db, get, run, value } from '../../db/sql.ts'
+import { type Db, get, insert, value } from '../../db/sql.ts'
 import type { ProductTaxPolicy, TaxLineResult, TaxParts } from '../../shared/tax/policy.ts'
 import { shareHalfUp } from '../money/exact.ts'
 import { createReceiptHeaderTables } from './receiptHeader.ts'
@@ -56,27 +56,22 @@ export function recordSaleLineTaxV24(
   )
     throw new Error('Approved tax policy is required')
   if (tax.net + tax.tax !== tax.gross) throw new Error('Tax line does not reconcile')
-  run(
-    db,
-    `INSERT INTO v24_sale_line_tax_snapshots
-       (sale_item_id, sale_id, group_id, group_revision, treatment, group_name, price_mode, currency_code, fx_rate,
-        net_minor, tax_minor, gross_minor, snapshot_json, created_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    line.saleItemId,
-    line.saleId,
-    policy.groupId,
-    policy.groupRevision,
-    policy.treatment,
-    policy.name ?? '',
-    policy.priceMode,
-    line.currencyCode,
-    line.fxRate,
-    tax.net,
-    tax.tax,
-    tax.gross,
-    JSON.stringify({ policy, tax }),
-    sqlTime(),
-  )
+  insert(db, 'v24_sale_line_tax_snapshots', {
+    sale_item_id: line.saleItemId,
+    sale_id: line.saleId,
+    group_id: policy.groupId,
+    group_revision: policy.groupRevision,
+    treatment: policy.treatment,
+    group_name: policy.name ?? '',
+    price_mode: policy.priceMode,
+    currency_code: line.currencyCode,
+    fx_rate: line.fxRate,
+    net_minor: tax.net,
+    tax_minor: tax.tax,
+    gross_minor: tax.gross,
+    snapshot_json: JSON.stringify({ policy, tax }),
+    created_at: sqlTime(),
+  })
 }
 
 export function saleItemTaxSnapshotV24(db: Db, saleItemId: number): SaleLineTax | undefined {

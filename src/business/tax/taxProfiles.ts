@@ -1,5 +1,5 @@
 import { localDateIso, sqlTime, utcDateIso } from '../../db/clock.ts'
-import { all, type Db, get, run, tx } from '../../db/sql.ts'
+import { all, type Db, get, insert, run, tx } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asNumber, asText, idOf, isDateText } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
@@ -29,13 +29,17 @@ export function migrateTaxProfiles(db: Db): void {
 /** There is always an active default: an owner's edit and a profile from another device may both take the last away. */
 function keepDefaultProfile(db: Db): void {
   if (get(db, 'SELECT 1 FROM tender_tax_profiles WHERE is_default = 1 AND is_active = 1')) return
-  run(
-    db,
-    `INSERT INTO tender_tax_profiles (name, rate_bps, price_mode, effective_from, is_default, is_active, created_at, updated_at)
-     VALUES ('No tax', 0, 'exclusive', ?1, 1, 1, ?2, ?2)`,
-    localDateIso(),
-    sqlTime(),
-  )
+  const time = sqlTime()
+  insert(db, 'tender_tax_profiles', {
+    name: 'No tax',
+    rate_bps: 0,
+    price_mode: 'exclusive',
+    effective_from: localDateIso(),
+    is_default: 1,
+    is_active: 1,
+    created_at: time,
+    updated_at: time,
+  })
 }
 
 export interface StoredTaxProfile extends CommercialTaxProfile {

@@ -1,6 +1,6 @@
 import { sqlTime } from '../../db/clock.ts'
 import { joinGlobalId, localId } from '../../db/globalIds.ts'
-import { all, type Db, run, type SqlValue, value } from '../../db/sql.ts'
+import { all, type Db, insert, run, type SqlValue, value } from '../../db/sql.ts'
 import { asNumber, asText } from '../../gateway/input.ts'
 import type { SyncEntityType, SyncEventEnvelope, SyncEventType } from '../../sync/events.ts'
 import { guardIncomingMasterVersion, masterVersion, recordMasterVersion } from '../../sync/masterVersions.ts'
@@ -97,23 +97,17 @@ function applyUnit(db: Db, { entity_id: globalId, payload, occurred_at }: SyncEv
       id,
     )
   } else if (named !== undefined) {
-    run(
-      db,
-      'INSERT INTO v2_unit_global_aliases (global_id, local_unit_id, created_at) VALUES (?, ?, ?)',
-      globalId,
-      named,
-      sqlTime(),
-    )
+    insert(db, 'v2_unit_global_aliases', { global_id: globalId, local_unit_id: named, created_at: sqlTime() })
   } else {
-    run(
-      db,
-      'INSERT INTO units (id, name, symbol, is_active, created_at, updated_at) VALUES (?1, ?2, ?3, ?4, ?5, ?5)',
-      reserveId(db, 'units', 'unit', globalId),
+    const time = storedTime(occurred_at)
+    insert(db, 'units', {
+      id: reserveId(db, 'units', 'unit', globalId),
       name,
       symbol,
-      isActive,
-      storedTime(occurred_at),
-    )
+      is_active: isActive,
+      created_at: time,
+      updated_at: time,
+    })
   }
 }
 
@@ -164,14 +158,7 @@ function reserveId(
   globalId: string,
 ): number {
   const id = value<number>(db, `SELECT COALESCE(MAX(id), 0) + 1 FROM ${table}`) ?? 1
-  run(
-    db,
-    'INSERT INTO sync_entity_map (entity_type, local_id, global_id, created_at) VALUES (?, ?, ?, ?)',
-    type,
-    String(id),
-    globalId,
-    sqlTime(),
-  )
+  insert(db, 'sync_entity_map', { entity_type: type, local_id: String(id), global_id: globalId, created_at: sqlTime() })
   return id
 }
 
