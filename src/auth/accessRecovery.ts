@@ -6,7 +6,7 @@ import { getSettings } from '../business/settings/record.ts'
 import { now, readSqlTime, sqlTime } from '../db/clock.ts'
 import { getDb } from '../db/connection.ts'
 import { writeWhole } from '../db/files.ts'
-import { all, type Db, get, insert, run, tx } from '../db/sql.ts'
+import { all, type Db, get, insert, run, tx, update } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import type { OpenRequest } from '../gateway/operation.ts'
 import { platform } from '../platform/platform.ts'
@@ -190,14 +190,11 @@ export function consumeAccessRecoveryArtifactV24(db: Db, text: string) {
   if (!owner) throw new Error('The selected Owner account is not available for recovery')
   tx(db, () => {
     const time = sqlTime()
-    run(
-      db,
-      'UPDATE users SET password_hash = ?, password_salt = ?, updated_at = ? WHERE id = ?',
-      approval.passwordHash,
-      approval.passwordSalt,
-      time,
-      owner.id,
-    )
+    update(db, 'users', owner.id, {
+      password_hash: approval.passwordHash,
+      password_salt: approval.passwordSalt,
+      updated_at: time,
+    })
     forgetFailures(db, owner.username.trim().toLowerCase())
     run(
       db,

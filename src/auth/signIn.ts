@@ -1,6 +1,6 @@
 import { type BusinessSettings, getSettings } from '../business/settings/record.ts'
 import { sqlTime } from '../db/clock.ts'
-import { get, run, tx } from '../db/sql.ts'
+import { get, tx, update } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { safeLoginUsername } from '../gateway/input.ts'
 import { type OpenRequest, openOperation, operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -53,7 +53,7 @@ function login({ db }: OpenRequest, input: Untrusted<{ username: string; passwor
   const user = { id: account.id, fullName: account.full_name, username: account.username, role: account.role }
   tx(db, () => {
     forgetFailures(db, key)
-    run(db, 'UPDATE users SET last_login_at = ? WHERE id = ?', sqlTime(), account.id)
+    update(db, 'users', account.id, { last_login_at: sqlTime() })
     audit(db, { user: account.id, action: 'LOGIN_SUCCESS', type: 'auth', id: account.id })
   })
   const { id: userId, ...person } = user

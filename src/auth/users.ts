@@ -1,5 +1,5 @@
 import { now, sqlTime } from '../db/clock.ts'
-import { all, type Db, get, insert, run, tx, unlessTaken, value } from '../db/sql.ts'
+import { all, type Db, get, insert, tx, unlessTaken, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, safeText, safeUsername } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -89,15 +89,12 @@ function setUserActive(
   if (!isActive && user.id === session.userId) throw new Error('You cannot disable your own account')
   if (!isActive) keepAnOwner(db, user)
   tx(db, () => {
-    run(
-      db,
-      'UPDATE users SET is_active = ?, deactivated_at = ?, updated_by = ?, updated_at = ? WHERE id = ?',
-      isActive,
-      isActive ? null : now().toISOString(),
-      session.userId,
-      sqlTime(),
-      user.id,
-    )
+    update(db, 'users', user.id, {
+      is_active: isActive,
+      deactivated_at: isActive ? null : now().toISOString(),
+      updated_by: session.userId,
+      updated_at: sqlTime(),
+    })
     audit(db, { user: session.userId, action: isActive ? 'USER_ENABLED' : 'USER_DISABLED', type: 'user', id: user.id })
   })
   if (!isActive) destroySessionsForUser(user.id)
@@ -115,15 +112,7 @@ function updateUser(
   if (isSelf && role !== user.role) throw new Error('You cannot change your own role while signed in')
   if (role !== 'owner') keepAnOwner(db, user)
   tx(db, () => {
-    run(
-      db,
-      'UPDATE users SET full_name = ?, role = ?, updated_by = ?, updated_at = ? WHERE id = ?',
-      fullName,
-      role,
-      session.userId,
-      sqlTime(),
-      user.id,
-    )
+    update(db, 'users', user.id, { full_name: fullName, role, updated_by: session.userId, updated_at: sqlTime() })
     audit(db, {
       user: session.userId,
       action: 'USER_UPDATED',
@@ -140,15 +129,12 @@ function resetPassword({ db, session }: Request, input: Untrusted<{ userId: numb
   const user = userOf(db, input.userId)
   const { salt, hash } = hashPassword(input.password)
   tx(db, () => {
-    run(
-      db,
-      'UPDATE users SET password_hash = ?, password_salt = ?, updated_by = ?, updated_at = ? WHERE id = ?',
-      hash,
-      salt,
-      session.userId,
-      sqlTime(),
-      user.id,
-    )
+    update(db, 'users', user.id, {
+      password_hash: hash,
+      password_salt: salt,
+      updated_by: session.userId,
+      updated_at: sqlTime(),
+    })
     audit(db, {
       user: session.userId,
       action: 'USER_PASSWORD_RESET',

@@ -1,6 +1,6 @@
 import { removeTaxAssignment } from '../business/tax/assignments.ts'
 import { sqlTime } from '../db/clock.ts'
-import { all, type Db, get, insert, run, tx, unlessTaken, value } from '../db/sql.ts'
+import { all, type Db, get, insert, run, tx, unlessTaken, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, safeText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -56,7 +56,7 @@ function updateCategory({ db, session }: Request, input: Untrusted<{ id: number;
   const id = idOf(input.id)
   return tx(db, () => {
     const before = nameOf(db, id)
-    unlessTaken(nameTaken, () => run(db, 'UPDATE categories SET name = ? WHERE id = ?', name, id))
+    unlessTaken(nameTaken, () => update(db, 'categories', id, { name }))
     const details = { before: { name: before }, after: { name } }
     audit(db, { user: session.userId, action: 'CATEGORY_UPDATED', type: 'category', id, details })
     return { ok: true }
@@ -71,7 +71,7 @@ function setCategoryActive(
   const isActive = Boolean(input.isActive)
   return tx(db, () => {
     nameOf(db, id)
-    run(db, 'UPDATE categories SET is_active = ? WHERE id = ?', isActive, id)
+    update(db, 'categories', id, { is_active: isActive })
     const action = isActive ? 'CATEGORY_ENABLED' : 'CATEGORY_DISABLED'
     audit(db, { user: session.userId, action, type: 'category', id })
     return { ok: true }
@@ -95,7 +95,7 @@ function deleteUnusedCategory({ db, session }: Request, input: Untrusted<{ id: n
 export function categoryNamed(db: Db, name: string): number {
   const known = value<number>(db, 'SELECT id FROM categories WHERE name = ?', name)
   const id = known ?? insertCategory(db, name)
-  run(db, 'UPDATE categories SET is_active = 1 WHERE id = ?', id)
+  update(db, 'categories', id, { is_active: 1 })
   return id
 }
 

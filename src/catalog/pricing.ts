@@ -1,5 +1,5 @@
 import { sqlTime } from '../db/clock.ts'
-import { all, get, insert, run, tx } from '../db/sql.ts'
+import { all, get, insert, tx, update } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, optionalAmount, requiredAmount, safeText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -64,15 +64,12 @@ function updatePrice({ db, session }: Request, input: Untrusted<PriceInput>): Pr
         changed_by: session.userId,
         created_at: time,
       })
-    run(
-      db,
-      'UPDATE products SET selling_price = ?, min_sell_price = ?, max_sell_price = ?, updated_at = ? WHERE id = ?',
-      newPrice,
-      minSellPrice,
-      maxSellPrice,
-      time,
-      productId,
-    )
+    update(db, 'products', productId, {
+      selling_price: newPrice,
+      min_sell_price: minSellPrice,
+      max_sell_price: maxSellPrice,
+      updated_at: time,
+    })
     const details = { name, oldPrice, newPrice, minSellPrice, maxSellPrice, reason }
     audit(db, { user: session.userId, action: 'PRICE_UPDATED', type: 'product', id: productId, details })
     return { productId, oldPrice, newPrice, minSellPrice, maxSellPrice }

@@ -1,5 +1,5 @@
 import { sqlTime } from '../db/clock.ts'
-import { type Db, get, run, tx, unlessTaken } from '../db/sql.ts'
+import { type Db, get, tx, unlessTaken, update } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { asNumber, idOf, normalizeUnit, wholeAmount } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
@@ -100,26 +100,20 @@ export function updateRetailProductLocal(
     const preferredSupplierId = readPreferredSupplier(db, input.preferredSupplierId)
 
     unlessTaken(codeTaken, () =>
-      run(
-        db,
-        `UPDATE products SET name = ?, sku = ?, barcode = ?, category_id = ?, subcategory_id = ?, item_type = ?,
-           unit = ?, cost_price = ?, selling_price = ?, low_stock_threshold = ?, preferred_supplier_id = ?,
-           updated_at = ?
-         WHERE id = ?`,
+      update(db, 'products', id, {
         name,
         sku,
         barcode,
-        place.categoryId,
-        place.subcategoryId,
-        itemType,
+        category_id: place.categoryId,
+        subcategory_id: place.subcategoryId,
+        item_type: itemType,
         unit,
-        costPrice,
-        sellingPrice,
-        lowStockThreshold,
-        preferredSupplierId,
-        sqlTime(),
-        id,
-      ),
+        cost_price: costPrice,
+        selling_price: sellingPrice,
+        low_stock_threshold: lowStockThreshold,
+        preferred_supplier_id: preferredSupplierId,
+        updated_at: sqlTime(),
+      }),
     )
     const { subcategoryId } = place
     const after = {

@@ -1,7 +1,7 @@
 import { removeTaxAssignment } from '../business/tax/assignments.ts'
 import { attachProductUnitsV3 } from '../business/units/choices.ts'
 import { now, sqlTime } from '../db/clock.ts'
-import { all, type Db, get, run, tx, value } from '../db/sql.ts'
+import { all, type Db, get, run, tx, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf } from '../gateway/input.ts'
 import { onValue, operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -79,14 +79,11 @@ function setProductActive(
       WHERE r.ingredient_product_id = ? AND m.is_active = 1 LIMIT 1`
     if (!isActive && get(db, cooked, id))
       throw new Error('Remove this ingredient from active menu recipes before archiving it')
-    run(
-      db,
-      'UPDATE products SET is_active = ?, archived_at = ?, updated_at = ? WHERE id = ?',
-      isActive,
-      isActive ? null : now().toISOString(),
-      sqlTime(),
-      id,
-    )
+    update(db, 'products', id, {
+      is_active: isActive,
+      archived_at: isActive ? null : now().toISOString(),
+      updated_at: sqlTime(),
+    })
     const action = isActive ? 'PRODUCT_REACTIVATED' : 'PRODUCT_ARCHIVED'
     audit(db, { user: session.userId, action, type: 'product', id, details: { name } })
     return { ok: true }

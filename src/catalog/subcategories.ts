@@ -1,6 +1,6 @@
 import { sqlTime } from '../db/clock.ts'
 import { addColumns } from '../db/schema.ts'
-import { all, type Db, get, insert, run, tx, unlessTaken } from '../db/sql.ts'
+import { all, type Db, get, insert, run, tx, unlessTaken, update } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, safeText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -90,14 +90,7 @@ function updateSubcategory(
     const before = subcategory(db, id)
     requireActiveCategory(db, categoryId)
     unlessTaken(nameTaken, () =>
-      run(
-        db,
-        'UPDATE subcategories SET category_id = ?, name = ?, updated_at = ? WHERE id = ?',
-        categoryId,
-        name,
-        sqlTime(),
-        id,
-      ),
+      update(db, 'subcategories', id, { category_id: categoryId, name, updated_at: sqlTime() }),
     )
     // Products follow their subcategory; other devices learn it from the products' own changes.
     run(db, 'UPDATE products SET category_id = ? WHERE subcategory_id = ?', categoryId, id)
@@ -115,7 +108,7 @@ function setSubcategoryActive(
   const isActive = Boolean(input.isActive)
   return tx(db, () => {
     const { name } = subcategory(db, id)
-    run(db, 'UPDATE subcategories SET is_active = ?, updated_at = ? WHERE id = ?', isActive, sqlTime(), id)
+    update(db, 'subcategories', id, { is_active: isActive, updated_at: sqlTime() })
     const action = isActive ? 'SUBCATEGORY_REACTIVATED' : 'SUBCATEGORY_ARCHIVED'
     audit(db, { user: session.userId, action, type: 'subcategory', id, details: { name } })
     return { ok: true }

@@ -3,7 +3,7 @@ import { getDb } from './connection.ts'
 import { mapTables } from './globalIds.ts'
 import { checkReferences } from './references.ts'
 import { ensureTrigger, hasTable } from './schema.ts'
-import { all, type Db, get, run, tx, value } from './sql.ts'
+import { all, type Db, get, run, tx, update, value } from './sql.ts'
 
 /** Whose data a database holds: the scope of signed documents, of same-device restores and of every sync event. */
 export interface InstallationIdentity {
@@ -214,15 +214,13 @@ export function adoptFreshPeerIdentity(
   }
   tx(db, () => {
     authorized(db, 'v2_identity_enrollment_context', 'fresh_peer_authorized', () => {
-      run(
-        db,
-        'UPDATE business_identity SET business_id = ?, store_id = ?, data_epoch = ?, updated_at = ? WHERE id = 1',
-        businessId,
-        branchId,
-        dataEpoch,
-        sqlTime(),
-      )
-      run(db, 'UPDATE v2_foundation SET business_id = ?, branch_id = ? WHERE id = 1', businessId, branchId)
+      update(db, 'business_identity', 1, {
+        business_id: businessId,
+        store_id: branchId,
+        data_epoch: dataEpoch,
+        updated_at: sqlTime(),
+      })
+      update(db, 'v2_foundation', 1, { business_id: businessId, branch_id: branchId })
     })
     const converged = get(
       db,
@@ -242,8 +240,8 @@ export function adoptReplacementDeviceIdentity(db: Db, newDeviceId: string): voi
   if (!uuid.test(deviceId)) throw new Error('Replacement device identity is invalid')
   tx(db, () => {
     authorized(db, 'v2_identity_recovery_context', 'replacement_device_authorized', () => {
-      run(db, 'UPDATE mobile_sync_state SET local_device_id = ? WHERE id = 1', deviceId)
-      run(db, 'UPDATE v2_foundation SET device_id = ? WHERE id = 1', deviceId)
+      update(db, 'mobile_sync_state', 1, { local_device_id: deviceId })
+      update(db, 'v2_foundation', 1, { device_id: deviceId })
     })
     const held = all<{ id: string }>(
       db,

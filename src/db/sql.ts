@@ -61,6 +61,14 @@ export function insert(db: Db, table: string, row: Readonly<Record<string, SqlVa
   return run(db, `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${marks})`, ...Object.values(row)).id
 }
 
+/** Changes columns of the row with the id, written as for insert, and answers whether there is such a row. */
+export function update(db: Db, table: string, id: SqlValue, changes: Readonly<Record<string, SqlValue>>): boolean {
+  const assignments = Object.keys(changes).map((column) => `${column} = ?`)
+  return (
+    run(db, `UPDATE ${table} SET ${assignments.join(', ')} WHERE id = ?`, ...Object.values(changes), id).changes > 0
+  )
+}
+
 /**
  * Runs the work in one transaction; inside another one as a savepoint. Synchronous only: gather first, then write.
  * After some errors (a full disk, say) SQLite has already rolled everything back: then the error simply goes on.

@@ -2,7 +2,7 @@ import { baseAnchoredSnapshots } from '../business/money/snapshots.ts'
 import { recordSaleReceiptHeaderV24 } from '../business/tax/receiptHeader.ts'
 import { recordSaleLineTaxV24 } from '../business/tax/saleSnapshots.ts'
 import { localDateIso, now, sqlTime } from '../db/clock.ts'
-import { type Db, insert, run } from '../db/sql.ts'
+import { type Db, insert, update } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import type { TaxParts } from '../shared/tax/policy.ts'
 import { enqueueSaleV201 } from '../sync/saleEvents.ts'
@@ -22,7 +22,7 @@ export function postSale(db: Db, sale: PricedSale): CheckoutResult {
   const id = insertSale(db, sale, createdAt)
   const header = recordSaleReceiptHeaderV24(db, id)
   const number = `S-${localDateIso(time).replaceAll('-', '')}-${String(id).padStart(6, '0')}`
-  run(db, 'UPDATE sales SET sale_number = ? WHERE id = ?', number, id)
+  update(db, 'sales', id, { sale_number: number })
   const stored = sale.lines.map((line) => ({ line, id: insertLine(db, sale, id, line) }))
   const freeze = baseAnchoredSnapshots(db, sale.currency)
   const money = freezeSaleMoney(freeze, sale, id)

@@ -1,5 +1,5 @@
 import { sqlTime } from '../../db/clock.ts'
-import { all, type Db, get, run, tx, value } from '../../db/sql.ts'
+import { all, type Db, get, run, tx, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asNumber, asText } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
@@ -146,13 +146,11 @@ function configureCurrencies(
       enabledCurrencies: Array.isArray(input.enabledCurrencies) ? input.enabledCurrencies : [],
       updatedBy: session.userId,
     })
-    run(
-      db,
-      'UPDATE business_settings SET currency = ?, updated_by = ?, updated_at = ? WHERE id = 1',
-      result.baseCurrency,
-      session.userId,
-      sqlTime(),
-    )
+    update(db, 'business_settings', 1, {
+      currency: result.baseCurrency,
+      updated_by: session.userId,
+      updated_at: sqlTime(),
+    })
     audit(db, {
       user: session.userId,
       action: 'BUSINESS_CURRENCIES_UPDATED',

@@ -1,26 +1,22 @@
 import { sqlTime } from '../../db/clock.ts'
-import { run, type SqlValue, tx } from '../../db/sql.ts'
+import { type SqlValue, tx, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { readSetting, type SettingsField, settingsFields } from './fields.ts'
 import { type BusinessSettings, getSettings } from './record.ts'
 
-const assignments = Object.values(settingsFields).map(([column]) => `${column} = ?`)
-
 /** Saves the whole page of settings at once; there is no partial update. */
 function updateSettings({ db, session }: Request, input: Untrusted<BusinessSettings>) {
   const saved: Record<string, SqlValue | string[]> = {}
-  for (const field of Object.keys(settingsFields) as SettingsField[])
-    saved[field] = readSetting(field, input[field], db)
+  const columns: Record<string, SqlValue> = {}
+  for (const field of Object.keys(settingsFields) as SettingsField[]) {
+    const value = readSetting(field, input[field], db)
+    saved[field] = value
+    columns[settingsFields[field][0]] = Array.isArray(value) ? JSON.stringify(value) : value
+  }
 
   tx(db, () => {
-    run(
-      db,
-      `UPDATE business_settings SET ${assignments.join(', ')}, updated_by = ?, updated_at = ? WHERE id = 1`,
-      ...Object.values(saved).map((value) => (Array.isArray(value) ? JSON.stringify(value) : value)),
-      session.userId,
-      sqlTime(),
-    )
+    update(db, 'business_settings', 1, { ...columns, updated_by: session.userId, updated_at: sqlTime() })
     const { businessLogoDataUrl, ...details } = saved
     audit(db, {
       user: session.userId,

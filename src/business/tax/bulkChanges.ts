@@ -1,6 +1,6 @@
 import { hash, randomUUID } from 'node:crypto'
 import { sqlTime } from '../../db/clock.ts'
-import { all, type Db, get, insert, run, tx } from '../../db/sql.ts'
+import { all, type Db, get, insert, tx, update } from '../../db/sql.ts'
 import { asText, idOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { activeTaxGroup, deleteTaxAssignment, taxAssignment, writeTaxAssignment } from './assignments.ts'
@@ -263,7 +263,7 @@ export function reverseBulkTaxV24(db: Db, runId: string, actor: number): { rever
         writeTaxAssignment(db, home, { ...key, groupId: oldGroupId, revision }, actor)
       }
     }
-    run(db, 'UPDATE v24_tax_bulk_runs SET reversed_at = ? WHERE id = ?', sqlTime(), runId)
+    update(db, 'v24_tax_bulk_runs', runId, { reversed_at: sqlTime() })
     recordTaxChange(db, home, {
       actor,
       action: 'BULK_REVERSED',

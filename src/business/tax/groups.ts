@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { sqlTime, utcDateIso } from '../../db/clock.ts'
-import { all, type Db, insert, run, tx, value } from '../../db/sql.ts'
+import { all, type Db, insert, tx, update, value } from '../../db/sql.ts'
 import { asNumber, asText, isDateText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import {
@@ -140,16 +140,13 @@ export function saveTaxGroupV24(
         updated_at: time,
       })
     else
-      run(
-        db,
-        'UPDATE v24_tax_groups SET name = ?, is_active = ?, current_revision = ?, updated_by = ?, updated_at = ? WHERE id = ?',
+      update(db, 'v24_tax_groups', id, {
         name,
-        active,
-        revision,
-        userId,
-        time,
-        id,
-      )
+        is_active: active,
+        current_revision: revision,
+        updated_by: userId,
+        updated_at: time,
+      })
     insert(db, 'v24_tax_group_revisions', {
       group_id: id,
       revision,

@@ -1,5 +1,5 @@
 import { localDateIso, sqlTime, utcDateIso } from '../../db/clock.ts'
-import { all, type Db, get, insert, run, tx } from '../../db/sql.ts'
+import { all, type Db, get, insert, run, tx, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asNumber, asText, idOf, isDateText } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
@@ -122,26 +122,20 @@ export function saveTenderTaxProfileV24(db: Db, input: Untrusted<TaxProfileDraft
         time,
         userId,
       )
-    const values = [name, rateBps, priceMode, effectiveFrom, effectiveTo, makeDefault, isActive, userId, time] as const
-    let savedId = idOf(input.id)
-    if (creates)
-      savedId = run(
-        db,
-        `INSERT INTO tender_tax_profiles
-           (name, rate_bps, price_mode, effective_from, effective_to, is_default, is_active, updated_by, updated_at, created_by, created_at)
-         VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?8, ?9)`,
-        ...values,
-      ).id
-    else {
-      const { changes } = run(
-        db,
-        `UPDATE tender_tax_profiles SET name = ?, rate_bps = ?, price_mode = ?, effective_from = ?, effective_to = ?,
-           is_default = ?, is_active = ?, updated_by = ?, updated_at = ? WHERE id = ?`,
-        ...values,
-        savedId,
-      )
-      if (changes === 0) throw new Error('Tax profile not found')
+    const profile = {
+      name,
+      rate_bps: rateBps,
+      price_mode: priceMode,
+      effective_from: effectiveFrom,
+      effective_to: effectiveTo,
+      is_default: makeDefault,
+      is_active: isActive,
+      updated_by: userId,
+      updated_at: time,
     }
+    let savedId = idOf(input.id)
+    if (creates) savedId = insert(db, 'tender_tax_profiles', { ...profile, created_by: userId, created_at: time })
+    else if (!update(db, 'tender_tax_profiles', savedId, profile)) throw new Error('Tax profile not found')
     audit(db, {
       user: userId,
       action: creates ? 'TAX_PROFILE_CREATED' : 'TAX_PROFILE_UPDATED',

@@ -1,6 +1,6 @@
 import { sqlTime } from '../../db/clock.ts'
 import { joinGlobalId, localId } from '../../db/globalIds.ts'
-import { all, type Db, insert, run, type SqlValue, value } from '../../db/sql.ts'
+import { all, type Db, insert, run, type SqlValue, update, value } from '../../db/sql.ts'
 import { asNumber, asText } from '../../gateway/input.ts'
 import type { SyncEntityType, SyncEventEnvelope, SyncEventType } from '../../sync/events.ts'
 import { guardIncomingMasterVersion, masterVersion, recordMasterVersion } from '../../sync/masterVersions.ts'
@@ -87,15 +87,7 @@ function applyUnit(db: Db, { entity_id: globalId, payload, occurred_at }: SyncEv
     // Two devices once called the same thing by one name; a later name of one of them is not the other's.
     if (own === undefined && known.toLowerCase() !== name.toLowerCase()) throw new Error('UNIT_ALIAS_RENAME_CONFLICT')
     if (named !== undefined && named !== id) throw new Error('UNIT_NAME_CONFLICT')
-    run(
-      db,
-      'UPDATE units SET name = ?, symbol = ?, is_active = ?, updated_at = ? WHERE id = ?',
-      name,
-      symbol,
-      isActive,
-      sqlTime(),
-      id,
-    )
+    update(db, 'units', id, { name, symbol, is_active: isActive, updated_at: sqlTime() })
   } else if (named !== undefined) {
     insert(db, 'v2_unit_global_aliases', { global_id: globalId, local_unit_id: named, created_at: sqlTime() })
   } else {
@@ -117,33 +109,25 @@ function applyConversion(db: Db, { entity_id: globalId, payload, occurred_at }: 
   const unitGlobalId = asText(payload.unit_id)
   const unitId = localId(db, 'unit', unitGlobalId) ?? unitOfAlias(db, unitGlobalId)
   if (unitId === undefined) throw new Error('MISSING_UNIT')
-  const state = [
-    productId,
-    unitId,
-    asNumber(payload.factor_to_base),
-    payload.selling_price == null ? null : asNumber(payload.selling_price),
-    asNumber(payload.is_active ?? 1),
-  ]
+  const state = {
+    product_id: productId,
+    unit_id: unitId,
+    factor_to_base: asNumber(payload.factor_to_base),
+    selling_price: payload.selling_price == null ? null : asNumber(payload.selling_price),
+    is_active: asNumber(payload.is_active ?? 1),
+  }
   const id = localId(db, 'product_unit_conversion', globalId)
-  if (id !== undefined)
-    run(
-      db,
-      `UPDATE product_unit_conversions
-       SET product_id = ?, unit_id = ?, factor_to_base = ?, selling_price = ?, is_active = ?, updated_at = ? WHERE id = ?`,
+  if (id !== undefined) {
+    update(db, 'product_unit_conversions', id, { ...state, updated_at: sqlTime() })
+  } else {
+    const time = storedTime(occurred_at)
+    insert(db, 'product_unit_conversions', {
       ...state,
-      sqlTime(),
-      id,
-    )
-  else
-    run(
-      db,
-      `INSERT INTO product_unit_conversions
-         (product_id, unit_id, factor_to_base, selling_price, is_active, id, created_at, updated_at)
-       VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?7)`,
-      ...state,
-      reserveId(db, 'product_unit_conversions', 'product_unit_conversion', globalId),
-      storedTime(occurred_at),
-    )
+      id: reserveId(db, 'product_unit_conversions', 'product_unit_conversion', globalId),
+      created_at: time,
+      updated_at: time,
+    })
+  }
 }
 
 function unitOfAlias(db: Db, globalId: string): number | undefined {
