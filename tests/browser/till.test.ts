@@ -29,10 +29,11 @@ before(async () => {
   await shop.staff('salesperson', 'eric')
   window = await openWindow(shop, { width: 1100, height: 700 })
   page = window.page
+  window.delay('catalog', 'listSellable', 400)
   await page.locator('input[autocomplete="username"]').fill('eric')
   await page.locator('input[autocomplete="current-password"]').fill(password)
   await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: 'Soda' }).waitFor()
+  await page.getByRole('searchbox').waitFor()
 })
 after(async () => {
   await window.close()
@@ -51,7 +52,9 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
   const noise: string[] = []
   page.on('console', (message) => noise.push(message.text()))
   page.on('pageerror', (error) => noise.push(error.message))
+  // The first customer is served before the products are there.
   for (const code of ['6001234567890', '6001234567890', '6009876543210']) await scan(code)
+  window.delay('catalog', 'listSellable', 0)
   await scan('123')
   await page.getByText('No item matches that barcode or SKU.').waitFor()
   // The code that was not found is overwritten, not prolonged.
@@ -70,6 +73,7 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
   await keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Complete sale' }).waitFor()
   assert.deepEqual(await faultsInSight(page), [])
+  assert.equal(await cart().getByText('No usable tax profile').count(), 0, 'a shop without taxes is no riddle')
   await keyboard.press('Shift+Tab')
   await keyboard.press('Enter')
   const receipt = page.getByRole('dialog', { name: 'Sales receipt' })

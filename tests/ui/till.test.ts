@@ -203,7 +203,9 @@ test('the screen comes to the taxes and currencies that are booked', () => {
   ]
   assert.deepEqual(profilesInForce([profile, untaxed, ...ended]), [profile, untaxed])
   assert.deepEqual(taxingProfiles([profile, untaxed]), [profile])
-  assert.deepEqual([customerTotal(13000, '1300', 'USD', 2), customerTotal(13000, '', 'USD', 2)], ['USD 10.00', '—'])
+  const dollars = (rate: string) =>
+    customerTotal(13000, { currency: 'USD', rate }, [{ code: 'USD', decimalPrecision: 2 }])
+  assert.deepEqual(['1300', ''].map(dollars), ['USD 10.00', '—'])
 
   const frozen = (originalAmountMinor: number) => ({
     originalCurrency: 'USD',

@@ -3,7 +3,7 @@ import { Badge, Button, EmptyState, Field, Notice, useSession } from '../../kit/
 import { type CartActions, CartLines } from './CartLines.tsx'
 import { PaymentFields } from './PaymentFields.tsx'
 import { SaleDetails } from './SaleDetails.tsx'
-import { taxName } from './settlement.ts'
+import { customerTotal, taxName } from './settlement.ts'
 import type { Sale } from './useSale.ts'
 
 interface CartPanelProps {
@@ -81,10 +81,69 @@ function SettlementFields({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | '
 }
 
 function Foot({ sale, settle, focusSearch }: Omit<CartPanelProps, 'actions'>) {
+  const { t, money } = useSession()
+  const { cart, totals, settling, busy } = sale
+  return (
+    <footer>
+      {settling && <Objections sale={sale} />}
+      {settling && <Parts sale={sale} />}
+      <div className="total">
+        <span>{t(totals.tax > 0 ? 'grossTotal' : 'total')}</span>
+        <output>{money(totals.gross)}</output>
+      </div>
+      {settling ? (
+        <RecordButton sale={sale} focusSearch={focusSearch} />
+      ) : (
+        <Button look="primary" size="huge" full disabled={cart.length === 0 || busy} onClick={() => settle(true)}>
+          {t('reviewCompleteSale')}
+        </Button>
+      )}
+    </footer>
+  )
+}
+
+/** What holds the sale up, said beside its button, wherever the fields have been scrolled to. */
+function Objections({ sale }: { sale: Sale }) {
+  const { t } = useSession()
+  const { taxes, check } = sale
+  // This one is said beside what remains to be paid: here it would come and go while the cashier types.
+  const problem = check.problem === 'paymentMustMatchTotal' ? undefined : check.problem
+  return (
+    <>
+      <Notice message={taxes.error} />
+      {problem && <Notice type="warning" message={t(problem)} />}
+      {taxes.loading && <p className="muted small late">Confirming product tax amounts…</p>}
+    </>
+  )
+}
+
+function Parts({ sale }: { sale: Sale }) {
   const { t, l, money } = useSession()
-  const { cart, totals, settling, taxes, profile, problem, busy } = sale
-  // Said beside what remains to be paid: here it would come and go while the cashier types.
-  const isIncomplete = problem === 'paymentMustMatchTotal'
+  const { form, totals, taxes, profile, currencies, lacksRate } = sale
+  const showsCurrency = form.currency !== undefined && !lacksRate
+  if (totals.tax === 0 && !showsCurrency) return null
+  return (
+    <dl>
+      {totals.tax > 0 && (
+        <>
+          <dt>{t('netAmount')}</dt>
+          <dd>{money(totals.net)}</dd>
+          <dt>{taxes.taxes ? l('Product taxes', 'Imisoro y’ibicuruzwa') : taxName(profile, t)}</dt>
+          <dd>{money(totals.tax)}</dd>
+        </>
+      )}
+      {showsCurrency && (
+        <>
+          <dt>{t('customerTotal')}</dt>
+          <dd>{customerTotal(totals.gross, form, currencies)}</dd>
+        </>
+      )}
+    </dl>
+  )
+}
+
+function RecordButton({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | 'focusSearch'>) {
+  const { t } = useSession()
   const record = async ({ currentTarget }: MouseEvent) => {
     // "5000-" is no number, and the field would be read as empty.
     const wrong = currentTarget.closest('.cart')?.querySelector<HTMLInputElement>('input:invalid')
@@ -97,40 +156,16 @@ function Foot({ sale, settle, focusSearch }: Omit<CartPanelProps, 'actions'>) {
     }
   }
   return (
-    <footer>
-      {/* Beside the button that it holds up, wherever the fields above have been scrolled to. */}
-      {settling && <Notice message={taxes.error} />}
-      {settling && problem && !isIncomplete && <Notice type="warning" message={t(problem)} />}
-      {settling && taxes.loading && <p className="muted small late">Confirming product tax amounts…</p>}
-      {settling && totals.tax > 0 && (
-        <dl>
-          <dt>{t('netAmount')}</dt>
-          <dd>{money(totals.net)}</dd>
-          <dt>{taxes.taxes ? l('Product taxes', 'Imisoro y’ibicuruzwa') : taxName(profile, t)}</dt>
-          <dd>{money(totals.tax)}</dd>
-        </dl>
-      )}
-      <div className="total">
-        <span>{t(totals.tax > 0 ? 'grossTotal' : 'total')}</span>
-        <output>{money(totals.gross)}</output>
-      </div>
-      {settling ? (
-        <Button
-          look="primary"
-          size="huge"
-          full
-          disabled={!sale.isReady}
-          busy={busy}
-          busyLabel={t('processing')}
-          onClick={record}
-        >
-          {t('completeSale')}
-        </Button>
-      ) : (
-        <Button look="primary" size="huge" full disabled={cart.length === 0 || busy} onClick={() => settle(true)}>
-          {t('reviewCompleteSale')}
-        </Button>
-      )}
-    </footer>
+    <Button
+      look="primary"
+      size="huge"
+      full
+      disabled={!sale.isReady}
+      busy={sale.busy}
+      busyLabel={t('processing')}
+      onClick={record}
+    >
+      {t('completeSale')}
+    </Button>
   )
 }

@@ -27,35 +27,50 @@ export function PosPage() {
     searchField.current?.focus()
     searchField.current?.select()
   }
+  const clearSearch = () => {
+    setSearch('')
+    focusSearch()
+  }
   const settle = (on: boolean) => {
     sale.settle(on)
     focusSearch()
   }
   useHotkey('F2', focusSearch)
-  useHotkey('Escape', () => (sale.settling ? settle(false) : setSearch('')))
+  useHotkey('Escape', () => (sale.settling ? settle(false) : clearSearch()))
 
-  const add = (product: SellableProduct) => {
-    if (!product.available) return setError(`${product.name}: ${t('outOfStock')}`)
-    if (!sale.add(product)) return
-    setSearch('')
-    focusSearch()
+  const sell = (product: SellableProduct): boolean => {
+    if (!product.available) setError(`${product.name}: ${t('outOfStock')}`)
+    if (!product.available || !sale.add(product)) return false
+    flushSync(() => {})
     const line = document.getElementById(lineId(product.id))
     line?.scrollIntoView({ block: 'nearest' })
     line?.animate({ backgroundColor: ['var(--primary-soft)', 'transparent'] }, 900)
+    return true
   }
-  // The cards are drawn again only when they change, so they keep one function that leads to the latest.
-  const latestAdd = useRef(add)
-  latestAdd.current = add
-  const addCard = useCallback((product: SellableProduct) => latestAdd.current(product), [])
+  const sellCode = (code: string): boolean => {
+    const product = scanned(sale.products ?? [], code)
+    if (!product) setError(t('barcodeNotFound'))
+    return product !== undefined && sell(product)
+  }
+  const add = (product: SellableProduct) => {
+    if (sell(product)) clearSearch()
+  }
+  // For what outlives one drawing: the cards are drawn again only when they change, and a scan may have to wait.
+  const latest = useRef({ add, sellCode })
+  latest.current = { add, sellCode }
+  const addCard = useCallback((product: SellableProduct) => latest.current.add(product), [])
 
-  const scan = () => {
+  const scan = async () => {
     const code = search.trim()
     if (!code) return
-    const product = scanned(sale.products ?? [], code)
-    if (product) add(product)
-    else setError(t('barcodeNotFound'))
+    if (!sale.products) {
+      // The first customer does not wait for fifty thousand products, and the scanner's next code needs the field.
+      setSearch('')
+      await sale.productsLoaded
+      flushSync(() => latest.current.sellCode(code))
+    } else if (sellCode(code)) clearSearch()
     // What is scanned next takes the place of a code that led to nothing.
-    searchField.current?.select()
+    else searchField.current?.select()
   }
 
   const priced = sale.cart.find((line) => line.product.id === pricing)
@@ -92,7 +107,7 @@ export function PosPage() {
               if (!scan) return sale.typeQuantity(line, text)
               if (scan.quantity) sale.typeQuantity(line, scan.quantity)
               flushSync(() => {})
-              latestAdd.current(scan.product)
+              latest.current.add(scan.product)
             },
             setUnit(productId, unitId) {
               sale.setUnit(productId, unitId)
@@ -130,8 +145,7 @@ export function PosPage() {
           sale={sale.receipt}
           onNewSale={() => {
             sale.startNew()
-            setSearch('')
-            focusSearch()
+            clearSearch()
           }}
         />
       )}

@@ -1,3 +1,4 @@
+import { useRef } from 'react'
 import { Dialog, Field, NumberField, PasswordField, useFields, usePageError, useSession } from '../../kit/index.ts'
 import { type CartLine, checkPrice, priceRange } from './cart.ts'
 import type { OwnerApproval } from './form.ts'
@@ -17,14 +18,17 @@ export function PriceDialog({ line, approval, onApproval, onApply, onClose }: Pr
   const { values, field } = useFields({ price: String(line.actualUnitPrice), reason: line.priceOverrideReason })
   const { minimum, maximum } = priceRange(line)
   const policy = user.role === 'salesperson' ? settings.salespersonPriceOverridePolicy : undefined
+  const priceField = useRef<HTMLInputElement>(null)
+  const reasonField = useRef<HTMLInputElement>(null)
   const apply = () => {
     const { price, problem } = checkPrice(line, values.price, values.reason, policy === 'within_range')
-    if (problem === 'priceOutsideRange')
-      setError(
-        `${t(problem)} ${money(minimum ?? line.standardUnitPrice)} – ${money(maximum ?? line.standardUnitPrice)}`,
-      )
-    else if (problem) setError(t(problem))
-    else onApply(price, values.reason.trim())
+    if (!problem) return onApply(price, values.reason.trim())
+    const range = `${money(minimum ?? line.standardUnitPrice)} – ${money(maximum ?? line.standardUnitPrice)}`
+    setError(problem === 'priceOutsideRange' ? `${t(problem)} ${range}` : t(problem))
+    // What is typed next takes the place of what was refused.
+    const wrong = problem === 'priceOverrideReasonRequired' ? reasonField : priceField
+    wrong.current?.focus()
+    wrong.current?.select()
   }
   return (
     <Dialog
@@ -45,15 +49,14 @@ export function PriceDialog({ line, approval, onApproval, onApply, onClose }: Pr
       onSubmit={apply}
       submitLabel={t('applyPrice')}
     >
-      <NumberField
-        label={t('actualSellingPrice')}
-        {...field('price')}
-        min="0"
-        step="1"
-        data-focus
-        onFocus={(event) => event.target.select()}
+      <NumberField ref={priceField} label={t('actualSellingPrice')} {...field('price')} min="0" step="1" data-focus />
+      <Field
+        ref={reasonField}
+        label={t('reason')}
+        {...field('reason')}
+        placeholder={t('priceOverrideReasonExample')}
+        maxLength={200}
       />
-      <Field label={t('reason')} {...field('reason')} placeholder={t('priceOverrideReasonExample')} maxLength={200} />
       {policy === 'owner_approval' && <OwnerApprovalFields approval={approval} onApproval={onApproval} />}
     </Dialog>
   )

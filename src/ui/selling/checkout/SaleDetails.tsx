@@ -12,14 +12,15 @@ interface SaleDetailsProps {
 export function SaleDetails({ sale }: SaleDetailsProps) {
   const { t, l } = useSession()
   const { form, taxes, profile, currencies, baseCurrency } = sale
-  const [open, setOpen] = useState(false)
+  const [opened, setOpened] = useState(false)
+  const open = opened || sale.lacksRate
   const perProduct = taxes.taxes !== undefined
   let tax = t('noTax')
   if (perProduct) tax = l('Product taxes', 'Imisoro ku bicuruzwa')
   else if (profile) tax = `${profile.name} ${ratePercent(profile.rateBps)}%`
   return (
     <section className="sale-block">
-      <button type="button" className="details-toggle" aria-expanded={open} onClick={() => setOpen(!open)}>
+      <button type="button" className="details-toggle" aria-expanded={open} onClick={() => setOpened(!open)}>
         <span>
           <b>{l('Sale details', 'Ibisobanuro by’igurisha')}</b>{' '}
           <span>
@@ -54,7 +55,6 @@ function CurrencyFields({ sale }: SaleDetailsProps) {
   const { t, money } = useSession()
   const { form, change, totals, currencies, baseCurrency } = sale
   const code = form.currency ?? baseCurrency
-  const chosen = currencies.find((currency) => currency.code === code)
   const isForeign = form.currency !== undefined
   return (
     <div className="stack">
@@ -94,7 +94,7 @@ function CurrencyFields({ sale }: SaleDetailsProps) {
         <>
           <Facts
             rows={[
-              [t('customerTotal'), customerTotal(totals.gross, form.rate, code, chosen?.decimalPrecision ?? 2)],
+              [t('customerTotal'), customerTotal(totals.gross, form, currencies)],
               [t('ledgerTotal'), money(totals.gross)],
             ]}
           />

@@ -167,7 +167,11 @@ export function taxName(profile: CommercialTaxProfile | undefined, t: Translate)
 }
 
 /** What the customer pays in their own currency, as an estimate: the back end converts exactly. */
-export function customerTotal(total: number, rate: string, currency: string, precision: number): string {
-  const factor = Number(rate)
-  return factor > 0 ? `${currency} ${(total / factor).toFixed(precision)}` : '—'
+export function customerTotal(
+  total: number,
+  { currency, rate }: { readonly currency: string | undefined; readonly rate: string },
+  currencies: readonly { readonly code: string; readonly decimalPrecision: number }[],
+): string {
+  const precision = currencies.find(({ code }) => code === currency)?.decimalPrecision ?? 2
+  return Number(rate) > 0 ? `${currency} ${(total / Number(rate)).toFixed(precision)}` : '—'
 }

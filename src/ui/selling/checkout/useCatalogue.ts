@@ -16,9 +16,12 @@ export function useCatalogue() {
   const [changed, setChanged] = useState<{ readonly of: typeof data; readonly products: Products }>()
   const loaded = changed && changed.of === data ? changed.products : data
   const products = loaded ?? (lastSeen?.token === token ? lastSeen.products : undefined)
+  const [arrival] = useState(() => Promise.withResolvers<void>())
   useEffect(() => {
-    if (products) lastSeen = { token, products }
-  }, [token, products])
+    if (!products) return
+    lastSeen = { token, products }
+    arrival.resolve()
+  }, [token, products, arrival])
 
   const refresh = async (productIds: readonly number[]): Promise<Products> => {
     const now = await api.catalog.listSellable({ productIds })
@@ -28,5 +31,5 @@ export function useCatalogue() {
     })
     return now
   }
-  return { products, refresh }
+  return { products, loaded: arrival.promise, refresh }
 }

@@ -75,9 +75,7 @@ export function useSale() {
   const check = settlementCheck(form, total)
   const lacksDebtor = form.credit && check.remaining > 0 && !form.customerName.trim()
   const lacksRate = form.currency !== undefined && !(Number(form.rate) > 0)
-  /** What the cashier must put right before the sale can be recorded. */
-  const problem = check.problem ?? (lacksRate ? 'fxRateHelp' : undefined)
-  const isReady = cart.length > 0 && !taxes.loading && !taxes.error && !problem && !lacksDebtor
+  const isReady = cart.length > 0 && !taxes.loading && !taxes.error && !check.problem && !lacksDebtor && !lacksRate
 
   const change = (changes: Partial<SaleForm>) => setTyped({ ...form, ...changes })
 
@@ -173,6 +171,7 @@ export function useSale() {
 
   return {
     products: catalogue.products,
+    productsLoaded: catalogue.loaded,
     methods,
     /** No profile holds today, not even the one without tax: nobody has decided how the business is taxed. */
     isTaxOpen: profiles?.length === 0,
@@ -187,7 +186,7 @@ export function useSale() {
     taxes,
     totals,
     check,
-    problem,
+    lacksRate,
     isReady,
     busy,
     settling,
