@@ -6,6 +6,9 @@ import { join } from 'node:path'
 const project = join(import.meta.dirname, '..')
 const needed = 26
 
+/** npm writes it at the end of an installation. */
+const installedNote = 'node_modules/.package-lock.json'
+
 function packagesIn(file) {
   try {
     return Object.entries(JSON.parse(readFileSync(join(project, file), 'utf8')).packages)
@@ -14,9 +17,9 @@ function packagesIn(file) {
   }
 }
 
-/** npm notes what it installed: the same versions as the lock asks for, but for those of other systems. */
+/** The same versions as the lock asks for, but for those of other systems. */
 function isInstalled() {
-  const installed = new Map(packagesIn('node_modules/.package-lock.json'))
+  const installed = new Map(packagesIn(installedNote))
   return (
     installed.size > 0 &&
     packagesIn('package-lock.json').every(
@@ -42,8 +45,9 @@ export async function prepare() {
   // A folder that was copied from another system brings the packages of that one.
   if (!isInstalled() || !(isRecent || ownNode())) {
     console.log('Installing packages')
-    // Windows can't replace the Node that runs this very script: only a first installation starts from nothing.
-    const command = existsSync(join(project, 'node_modules')) ? 'install --no-save' : 'ci'
+    // A first installation, also one that was interrupted, starts from nothing. Later Windows could not remove the Node
+    // that runs this very script.
+    const command = existsSync(join(project, installedNote)) ? 'install --no-save' : 'ci'
     // npm is a script that Windows starts only through a shell; the words are constant.
     const { status } = spawnSync(`npm ${command} --include=dev --no-audit --no-fund`, {
       cwd: project,
