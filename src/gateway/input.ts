@@ -1,6 +1,6 @@
 /** Readers of what the page sends: each answers a clean value or refuses with the user's text. */
 
-/** Units counted only in whole numbers. */
+/** Stock is kept in an allowed unit, in a discrete one only whole. Units of one's own name: shared/units.ts. */
 export const discreteUnits: ReadonlySet<string> = new Set(['pcs', 'pack', 'box', 'bottle', 'carton', 'cup'])
 export const allowedUnits: ReadonlySet<string> = new Set([...discreteUnits, 'g', 'kg', 'ml', 'litre'])
 export const recipeUnits = allowedUnits

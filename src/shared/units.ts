@@ -1,4 +1,7 @@
-/** Units in which a person counts whole pieces. Page and back end must agree, or the till offers what is refused. */
+/**
+ * Units in which a person counts whole pieces, among them names that businesses give their own units. Page and back end
+ * must agree, or the till offers what is refused.
+ */
 const discreteDisplayUnits: ReadonlySet<string> = new Set([
   'pcs',
   'piece',

@@ -1,4 +1,4 @@
-/** Units that are handed over in whole pieces. */
+/** Units that a field steps through one by one: those of the stock and those in which a menu is served. */
 const countUnits: ReadonlySet<string> = new Set([
   'pcs',
   'pack',
