@@ -13,7 +13,7 @@ export function AccessHelp({ onFailure, onRecovered }: AccessHelpProps) {
   const { t } = useText()
   const [open, setOpen] = useState(false)
   const [installationId, setInstallationId] = useState<string>()
-  const [busy, setBusy] = useState<'export' | 'import'>()
+  const [busy, setBusy] = useState(false)
   const [savedPath, setSavedPath] = useState('')
   const [recovered, setRecovered] = useState('')
 
@@ -27,8 +27,8 @@ export function AccessHelp({ onFailure, onRecovered }: AccessHelpProps) {
       () => {},
     )
   }
-  const run = async (kind: 'export' | 'import', work: () => Promise<void>) => {
-    setBusy(kind)
+  const run = async (work: () => Promise<void>) => {
+    setBusy(true)
     setSavedPath('')
     setRecovered('')
     try {
@@ -36,16 +36,16 @@ export function AccessHelp({ onFailure, onRecovered }: AccessHelpProps) {
     } catch (failure) {
       onFailure(failure)
     } finally {
-      setBusy(undefined)
+      setBusy(false)
     }
   }
   const exportRequest = () =>
-    run('export', async () => {
+    run(async () => {
       const answer = await quillMart.auth.exportAccessRecovery()
       if (!('canceled' in answer && answer.canceled)) setSavedPath(answer.path || t('accessRequestSaved'))
     })
   const importApproval = () =>
-    run('import', async () => {
+    run(async () => {
       const answer = await quillMart.auth.importAccessRecovery()
       if (('canceled' in answer && answer.canceled) || !answer.username) return
       setRecovered(answer.username)
@@ -72,16 +72,10 @@ export function AccessHelp({ onFailure, onRecovered }: AccessHelpProps) {
               {t('installationId')} <code>{installationId}</code>
             </p>
           )}
-          <Button
-            full
-            disabled={busy !== undefined}
-            busyLabel={t('processing')}
-            busy={busy !== undefined}
-            onClick={exportRequest}
-          >
+          <Button full disabled={busy} busyLabel={t('processing')} busy={busy} onClick={exportRequest}>
             {t('exportAccessRequest')}
           </Button>
-          <Button full disabled={busy !== undefined} onClick={importApproval}>
+          <Button full disabled={busy} onClick={importApproval}>
             {t('importAccessApproval')}
           </Button>
           {savedPath && (

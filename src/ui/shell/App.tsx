@@ -46,9 +46,17 @@ export function App() {
   }
   if (start.needsSetup) {
     if (workspaces.length === 1 && start.workspace?.mode === 'existing' && !deviceChosen) {
-      return <DeviceSetupChoiceScreen onChosen={() => setDeviceChosen(true)} />
+      return (
+        <PageErrorProvider>
+          <DeviceSetupChoiceScreen onChosen={() => setDeviceChosen(true)} />
+        </PageErrorProvider>
+      )
     }
-    return <OwnerSetupWizard language="en" onDone={loadStart} />
+    return (
+      <PageErrorProvider>
+        <OwnerSetupWizard language="en" onDone={loadStart} />
+      </PageErrorProvider>
+    )
   }
   return <SignedInOrOut start={start} />
 }
@@ -104,7 +112,13 @@ function SignedInOrOut({ start }: { start: StartUpState }): ReactNode {
     if (session) paintBrand(session.settings)
   }, [session])
 
-  if (!session) return <LoginScreen settings={signInSettings} expired={expired} onSignedIn={signedIn} />
+  if (!session) {
+    return (
+      <PageErrorProvider>
+        <LoginScreen settings={signInSettings} expired={expired} onSignedIn={signedIn} />
+      </PageErrorProvider>
+    )
+  }
 
   const signOut = async () => {
     // Whatever the answer, the person wants to leave.

@@ -1,23 +1,16 @@
-import { useState } from 'react'
 import { quillMart } from '../bridge.ts'
-import { Icon, Notice } from '../kit/index.ts'
+import { Icon, Notice, useAction, usePageError } from '../kit/index.ts'
 import { EntryCard } from './EntryCard.tsx'
 
 /** The first screen of a new installation. */
 export function DeviceSetupChoiceScreen({ onChosen }: { readonly onChosen: () => void }) {
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState<unknown>()
-  const start = async () => {
-    setBusy(true)
-    setError(undefined)
-    try {
+  const { error } = usePageError()
+  const [run, busy] = useAction()
+  const start = () =>
+    run(async () => {
       await quillMart.workspace.beginFirst({ mode: 'start' })
       onChosen()
-    } catch (failure) {
-      setError(failure)
-      setBusy(false)
-    }
-  }
+    })
   return (
     <EntryCard title="Set up this device" subtitle="Start a business on this device.">
       <Notice message={error} />

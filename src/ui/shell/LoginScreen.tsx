@@ -12,6 +12,8 @@ import {
   PasswordField,
   Segmented,
   TextProvider,
+  useAction,
+  usePageError,
   useText,
 } from '../kit/index.ts'
 import { type Translate, translations } from '../text/index.ts'
@@ -44,26 +46,18 @@ function SignIn({
   const { t, l, lang } = useText()
   const [username, setUsername] = useState('')
   const [password, setPassword] = useState('')
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState<unknown>()
+  const { error, setError, clearError } = usePageError()
+  const [run, busy] = useAction()
 
-  const submit = async (event: FormEvent) => {
+  const submit = (event: FormEvent) => {
     event.preventDefault()
-    if (busy || !username.trim() || !password) return
-    setBusy(true)
-    setError(undefined)
-    try {
-      onSignedIn((await quillMart.auth.login({ username: username.trim(), password })) as LoginResult)
-    } catch (failure) {
-      setError(failure)
-    } finally {
-      setBusy(false)
-    }
+    if (!username.trim() || !password) return
+    run(async () => onSignedIn((await quillMart.auth.login({ username: username.trim(), password })) as LoginResult))
   }
   const recovered = (owner: string) => {
     setUsername(owner)
     setPassword('')
-    setError(undefined)
+    clearError()
   }
   const model = settings?.businessType
   const renewal = l(

@@ -1,7 +1,19 @@
 import './setup.css'
 import { type FormEvent, useState } from 'react'
 import { quillMart } from '../bridge.ts'
-import { Button, Facts, Icon, type Language, Notice, Select, TextProvider, useFields, useText } from '../kit/index.ts'
+import {
+  Button,
+  Facts,
+  Icon,
+  type Language,
+  Notice,
+  Select,
+  TextProvider,
+  useAction,
+  useFields,
+  usePageError,
+  useText,
+} from '../kit/index.ts'
 import { translateProfile } from './businessCategories.ts'
 import { Brand, EntryCard } from './EntryCard.tsx'
 import { AppearanceStep, BrandPreview, BusinessStep, OwnerStep, useSetupTexts } from './setupSteps.tsx'
@@ -54,8 +66,8 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
   const words = useSetupTexts()
   const { values, set } = form
   const [step, setStep] = useState(1)
-  const [error, setError] = useState<unknown>()
-  const [busy, setBusy] = useState(false)
+  const { error, setError, clearError } = usePageError()
+  const [run, busy] = useAction()
 
   const objection = (): string | undefined => {
     if (step === 1 && !(values.shopName.trim() && values.businessCategory.trim())) {
@@ -71,14 +83,12 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
     if (!problem) setStep(Math.min(LAST, step + 1))
   }
   const back = () => {
-    setError(undefined)
+    clearError()
     setStep(step - 1)
   }
-  const submitOwnerSetup = async (event: FormEvent) => {
+  const submitOwnerSetup = (event: FormEvent) => {
     event.preventDefault()
-    if (step !== LAST || busy) return
-    setBusy(true)
-    setError(undefined)
+    if (step !== LAST) return
     const setup: Setup = {
       ...values,
       shopName: values.shopName.trim(),
@@ -87,14 +97,10 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
       businessCategory: values.businessCategory.trim(),
       businessSubcategory: values.businessSubcategory.trim(),
     }
-    try {
+    run(async () => {
       await quillMart.setup.createOwner(setup)
       onCreated(setup)
-    } catch (failure) {
-      setError(failure)
-    } finally {
-      setBusy(false)
-    }
+    })
   }
   const switchSetupLanguage = (language: Language) => {
     const [businessCategory, businessSubcategory] = translateProfile(
