@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { all, value } from '../../src/db/sql.ts'
-import { clock, type JournalEvent, journalDatabase, told } from './journal.ts'
+import { clock, type JournalEvent, journalDatabase, told } from '../support/journal.ts'
 
 const short = ({ event, entity, actor, entity_version, payload }: JournalEvent) => [
   event,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { type Db, run } from '../../src/db/sql.ts'
 import { enqueueReturnV24, enqueueSaleV201 } from '../../src/sync/saleEvents.ts'
-import { journalDatabase, told } from './journal.ts'
+import { journalDatabase, told } from '../support/journal.ts'
 
 function withSale(db: Db, settlement: 'paid' | 'credit' | 'part_paid' = 'paid'): number {
   db.exec("INSERT OR IGNORE INTO products (id, name, selling_price, created_by) VALUES (1, 'Soda', 500, 1)")

@@ -5,7 +5,7 @@ import { after } from 'node:test'
 import { setClock } from '../../src/db/clock.ts'
 import { openDatabase } from '../../src/db/open.ts'
 import { all, type Db } from '../../src/db/sql.ts'
-import { addPeople } from '../support/database.ts'
+import { addPeople } from './database.ts'
 
 /** The journal's clock stands here; the rows of the tests are written at other times. */
 export const clock = new Date('2026-03-01T08:15:30.125Z')
