@@ -4,6 +4,8 @@ import { mappedTables } from '../src/db/globalIds.ts'
 
 type Row = Readonly<Record<string, SQLInputValue>>
 
+const THREE_YEARS = 3 * 365 * 24 * 60 * 60
+
 /** The rows that one request of the application wrote, table by table. */
 export type Written = ReadonlyMap<string, readonly Row[]>
 
@@ -14,6 +16,8 @@ export type Written = ReadonlyMap<string, readonly Row[]>
 export class History {
   readonly #db: DatabaseSync
   readonly #products: number
+  /** How many copies are being made: their dates spread over three years. */
+  #copies = 1
 
   /** The copies of a sale sell any of so many products. */
   constructor(file: string, products: number) {
@@ -53,6 +57,7 @@ export class History {
   /** Writes the rows so many times more, as one does who fills a database by the million. */
   repeat(written: Written, times: number): void {
     const db = this.#db
+    this.#copies = times
     db.exec(`PRAGMA foreign_keys = OFF; PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF;
       PRAGMA locking_mode = EXCLUSIVE; PRAGMA cache_size = -4000000;`)
     const most = 100_000
@@ -68,6 +73,7 @@ export class History {
   /** How long the database alone takes to write the rows once more, each time, in milliseconds. */
   timeBareWrites(written: Written, times: number): number[] {
     const db = this.#db
+    this.#copies = times
     db.exec(`PRAGMA foreign_keys = OFF; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL`)
     const stock = db.prepare(
       'UPDATE products SET stock_quantity = ROUND(stock_quantity - ?, 6), updated_at = ? WHERE id = ?',
@@ -178,8 +184,7 @@ export class History {
       case 'category_id':
         return '1 + n.i % 40'
       case 'created_at':
-        // Three years of sales, up to the day of the pattern.
-        return `strftime('%Y-%m-%d %H:%M:%S', unixepoch(${old}) - (1000000 - n.i) * 95, 'unixepoch')`
+        return `strftime('%Y-%m-%d %H:%M:%S', unixepoch(${old}) - (${this.#copies} - n.i) * ${THREE_YEARS / this.#copies}, 'unixepoch')`
       default:
         return old
     }
