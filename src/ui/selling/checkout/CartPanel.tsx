@@ -86,7 +86,7 @@ function Foot({ sale, settle, focusSearch }: Omit<CartPanelProps, 'actions'>) {
   return (
     <footer>
       {settling && <Objections sale={sale} />}
-      {settling && <Parts sale={sale} />}
+      {settling && <Breakdown sale={sale} />}
       <div className="total">
         <span>{t(totals.tax > 0 ? 'grossTotal' : 'total')}</span>
         <output>{money(totals.gross)}</output>
@@ -117,7 +117,7 @@ function Objections({ sale }: { sale: Sale }) {
   )
 }
 
-function Parts({ sale }: { sale: Sale }) {
+function Breakdown({ sale }: { sale: Sale }) {
   const { t, l, money } = useSession()
   const { form, totals, taxes, profile, currencies, lacksRate } = sale
   const showsCurrency = form.currency !== undefined && !lacksRate

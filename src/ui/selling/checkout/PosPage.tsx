@@ -36,7 +36,7 @@ export function PosPage() {
     focusSearch()
   }
   useHotkey('F2', focusSearch)
-  useHotkey('Escape', () => (sale.settling ? settle(false) : clearSearch()))
+  useHotkey('Escape', () => (sale.settling ? settle(false) : setSearch('')))
 
   const sell = (product: SellableProduct): boolean => {
     if (!product.available) setError(`${product.name}: ${t('outOfStock')}`)

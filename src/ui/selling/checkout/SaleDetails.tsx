@@ -37,7 +37,7 @@ export function SaleDetails({ sale }: SaleDetailsProps) {
           {l('Taxes are determined separately for each product.', 'Imisoro igenwa kuri buri gicuruzwa.')}
         </p>
       )}
-      {!perProduct && sale.isTaxOpen && (
+      {!perProduct && sale.isTaxUndecided && (
         <p className="muted small">
           {l(
             'No usable tax profile is available. Ask the Owner to configure Settings → Taxes & VAT, or explicitly choose no tax.',

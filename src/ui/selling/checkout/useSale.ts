@@ -174,7 +174,7 @@ export function useSale() {
     productsLoaded: catalogue.loaded,
     methods,
     /** No profile holds today, not even the one without tax: nobody has decided how the business is taxed. */
-    isTaxOpen: profiles?.length === 0,
+    isTaxUndecided: profiles?.length === 0,
     taxProfiles,
     profile,
     chooseProfile: setProfileId,
