@@ -75,7 +75,8 @@ export function update(db: Db, table: string, id: SqlValue, changes: Readonly<Re
  */
 export function tx<Result>(db: Db, work: () => Result): Result {
   const nested = db.isTransaction
-  db.exec(nested ? 'SAVEPOINT nested' : 'BEGIN')
+  // Takes its turn at once. One that begins by reading is refused when another copy of the application wrote meanwhile.
+  db.exec(nested ? 'SAVEPOINT nested' : 'BEGIN IMMEDIATE')
   let result: Result
   try {
     result = work()

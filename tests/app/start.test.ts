@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { startApp } from '../support/app.ts'
+import { startApp, type TestApp } from '../support/app.ts'
 import { openShop, password } from '../support/business.ts'
 
 const setup = { fullName: 'Aline Uwase', username: 'aline', password, shopName: 'Ikaze Café' }
@@ -104,6 +104,22 @@ test('a registry that can’t be trusted stops the start and stays as it is', as
   }
   rmSync(folder, { recursive: true })
   rmSync(outside, { recursive: true })
+})
+
+test('two copies of the application sell side by side', async () => {
+  const shop = await openShop()
+  const second = await startApp({ folder: shop.folder })
+  const { token } = await second.call('auth', 'login', { username: 'owner', password })
+  await shop.asOwner('categories', 'create', { name: 'Food' })
+  const product = { name: 'Soda', category: 'Food', costPrice: 300, sellingPrice: 500, openingStock: 100 }
+  const { id: productId } = await shop.asOwner('products', 'create', product)
+  const sale = { items: [{ productId, quantity: 1 }] }
+  const sell = async ({ call }: TestApp, token: string) => {
+    for (let time = 0; time < 20; time++) await call('sales', 'complete', token, sale)
+  }
+  await Promise.all([sell(shop, shop.owner), sell(second, token)])
+  assert.deepEqual(second.sql('SELECT stock_quantity FROM products WHERE id = ?', productId), [{ stock_quantity: 60 }])
+  await Promise.all([shop.stop(), second.stop()])
 })
 
 test('the business profile decides which workflows are open', async () => {
