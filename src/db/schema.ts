@@ -1,4 +1,4 @@
-import { all, type Db, tx, value } from './sql.ts'
+import { all, type Db, value } from './sql.ts'
 
 export function hasTable(db: Db, table: string): boolean {
   return value(db, "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?", table) !== undefined
@@ -44,24 +44,4 @@ export function immutable(db: Db, table: string, message: string, names = `${tab
        BEGIN SELECT RAISE(ABORT, '${message.replaceAll("'", "''")}'); END`,
     )
   }
-}
-
-/**
- * For work that must empty tables of facts, as a fresh start of the business does: takes the tables' triggers off, runs
- * the work and puts them back by their stored text, all in one transaction.
- */
-export function withGuardsLifted<Result>(db: Db, tables: readonly string[], work: () => Result): Result {
-  return tx(db, () => {
-    const triggers = tables.flatMap((table) =>
-      all<{ name: string; sql: string }>(
-        db,
-        "SELECT name, sql FROM sqlite_master WHERE type = 'trigger' AND tbl_name = ? ORDER BY rowid",
-        table,
-      ),
-    )
-    for (const trigger of triggers) db.exec(`DROP TRIGGER "${trigger.name.replaceAll('"', '""')}"`)
-    const result = work()
-    for (const trigger of triggers) db.exec(trigger.sql)
-    return result
-  })
 }
