@@ -54,16 +54,26 @@ export const mappedTables: readonly (readonly [table: string, type: string, idCo
   ['product_media', 'product_media'],
 ]
 
+/**
+ * The rows that may lack a global id, under a name. Since the day that a table has its triggers only damage can take
+ * one away: of a long history no more than the newest rows are searched again at each start.
+ */
+export const maybeUnmapped = (table: string, name: string, hasTriggers: boolean, idColumn = 'id') =>
+  `${hasTriggers ? `(SELECT * FROM ${table} ORDER BY ${idColumn} DESC LIMIT 1000)` : table} AS ${name}`
+
 /** Gives every row of a table its global id, now and whenever one is inserted, and freezes its local id. */
 export function mapTable(db: Db, table: string, type: string, idColumn = 'id'): void {
-  // Since the day that a table has its triggers no row of it is without an id: a long history isn't searched again.
   // Older versions gave payments the first trigger one start before the second.
-  if (value(db, "SELECT 1 FROM sqlite_master WHERE type = 'trigger' AND name = ?", `v2_pk_${table}`)) return
+  const hasTriggers =
+    value(db, "SELECT 1 FROM sqlite_master WHERE type = 'trigger' AND name = ?", `v2_pk_${table}`) !== undefined
   const unmapped = (id: string) =>
     `NOT EXISTS (SELECT 1 FROM sync_entity_map WHERE entity_type = '${type}' AND local_id = CAST(${id} AS TEXT))`
   db.exec(`
     INSERT INTO sync_entity_map (entity_type, local_id, global_id)
-      SELECT '${type}', CAST(${idColumn} AS TEXT), ${mintGlobalId} FROM ${table} WHERE ${unmapped(`${table}.${idColumn}`)};
+      SELECT '${type}', CAST(${idColumn} AS TEXT), ${mintGlobalId}
+      FROM ${maybeUnmapped(table, 'held', hasTriggers, idColumn)} WHERE ${unmapped(`held.${idColumn}`)}`)
+  if (hasTriggers) return
+  db.exec(`
     CREATE TRIGGER IF NOT EXISTS v2_id_${table} AFTER INSERT ON ${table} WHEN ${unmapped(`NEW.${idColumn}`)}
       BEGIN
         INSERT INTO sync_entity_map (entity_type, local_id, global_id)

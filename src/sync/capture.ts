@@ -1,4 +1,4 @@
-import { joinGlobalId, mapped, mintGlobalId } from '../db/globalIds.ts'
+import { joinGlobalId, mapped, maybeUnmapped, mintGlobalId } from '../db/globalIds.ts'
 import { ensureTrigger } from '../db/schema.ts'
 import type { Db } from '../db/sql.ts'
 import type { SyncEntityType, SyncEventType, SyncOperation } from './events.ts'
@@ -144,7 +144,7 @@ export interface Identified {
 
 /** Gives those rows their global ids, now and whenever one is written, by whomever. */
 export function identify(db: Db, { trigger, table, after = 'INSERT', when = 'true', types }: Identified): void {
-  const stood = ensureTrigger(
+  const hadTrigger = ensureTrigger(
     db,
     trigger,
     `AFTER ${after} ON ${table} WHEN ${when}
@@ -152,8 +152,7 @@ BEGIN
   ${types.map((type) => mint(type, '', 'true')).join('\n  ')}
 END`,
   )
-  // Since then no row is without an id: a long history isn't searched again.
-  if (stood) return
   // A table read under the name NEW lets the trigger's own condition pick the rows that stand already.
-  for (const type of types) db.exec(mint(type, `FROM ${table} AS NEW`, `(${when})`))
+  const rows = maybeUnmapped(table, 'NEW', hadTrigger)
+  for (const type of types) db.exec(mint(type, `FROM ${rows}`, `(${when})`))
 }
