@@ -126,8 +126,12 @@ test('debts stay on until nobody owes anything', async () => {
   pay(900, sale(800, 'Marie'))
   shop.sql('INSERT INTO stock_receipts (received_by, total_purchase_value, credit_opened) VALUES (1, 70, 1)')
 
-  const message = 'Settle outstanding debts before disabling Amadeni. Customers: 1 RWF; suppliers: 70 RWF'
-  await refuses(update({ debtsEnabled: false }), message)
+  // The ledger's whole amounts, as every screen writes them, whatever decimals the base currency has.
+  for (const baseCurrency of ['USD', 'RWF']) {
+    await shop.asOwner('trading', 'configureCurrencies', { baseCurrency, enabledCurrencies: [] })
+    const message = `Settle outstanding debts before disabling Amadeni. Customers: 1 ${baseCurrency}; suppliers: 70 ${baseCurrency}`
+    await refuses(update({ debtsEnabled: false }), message)
+  }
   await update({ debtsEnabled: true })
   pay(1, owed)
   shop.sql(

@@ -1,5 +1,4 @@
 import { type Db, value } from '../../db/sql.ts'
-import { minorToDecimalStringV24 } from '../../shared/money.ts'
 import { baseCurrency } from '../money/currencies.ts'
 
 export interface DebtPosition {
@@ -38,9 +37,8 @@ export function refuseOpenDebts(db: Db): void {
   if (!enabled) return
   const { receivables, payables } = outstandingDebtPosition(db)
   if (receivables + payables === 0) return
-  const { code, decimalPrecision } = baseCurrency(db)
-  const amount = (minor: number) => `${minorToDecimalStringV24(minor, decimalPrecision)} ${code}`
+  const { code } = baseCurrency(db)
   throw new Error(
-    `Settle outstanding debts before disabling Amadeni. Customers: ${amount(receivables)}; suppliers: ${amount(payables)}`,
+    `Settle outstanding debts before disabling Amadeni. Customers: ${receivables} ${code}; suppliers: ${payables} ${code}`,
   )
 }
