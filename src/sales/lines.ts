@@ -49,16 +49,11 @@ export interface CheckoutLine extends SoldUnits {
 
 /** How products of one type are sold. */
 interface ItemKind {
-  /** The business type that sells none of them, and what its users are told. */
-  readonly refusedBy: BusinessSettings['businessType']
-  readonly refusal: string
   units(db: Db, product: SoldProduct, line: Untrusted<CartLine>): SoldUnits
   takeStock(product: SoldProduct, sold: SoldUnits, stock: Deductions): void
 }
 
 const goods: ItemKind = {
-  refusedBy: 'cafe',
-  refusal: 'Direct retail items are not enabled in Café / Restaurant mode',
   units(db, product, line) {
     const choice = resolveProductUnitV3(db, product, line.unitId)
     const name = `${product.name} quantity`
@@ -86,6 +81,12 @@ const goods: ItemKind = {
 /** What the till sells, by the product's type. A type that is missing here is never sold. */
 const itemKinds: ReadonlyMap<string, ItemKind> = new Map([['retail', goods]])
 
+/** What a type of business doesn't sell, and what its users are told. */
+const refusals: { readonly [type in BusinessSettings['businessType']]?: { itemType: string; message: string } } = {
+  retail: { itemType: 'menu', message: 'Prepared menu items are not enabled in Retail mode' },
+  cafe: { itemType: 'retail', message: 'Direct retail items are not enabled in Café / Restaurant mode' },
+}
+
 export interface LineRules {
   readonly businessType: BusinessSettings['businessType']
   readonly prices: PriceRules
@@ -101,9 +102,10 @@ export function evaluateLine(db: Db, rules: LineRules, line: Untrusted<CartLine>
      FROM products WHERE id = ? AND is_active = 1`,
     idOf(line.productId),
   )
+  const refusal = refusals[rules.businessType]
+  if (refusal && product?.itemType === refusal.itemType) throw new Error(refusal.message)
   const kind = product && itemKinds.get(product.itemType)
   if (!kind) throw new Error('An item in this sale is no longer sellable')
-  if (rules.businessType === kind.refusedBy) throw new Error(kind.refusal)
   const sold = kind.units(db, product, line)
   const { price, reason } = chargedPrice(rules.prices, product, sold.standardPrice, sold.factorToBase, line)
   const total = lineTotal(price, sold.quantity)

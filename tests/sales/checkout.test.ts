@@ -59,6 +59,8 @@ test('a refused sale leaves nothing behind', async () => {
   const id = await product({ name: 'Rice', unit: 'kg', openingStock: 3 })
   const archived = await product()
   shop.sql('UPDATE products SET is_active = 0 WHERE id = ?', archived)
+  const prepared = await product()
+  shop.sql("UPDATE products SET item_type = 'menu' WHERE id = ?", prepared)
   const item = (fields: object = {}) => ({ items: [{ productId: id, quantity: 1, ...fields }] })
   const tables = ['sales', 'sale_items', 'sale_payments', 'inventory_movements', 'v2_sync_outbox', 'audit_logs']
   const counts = () => tables.map((table) => row(`SELECT COUNT(*) AS rows FROM ${table}`).rows)
@@ -68,6 +70,7 @@ test('a refused sale leaves nothing behind', async () => {
     [{}, 'Cart is empty'],
     [{ items: 'rice' }, 'Cart is empty'],
     [{ items: [{ productId: archived, quantity: 1 }] }, 'An item in this sale is no longer sellable'],
+    [{ items: [{ productId: prepared, quantity: 1 }] }, 'Prepared menu items are not enabled in Retail mode'],
     [{ items: [null] }, 'An item in this sale is no longer sellable'],
     [item({ quantity: 0 }), 'Rice quantity must be greater than zero'],
     [item({ unitId: 999 }), 'Selected product unit is unavailable'],
