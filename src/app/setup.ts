@@ -126,9 +126,21 @@ function createOwner({ db }: OpenRequest, input: Untrusted<OwnerSetup>): { ok: t
       updated_at: time,
     })
     for (const unit of unitsOf[business.businessType] ?? [])
-      run(db, 'INSERT OR IGNORE INTO units (name, symbol) VALUES (?1, ?1)', unit)
+      run(db, 'INSERT OR IGNORE INTO units (name, symbol, created_at, updated_at) VALUES (?1, ?1, ?2, ?2)', unit, time)
     if (business.starterDataProfile !== 'none') seedStarterData(db, business.businessType, id)
-    const { primaryColor: _primary, secondaryColor: _secondary, ...details } = business
+    const details = {
+      shopName: business.shopName,
+      language: business.language,
+      businessType: business.businessType,
+      businessCategory: business.businessCategory,
+      businessSubcategory: business.businessSubcategory,
+      workspacePreset: business.workspacePreset,
+      starterDataProfile: business.starterDataProfile,
+      closingReportSections: business.closingReportSections,
+      backgroundTheme: business.backgroundTheme,
+      salespersonShowStock: business.salespersonShowStock,
+      salespersonPriceOverridePolicy: business.salespersonPriceOverridePolicy,
+    }
     audit(db, { user: id, action: 'INITIAL_SETUP', type: 'business_settings', id: 1, details })
   })
   return { ok: true }

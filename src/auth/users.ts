@@ -38,8 +38,7 @@ function roleOf(role: unknown): UserRole {
 }
 
 /** A business must always have somebody who can do everything. */
-function keepAnOwner(db: Db, leaving: StoredUser): void {
-  if (leaving.role !== 'owner' || leaving.is_active !== 1) return
+function keepAnOwner(db: Db): void {
   const active = value<number>(db, "SELECT COUNT(*) FROM users WHERE role = 'owner' AND is_active = 1") ?? 0
   if (active <= 1) throw new Error('At least one active Owner account is required')
 }
@@ -87,7 +86,7 @@ function setUserActive(
   const user = userOf(db, input.userId)
   const isActive = Boolean(input.isActive)
   if (!isActive && user.id === session.userId) throw new Error('You cannot disable your own account')
-  if (!isActive) keepAnOwner(db, user)
+  if (!isActive && user.role === 'owner') keepAnOwner(db)
   tx(db, () => {
     update(db, 'users', user.id, {
       is_active: isActive,
@@ -110,7 +109,7 @@ function updateUser(
   const role = roleOf(input.role)
   const isSelf = user.id === session.userId
   if (isSelf && role !== user.role) throw new Error('You cannot change your own role while signed in')
-  if (role !== 'owner') keepAnOwner(db, user)
+  if (role !== 'owner' && user.role === 'owner' && user.is_active === 1) keepAnOwner(db)
   tx(db, () => {
     update(db, 'users', user.id, { full_name: fullName, role, updated_by: session.userId, updated_at: sqlTime() })
     audit(db, {

@@ -18,6 +18,9 @@ const requiredTables = [
   'audit_logs',
 ]
 
+/** Whose backup it must be. Without a data epoch, one from before or after a business reset will do, too. */
+type ExpectedIdentity = Omit<InstallationIdentity, 'dataEpoch'> & Partial<Pick<InstallationIdentity, 'dataEpoch'>>
+
 const notABackup = 'Selected file is not a valid Quillmart backup'
 const damaged = 'Selected backup failed SQLite integrity check'
 
@@ -47,7 +50,7 @@ function openCandidate(file: string, copy: string): Db {
   }
 }
 
-function checkCandidate(db: Db, expected: InstallationIdentity | undefined): void {
+function checkCandidate(db: Db, expected: ExpectedIdentity | undefined): void {
   checkFoundationCompatibility(db)
   if (get(db, 'SELECT 1 FROM pragma_foreign_key_check LIMIT 1'))
     throw new Error('Selected backup has inconsistent linked records')
@@ -61,7 +64,7 @@ function checkCandidate(db: Db, expected: InstallationIdentity | undefined): voi
     found?.businessId !== expected.businessId ||
     found.branchId !== expected.branchId ||
     found.deviceId !== expected.deviceId ||
-    found.dataEpoch !== expected.dataEpoch
+    found.dataEpoch !== (expected.dataEpoch ?? found.dataEpoch)
   )
     throw new Error(
       'This backup belongs to a different Quillmart business, branch, device, or data epoch. Use Replacement Device Recovery instead of same-device restore.',
@@ -69,7 +72,7 @@ function checkCandidate(db: Db, expected: InstallationIdentity | undefined): voi
 }
 
 /** Writes what the backup holds to a new file, from the very handle that passed the checks. */
-function stage(backup: string, copy: string, staged: string, expected: InstallationIdentity | undefined): void {
+function stage(backup: string, copy: string, staged: string, expected: ExpectedIdentity | undefined): void {
   let candidate: Db | undefined
   try {
     candidate = openCandidate(backup, copy)
@@ -89,10 +92,7 @@ function stage(backup: string, copy: string, staged: string, expected: Installat
  * when it is complete, up to date and known to open: whatever fails and whenever the process is killed, the business is
  * there afterwards.
  */
-export function restoreDatabaseFromBackup(
-  backup: string,
-  expected?: InstallationIdentity,
-): { safetyBackupPath: string } {
+export function restoreDatabaseFromBackup(backup: string, expected?: ExpectedIdentity): { safetyBackupPath: string } {
   const path = getDatabasePath()
   const live = getDb()
   const copy = temporaryName(`${path}.chosen`)
