@@ -40,7 +40,13 @@ test('a new installation leads by keyboard from the device choice through the se
     assert.equal(await category.inputValue(), 'Amaduka & supermarket')
     assert.equal(await page.getByLabel('Icyiciro cyihariye').inputValue(), 'My own trade')
     await page.getByRole('button', { name: 'Komeza' }).press('Enter')
-    assert.equal(await page.getByRole('alert').textContent(), 'Izina ry’ubucuruzi / Icyiciro cy’ubucuruzi birakenewe')
+    for (const [language, objection] of [
+      ['en', 'Business name / Business category is required'],
+      ['rw', 'Izina ry’ubucuruzi / Icyiciro cy’ubucuruzi birakenewe'],
+    ] as const) {
+      await page.locator('.setup-head select').selectOption(language)
+      assert.equal(await page.getByRole('alert').textContent(), objection)
+    }
     await sound('business step')
     await page.getByLabel('Izina ry’ubucuruzi').fill('  Iduka rya Aline ')
     // A name of the business is typed before anything else is decided: Enter must not run ahead.

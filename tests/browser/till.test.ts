@@ -3,6 +3,7 @@ import { after, before, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { openShop, password, type TestShop } from '../support/business.ts'
 import { faultsInSight } from '../support/look.ts'
+import { signIn } from '../support/signIn.ts'
 import { openWindow, type TestWindow } from '../support/window.ts'
 
 let shop: TestShop
@@ -189,4 +190,21 @@ test('a refused sale can be tried again at once, at the taxes of now', async () 
   await cart().getByText('550 RWF').waitFor()
   await record.click()
   await page.getByRole('dialog').getByText('RWF 550').first().waitFor()
+  await page.getByRole('button', { name: 'New sale' }).click()
+})
+
+test('without its tax profiles the till says what to do, however often they fail', async () => {
+  window.fail('tenders', 'taxProfiles', 'database is locked')
+  await page.getByRole('button', { name: 'Logout' }).click()
+  await signIn(page, 'eric')
+  await page.getByRole('alert').getByText('database is locked').waitFor()
+  await scan('6001234567890')
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  const record = page.getByRole('button', { name: 'Record sale' })
+  await record.click()
+  await page.getByText('Tax configuration did not load. Retry before posting a sale.').waitFor()
+  window.fail('tenders', 'taxProfiles')
+  await record.click()
+  await record.click()
+  await page.getByRole('dialog', { name: 'Sales receipt' }).waitFor()
 })

@@ -66,9 +66,11 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
   const words = useSetupTexts()
   const { values, set } = form
   const [step, setStep] = useState(1)
-  const { error, setError, clearError } = usePageError()
+  const { error, clearError } = usePageError()
   const [run, busy] = useAction()
+  const [refused, setRefused] = useState(false)
 
+  /** Asked for whenever it is shown, so that it speaks the language of now. */
   const objection = (): string | undefined => {
     if (step === 1 && !(values.shopName.trim() && values.businessCategory.trim())) {
       return `${t('businessName')} / ${words.category} ${t('required')}`
@@ -78,12 +80,13 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
     return values.password.length < 8 ? t('passwordMinimum') : undefined
   }
   const next = () => {
-    const problem = objection()
-    setError(problem)
-    if (!problem) setStep(Math.min(LAST, step + 1))
+    const isRefused = objection() !== undefined
+    setRefused(isRefused)
+    if (!isRefused) setStep(Math.min(LAST, step + 1))
   }
   const back = () => {
     clearError()
+    setRefused(false)
     setStep(step - 1)
   }
   const submitOwnerSetup = (event: FormEvent) => {
@@ -154,7 +157,7 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
             />
           </div>
           <div className="setup-body" key={step}>
-            <Notice message={error} />
+            <Notice message={refused ? objection() : error} />
             {step === 1 && <BusinessStep form={form} />}
             {step === 2 && <OwnerStep form={form} />}
             {step === LAST && <AppearanceStep form={form} />}

@@ -3,7 +3,7 @@ import { Badge, Button, EmptyState, Field, Notice, useSession } from '../../kit/
 import { type CartActions, CartLines } from './CartLines.tsx'
 import { PaymentFields } from './PaymentFields.tsx'
 import { SaleDetails } from './SaleDetails.tsx'
-import { customerTotal, taxName } from './settlement.ts'
+import { customerTotal } from './settlement.ts'
 import type { Sale } from './useSale.ts'
 
 interface CartPanelProps {
@@ -128,7 +128,7 @@ function Breakdown({ sale }: { sale: Sale }) {
         <>
           <dt>{t('netAmount')}</dt>
           <dd>{money(totals.net)}</dd>
-          <dt>{taxes.taxes ? l('Product taxes', 'Imisoro y’ibicuruzwa') : taxName(profile, t)}</dt>
+          <dt>{taxes.taxes ? l('Product taxes', 'Imisoro y’ibicuruzwa') : (profile?.name ?? t('tax'))}</dt>
           <dd>{money(totals.tax)}</dd>
         </>
       )}

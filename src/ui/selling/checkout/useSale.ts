@@ -122,7 +122,8 @@ export function useSale() {
   const complete = () =>
     run(async () => {
       if (!profiles) {
-        reload()
+        // Awaited, so that a second failure doesn't take the place of what to do about it.
+        await reload()
         throw new Error(
           l(
             'Tax configuration did not load. Retry before posting a sale.',
