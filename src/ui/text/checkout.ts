@@ -91,7 +91,7 @@ export const checkout = {
   focusScanner: ['F2 · Focus scanner', 'F2 · Jya kuri scanner'],
   priceOverrideNotConfigured: [
     'Price override is not configured for this item. Ask the Owner to set an allowed selling range.',
-    'Guhindura igiciro cy’iki gicuruzwa ntibyemewe. Saba nyir’ubucuruzi gushyiraho ibiciro byemewe.',
+    'Guhindura igiciro ntibyashyiriweho iki gicuruzwa. Saba Owner gushyiraho urwego rw’ibiciro byemewe.',
   ],
   priceOutsideRange: [
     'The requested price is outside the allowed range:',
