@@ -55,6 +55,8 @@ export async function startApp(
 ): Promise<TestApp> {
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'orvanta-test-'))
   let clock = options.now
+  let chosenFile: string | undefined
+  let protection = true
   let running: Running
   let relaunches = 0
   let relaunchDue = false
@@ -82,7 +84,8 @@ export async function startApp(
 
   async function start(): Promise<void> {
     const { port1: port, port2 } = new MessageChannel()
-    const workerData: BackEndOptions = { port: port2, folder, now: clock, recoveryPublicKey: options.recoveryPublicKey }
+    const { recoveryPublicKey } = options
+    const workerData: BackEndOptions = { port: port2, folder, now: clock, chosenFile, protection, recoveryPublicKey }
     const worker = new Worker(new URL('./backEnd.ts', import.meta.url), { workerData, transferList: [port2] })
     running = { worker, port }
     try {
@@ -125,18 +128,32 @@ export async function startApp(
 
   const tell = (message: ToBackEnd) => running.port.postMessage(message)
 
+  /** As the bridge writes it: a figure that is none must not arrive as nothing, which would count as 0. */
+  const plain = (args: unknown[]) =>
+    JSON.stringify(args, (_key, value) =>
+      typeof value === 'number' && !Number.isFinite(value) ? String(value) : value,
+    )
+
+  function request(group: string, method: string, args: unknown[]): Promise<unknown> {
+    const id = ++lastCall
+    return new Promise((resolve, reject) => {
+      waiting.set(id, { resolve, reject })
+      running.port.ref()
+      tell({ kind: 'call', id, group, method, args: plain(args) })
+    })
+  }
+
   if (!options.folder) ownFolders.push(folder)
   await start()
   return {
     folder,
     async call(group, method, ...args) {
       if (relaunchDue) await restart()
-      const id = ++lastCall
-      return new Promise((resolve, reject) => {
-        waiting.set(id, { resolve, reject })
-        running.port.ref()
-        tell({ kind: 'call', id, group, method, args: JSON.stringify(args) })
-      })
+      const answer = await request(group, method, args)
+      // The answer comes first. Whatever the test looks at next is in the business that the new process opened; where
+      // that one can't start, the next call tells.
+      if (relaunchDue) await restart().catch(() => (relaunchDue = true))
+      return answer
     },
     sql(text, ...args) {
       const done = new SharedArrayBuffer(4)
@@ -157,8 +174,14 @@ export async function startApp(
     restart,
     stop: end,
     platform: {
-      chooseFile: (path) => tell({ kind: 'file', path }),
-      protectSecrets: (available) => tell({ kind: 'protection', available }),
+      chooseFile(path) {
+        chosenFile = path
+        tell({ kind: 'file', path })
+      },
+      protectSecrets(available) {
+        protection = available
+        tell({ kind: 'protection', available })
+      },
       printed,
       openedFolders,
       expiredSessions,

@@ -10,12 +10,12 @@ import { installPlatform } from '../../src/platform/platform.ts'
 import { protectedStorage } from '../../src/platform/secrets.ts'
 import type { BackEndOptions, FromBackEnd, ToBackEnd } from './protocol.ts'
 
-const { port, folder, now, recoveryPublicKey } = workerData as BackEndOptions
+const options = workerData as BackEndOptions
+const { port, folder, now, recoveryPublicKey } = options
 const say = (message: FromBackEnd) => port.postMessage(message)
 
 const page = 'file:///orvanta/dist/index.html'
-let chosenFile: string | undefined
-let protection = true
+let { chosenFile, protection } = options
 const key = Buffer.alloc(32, 7).toString('base64')
 
 installPlatform({

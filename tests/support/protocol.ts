@@ -5,6 +5,8 @@ export interface BackEndOptions {
   readonly port: MessagePort
   readonly folder: string
   readonly now: Date | undefined
+  readonly chosenFile: string | undefined
+  readonly protection: boolean
   readonly recoveryPublicKey: string | undefined
 }
 
