@@ -247,8 +247,6 @@ function Controls() {
           onCommit={(text) => setQuantity(Number(text))}
           onLess={() => setQuantity(quantity - 1)}
           onMore={() => setQuantity(quantity + 1)}
-          lessLabel="Less"
-          moreLabel="More"
         />
       </Sample>
     </div>

@@ -55,7 +55,7 @@ test('fields keep what was typed: no wheel, no scanner and no half-typed figure 
 
   const quantity = page.getByLabel('Quantity')
   await quantity.fill('12')
-  await button('More').click()
+  await button('+').click()
   assert.equal(await quantity.inputValue(), '13')
 })
 

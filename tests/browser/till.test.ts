@@ -115,7 +115,7 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
 })
 
 test('a scan finds its way into the cart wherever the cursor stands', async () => {
-  await cart().getByRole('button', { name: 'More' }).click()
+  await cart().getByRole('button', { name: '+' }).click()
   await scan('6001234567890')
   await cart().getByText('500 RWF × 3').waitFor()
   await cart().getByLabel('Quantity: Soda').click()

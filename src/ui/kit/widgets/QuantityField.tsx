@@ -9,28 +9,24 @@ interface QuantityFieldProps {
   readonly onCommit: (text: string) => void
   readonly onLess: () => void
   readonly onMore: () => void
-  readonly lessLabel: string
-  readonly moreLabel: string
   readonly moreDisabled?: boolean
   readonly large?: boolean
 }
 
-/** Less, the figure, more. The screen decides what the steps and the limits are. */
+/** Less, the figure, more: the signs need no language. The screen decides what the steps and the limits are. */
 export function QuantityField({
   label,
   value,
   onCommit,
   onLess,
   onMore,
-  lessLabel,
-  moreLabel,
   moreDisabled = false,
   large = false,
 }: QuantityFieldProps) {
   const [typed, setTyped] = useState<string>()
   return (
     <span className={large ? 'quantity large' : 'quantity'}>
-      <button type="button" aria-label={lessLabel} title={lessLabel} onClick={onLess}>
+      <button type="button" aria-label="−" onClick={onLess}>
         <Icon name="less" size={16} />
       </button>
       <input
@@ -47,7 +43,7 @@ export function QuantityField({
           setTyped(undefined)
         }}
       />
-      <button type="button" aria-label={moreLabel} title={moreLabel} disabled={moreDisabled} onClick={onMore}>
+      <button type="button" aria-label="+" disabled={moreDisabled} onClick={onMore}>
         <Icon name="add" size={16} />
       </button>
     </span>

@@ -93,7 +93,7 @@ function UnitAndPrice({ line, actions }: ControlProps) {
 }
 
 function Quantity({ line, actions }: ControlProps) {
-  const { t, l } = useSession()
+  const { t } = useSession()
   const { product, quantity } = line
   const step = quantityStep(line)
   return (
@@ -103,8 +103,6 @@ function Quantity({ line, actions }: ControlProps) {
       onCommit={(text) => actions.typeQuantity(line, text)}
       onLess={() => actions.setQuantity(product.id, quantity - step)}
       onMore={() => actions.setQuantity(product.id, quantity + step)}
-      lessLabel={l('Less', 'Gabanya')}
-      moreLabel={l('More', 'Ongera')}
       moreDisabled={quantity >= sellableLimit(product, line)}
     />
   )
