@@ -83,10 +83,7 @@ export const checkout = {
     'A reason is required when the selling price changes.',
     'Impamvu irakenewe iyo igiciro cyahinduwe.',
   ],
-  priceOverrideReasonExample: [
-    'e.g. negotiated premium or approved discount',
-    'urugero: igiciro cyumvikanyweho cyangwa igabanywa ryemewe',
-  ],
+  priceOverrideReasonExample: ['e.g. negotiated premium or approved discount', 'urugero: igiciro cyumvikanyweho'],
   invalidPrice: ['Enter a valid selling price.', 'Shyiramo igiciro cyemewe.'],
   focusScanner: ['F2 · Focus scanner', 'F2 · Jya kuri scanner'],
   priceOverrideNotConfigured: [
@@ -123,7 +120,7 @@ export const checkout = {
     'Emeza sale ubu, stock igabanuke ubu, ORVANTA ikomeze gukurikirana amafaranga umukiriya asigaje. Izina ry’umukiriya rirakenewe.',
   ],
   customerName: ['Customer name', 'Izina ry’umukiriya'],
-  customerNamePlaceholder: ['e.g. Jean Mugabo', 'urugero: Jean Mugabo'],
+  customerNamePlaceholder: ['e.g. Jean Mugabo', 'urugero: Mugabo'],
   customerPhone: ['Customer phone', 'Telefoni y’umukiriya'],
-  creditNotePlaceholder: ['Optional agreement or reminder', 'Amasezerano cyangwa urwibutso (si ngombwa)'],
+  creditNotePlaceholder: ['Optional agreement or reminder', 'Ibyo mwumvikanye (si ngombwa)'],
 } as const satisfies Texts
