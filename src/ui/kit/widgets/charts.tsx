@@ -97,8 +97,9 @@ export function TopItemsBarChart({ data, emptyLabel }: TopItemsBarChartProps) {
   if (max === 0) return <p className="muted">{emptyLabel}</p>
   return (
     <ul className="bars">
-      {items.map((item) => (
-        <li key={item.label}>
+      {items.map((item, rank) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: two products may have one name
+        <li key={rank}>
           <span title={item.label}>{item.label}</span>
           <b>{money(item.value)}</b>
           <span className="track">
