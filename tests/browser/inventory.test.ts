@@ -164,3 +164,26 @@ test('the inventory manager adds products but sees no costs and edits none', asy
   })
   await shop.stop()
 })
+
+test('a list that fails to follow a change says so, and the next change brings both', async () => {
+  const shop = await openShop()
+  await inInventory(shop, 'owner', async (page, window) => {
+    const add = async (name: string) => {
+      await page.getByRole('button', { name: 'Add product' }).first().click()
+      await page.getByLabel('Product name').fill(name)
+      await page.getByLabel('Selling price').fill('500')
+      await page.getByRole('button', { name: 'Save' }).click()
+      await page.getByRole('dialog').waitFor({ state: 'detached' })
+    }
+    await add('Soda')
+    await page.getByRole('cell', { name: 'Soda' }).waitFor()
+    window.fail('categories', 'list', 'database is locked')
+    await add('Milk')
+    await page.getByRole('alert').getByText('database is locked').waitFor()
+    window.fail('categories', 'list')
+    await add('Bread')
+    await page.getByRole('cell', { name: 'Bread' }).waitFor()
+    assert.deepEqual(await names(page), ['Bread', 'Milk', 'Soda'])
+  })
+  await shop.stop()
+})

@@ -1,4 +1,4 @@
-import { type FormEvent, type ReactNode, useEffect, useId } from 'react'
+import { type FormEvent, type ReactNode, useEffect, useId, useRef } from 'react'
 import { usePageError } from '../hooks/pageError.tsx'
 import { useText } from '../hooks/text.tsx'
 import { Button, IconButton } from './Button.tsx'
@@ -50,13 +50,16 @@ function Sheet({
   drawer,
 }: DialogProps & { drawer: boolean }) {
   const { t } = useText()
-  const { error, clearError } = usePageError()
+  const { error, clearError, forgetError } = usePageError()
   const heading = useId()
-  // What went wrong before it opened, or inside it, says nothing any more once it has opened, or closed.
+  const shownError = useRef(error)
+  shownError.current = error
+  // What went wrong before it opened, or inside it, says nothing any more once it has opened, or closed. The page's own
+  // reload may have failed by the time it is gone: that stays.
   useEffect(() => {
     clearError()
-    return clearError
-  }, [clearError])
+    return () => forgetError(shownError.current)
+  }, [clearError, forgetError])
 
   const foot = actions ?? (
     <>

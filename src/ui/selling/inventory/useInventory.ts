@@ -15,21 +15,24 @@ export function useInventory() {
   const api = useApi()
   const known = useRef<Inventory>(undefined)
   const changed = useRef<number>(undefined)
+  // A single product is put only into a list that lacks nothing: not after a failure, nor while another answer is awaited.
+  const isWhole = useRef(false)
   const { data, reload } = useLoad(async () => {
-    const id = changed.current
+    const id = isWhole.current ? changed.current : undefined
     changed.current = undefined
+    isWhole.current = false
     const [listed, categories] = await Promise.all([
       api.products.list(id === undefined ? {} : { productIds: [id] }),
       api.categories.list(),
     ])
     const products = id !== undefined && known.current ? withProduct(known.current.products, id, listed[0]) : listed
     known.current = { products, categories }
+    isWhole.current = true
     return known.current
   }, [])
   const reloadProduct = useCallback(
     (id: number) => {
-      // Before the first whole list there is nothing to put a single product into.
-      if (known.current) changed.current = id
+      changed.current = id
       return reload()
     },
     [reload],
