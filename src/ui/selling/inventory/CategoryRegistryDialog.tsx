@@ -132,7 +132,6 @@ function CategoryRow({ category, isOwner, busy, change }: RowProps) {
         <span className="category-actions">
           <Button
             look="text"
-            className={isRenamed ? '' : 'out-of-place'}
             disabled={!isRenamed || busy}
             onClick={rename}
           >
@@ -152,7 +151,6 @@ function CategoryRow({ category, isOwner, busy, change }: RowProps) {
           </Button>
           <Button
             look="text danger"
-            className={isUsed ? 'out-of-place' : ''}
             disabled={isUsed || busy}
             onClick={() => change(() => api.categories.deleteUnused({ id }), 'categoryDeleted')}
           >
