@@ -38,9 +38,7 @@ const modes: ReadonlySet<unknown> = new Set<WorkspaceMode>(['existing', 'start',
 const MAX_LABEL = 120
 
 export function getInstallDataRoot(): string {
-  const { packaged, folders } = platform()
-  if (folders.dataRoot) return folders.dataRoot
-  return packaged ? join(folders.appData, 'Quillmart') : join(process.cwd(), '.uat', 'desktop')
+  return platform().folders.dataRoot
 }
 
 function defaultRegistry(): WorkspaceRegistry {

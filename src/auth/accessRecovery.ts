@@ -119,7 +119,7 @@ function decodePart(part: string): Buffer {
 
 function isSigned(payload: Buffer, signature: Buffer): boolean {
   try {
-    const key = Buffer.from(platform().recoveryPublicKey ?? build.recoveryPublicKey, 'base64')
+    const key = Buffer.from(build.recoveryPublicKey, 'base64')
     return verify(null, payload, createPublicKey({ key, format: 'der', type: 'spki' }), signature)
   } catch {
     return false

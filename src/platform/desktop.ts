@@ -38,13 +38,12 @@ function startAgain(): void {
   else process.execve?.(process.execPath, [process.execPath, ...args])
 }
 
-/** The real desktop. The window is attached once it is open. */
+/** The real desktop, of an installation or of a run from the source tree. The window is attached once it is open. */
 export function desktop(packaged: boolean): Platform & { attach(window: DesktopWindow): void } {
   let window: DesktopWindow | undefined
   return {
-    packaged,
     version: project.version,
-    folders: systemFolders(),
+    folders: systemFolders(packaged),
     protectedStorage: protectedStorage(systemKeyring),
     chooseFile: ({ title = 'Open', types, folder }) => choose({ kind: 'open', title, types, folder }),
     chooseSaveFile: ({ title = 'Save', types, path }) => choose({ kind: 'save', title, types, ...proposal(path) }),

@@ -28,12 +28,12 @@ function applicationData(home: string): string {
   return process.env.XDG_CONFIG_HOME || join(home, '.config')
 }
 
-export function systemFolders(): Platform['folders'] {
+export function systemFolders(packaged: boolean): Platform['folders'] {
   const home = homedir()
   return {
     get documents() {
       return documents(home)
     },
-    appData: applicationData(home),
+    dataRoot: packaged ? join(applicationData(home), 'Quillmart') : join(process.cwd(), '.uat', 'desktop'),
   }
 }

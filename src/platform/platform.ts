@@ -15,18 +15,12 @@ export interface ProtectedStorage {
 }
 
 export interface Platform {
-  /** An installed build, as opposed to a run from the source tree. */
-  readonly packaged: boolean
   readonly version: string
-  /** The maker's public key for access approvals, where it isn't the build's own; tests sign with theirs. */
-  readonly recoveryPublicKey?: string
   readonly folders: {
     /** Where the current user's documents are. */
     readonly documents: string
-    /** Where the current user's application data is. */
-    readonly appData: string
-    /** Keeps the installation's data elsewhere than usual; tests do. */
-    readonly dataRoot?: string
+    /** Where the installation keeps all of its data. */
+    readonly dataRoot: string
   }
   readonly protectedStorage: ProtectedStorage
   /** Answers the chosen file, or nothing when the person cancelled. */

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { workerData } from 'node:worker_threads'
 import { openBusiness } from '../../src/app/backEnd.ts'
+import { build } from '../../src/app/build.ts'
 import { setClock } from '../../src/db/clock.ts'
 import { getDb } from '../../src/db/connection.ts'
 import { all } from '../../src/db/sql.ts'
@@ -18,11 +19,11 @@ const page = 'file:///orvanta/dist/index.html'
 let { chosenFile, protection } = options
 const key = Buffer.alloc(32, 7).toString('base64')
 
+// As the maker sets a key of their own before a release.
+if (recoveryPublicKey) Object.assign(build, { recoveryPublicKey })
 installPlatform({
-  packaged: true,
   version: '2.4.0',
-  ...(recoveryPublicKey ? { recoveryPublicKey } : {}),
-  folders: { documents: join(folder, 'Documents'), appData: folder, dataRoot: folder },
+  folders: { documents: join(folder, 'Documents'), dataRoot: folder },
   protectedStorage: protectedStorage(() => {
     if (!protection) throw new Error('The system has no keyring')
     return { getPassword: () => key, setPassword() {} }

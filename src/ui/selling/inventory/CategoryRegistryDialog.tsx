@@ -130,11 +130,7 @@ function CategoryRow({ category, isOwner, busy, change }: RowProps) {
       </span>
       {isOwner && (
         <span className="category-actions">
-          <Button
-            look="text"
-            disabled={!isRenamed || busy}
-            onClick={rename}
-          >
+          <Button look="text" disabled={!isRenamed || busy} onClick={rename}>
             {t('save')}
           </Button>
           <Button
