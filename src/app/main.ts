@@ -23,12 +23,12 @@ async function run(): Promise<void> {
   // business.
   const opening = openWindow({ profile: takeProfile(join(folder, 'chromium-session')), headless })
   opening.catch(() => {})
-  const [{ openBusiness }, { handleRequest, trustPage }, { showPage, tellSessionExpired }] = await Promise.all([
-    import('./backEnd.ts'),
+  const [{ initDatabase }, { handleRequest, trustPage }, { showPage, tellSessionExpired }] = await Promise.all([
+    import('../db/open.ts'),
     import('../gateway/gateway.ts'),
     import('./window.ts'),
   ])
-  openBusiness()
+  initDatabase(folder)
   trustPage(page)
   const window = await opening
   system.attach({ close: window.close, sessionExpired: (token) => tellSessionExpired(window, token) })

@@ -1,10 +1,11 @@
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { workerData } from 'node:worker_threads'
-import { openBusiness } from '../../src/app/backEnd.ts'
 import { build } from '../../src/app/build.ts'
+import { resolveActiveWorkspacePath } from '../../src/app/workspaces.ts'
 import { setClock } from '../../src/db/clock.ts'
 import { getDb } from '../../src/db/connection.ts'
+import { initDatabase } from '../../src/db/open.ts'
 import { all } from '../../src/db/sql.ts'
 import { handleRequest, trustPage } from '../../src/gateway/gateway.ts'
 import { installPlatform } from '../../src/platform/platform.ts'
@@ -74,7 +75,7 @@ port.on('message', (message: ToBackEnd) => {
 try {
   setClock(now)
   trustPage({ address: page, byOrigin: false })
-  openBusiness()
+  initDatabase(resolveActiveWorkspacePath())
   say({ kind: 'ready' })
 } catch (error) {
   say({ kind: 'failed', message: (error as Error).message })
