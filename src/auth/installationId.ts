@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { arch, homedir, hostname, platform } from 'node:os'
-import { registryValue } from '../platform/windowsRegistry.ts'
+import { registryValue } from '../platform/windows.ts'
 
 /** Part of every installation's id, so the same in every release. */
 const LABEL = 'orvanta-installation'

@@ -6,6 +6,7 @@ import { systemFolders } from './folders.ts'
 import type { Platform } from './platform.ts'
 import { printToPdf } from './printing.ts'
 import { protectedStorage, systemKeyring } from './secrets.ts'
+import { windowsProgram } from './windows.ts'
 
 /** What the platform needs of the window, which opens later than the platform is there. */
 export interface DesktopWindow {
@@ -21,7 +22,7 @@ async function choose(dialog: Dialog): Promise<string | undefined> {
 
 function openFolder(path: string): void {
   const programs: Record<string, string> = {
-    win32: `${process.env.SystemRoot ?? 'C:\\Windows'}\\explorer.exe`,
+    win32: windowsProgram('explorer.exe'),
     darwin: '/usr/bin/open',
   }
   const child = spawn(programs[process.platform] ?? 'xdg-open', [path], { detached: true, stdio: 'ignore' })

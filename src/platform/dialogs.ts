@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import type { FileType } from './platform.ts'
+import { powerShell } from './windows.ts'
 
 export interface Dialog {
   readonly kind: 'open' | 'save' | 'folder' | 'message'
@@ -70,16 +71,6 @@ if ($ask.kind -eq 'folder') {
 if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }
 if ($ask.kind -eq 'folder') { [Console]::Write($dialog.SelectedPath) } else { [Console]::Write($dialog.FileName) }
 `
-
-/** Runs a constant script; what comes from outside reaches it as data in its environment. */
-export function powerShell(script: string, env: Readonly<Record<string, string>>): Command {
-  const root = process.env.SystemRoot ?? 'C:\\Windows'
-  return {
-    program: `${root}\\System32\\WindowsPowerShell\\v1.0\\powershell.exe`,
-    args: ['-NoProfile', '-STA', '-EncodedCommand', Buffer.from(script, 'utf16le').toString('base64')],
-    env,
-  }
-}
 
 export function windowsDialog({ types = [], ...dialog }: Dialog): Command {
   const filter = types.map((type) => `${type.name}|${patterns(type).join(';')}`).join('|')

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Platform } from './platform.ts'
-import { registryValue } from './windowsRegistry.ts'
+import { registryValue } from './windows.ts'
 
 /** People move their documents, to a cloud folder or another drive: the system knows where they are. */
 function documents(home: string): string {

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
-import { type Command, powerShell } from './dialogs.ts'
+import { powerShell } from './windows.ts'
 
 const icon = join(import.meta.dirname, '../../assets/quillmart.ico')
 
@@ -61,7 +61,7 @@ for ($try = 0; $try -lt 20; $try++) {
 `
 
 /** `program` is what started the application, with its arguments. */
-export function taskbarDetails(packaged: boolean, process: number, program: readonly string[]): Command {
+export function taskbarDetails(packaged: boolean, process: number, program: readonly string[]) {
   const details = {
     process,
     // Never changes: pins and shortcuts are found again by it after an upgrade.

@@ -8,7 +8,7 @@ import { engineArguments } from '../../src/platform/engine.ts'
 import { endPrinting, printToPdf } from '../../src/platform/printing.ts'
 import { protectedStorage } from '../../src/platform/secrets.ts'
 import { taskbarDetails } from '../../src/platform/taskbar.ts'
-import { readRegistryValue, registryQuery } from '../../src/platform/windowsRegistry.ts'
+import { readRegistryValue, registryQuery } from '../../src/platform/windows.ts'
 
 test('what a dialog is asked with reaches its program as data', () => {
   const outside = `'; rm -rf ~ #"$(x)`
@@ -46,8 +46,9 @@ test('what a dialog is asked with reaches its program as data', () => {
 
 test('Windows is asked by the full paths of its tools and programs', () => {
   const key = 'HKLM\\SOFTWARE\\Microsoft\\Cryptography'
-  assert.deepEqual(registryQuery('C:\\Windows', key, 'MachineGuid'), {
-    file: 'C:\\Windows\\System32\\reg.exe',
+  process.env.SystemRoot = 'D:\\Windows'
+  assert.deepEqual(registryQuery(key, 'MachineGuid'), {
+    program: 'D:\\Windows\\System32\\reg.exe',
     args: ['query', key, '/v', 'MachineGuid'],
   })
   const output = `\r\n${key}\r\n    machineguid    REG_SZ    1b2c-3d \r\n\r\n`
