@@ -5,21 +5,21 @@
  *   npm run bench -- 100000              fewer sales
  *   npm run bench -- 1000000 FOLDER      keeps the workspace there, and uses it again the next time
  */
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { databaseName } from '../src/db/files.ts'
 import { startApp, type TestApp } from '../tests/support/app.ts'
 import { openShop, password } from '../tests/support/business.ts'
+import { temporaryFolder } from '../tests/support/folder.ts'
+import { signIn } from '../tests/support/signIn.ts'
 import { openWindow } from '../tests/support/window.ts'
 import { History, type Written } from './history.ts'
 import { buildPage } from './page.ts'
 
 const PRODUCTS = 50_000
 const sales = Number(process.argv[2] ?? 1_000_000)
-const keptFolder = process.argv[3]
-const folder = keptFolder ?? mkdtempSync(join(tmpdir(), 'orvanta-bench-'))
+const folder = process.argv[3] ?? temporaryFolder()
 const file = join(folder, databaseName)
 
 /** Prints how long the work takes: the usual time, and the one that all but a hundredth stay under. */
@@ -50,7 +50,7 @@ const tenLines = (time: number) => ({
 
 /** A shop with so many products and sales, each sale of two lines. */
 async function fill(): Promise<void> {
-  const shop = await openShop({ folder, setup: { starterData: false } })
+  const shop = await openShop({ folder })
   // The second start copies the database aside, once: better now than with a million sales in it.
   await shop.restart()
   const { token } = await shop.call('auth', 'login', { username: 'owner', password })
@@ -110,10 +110,9 @@ async function measureTill(app: TestApp): Promise<void> {
   buildPage()
   const start = performance.now()
   const { page, close } = await openWindow(app)
-  await page.locator('input[autocomplete="username"]').fill('owner')
+  await page.locator('input[autocomplete="username"]').waitFor()
   report('window: to the sign-in screen', [performance.now() - start])
-  await page.locator('input[autocomplete="current-password"]').fill(password)
-  await page.keyboard.press('Enter')
+  await signIn(page, 'owner')
   report('till: all products there', [
     await press(page.getByRole('button', { name: 'Point of Sale' }).first(), '.cards > button'),
   ])
@@ -149,5 +148,4 @@ history.without(['trigger'], () => {
   console.log(`${'checkout / SQLite alone'.padEnd(46)}${(checkout / bare).toFixed(2).padStart(9)}`)
 })
 history.close()
-if (!keptFolder) rmSync(folder, { recursive: true, force: true })
 process.exit()

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { startApp, type TestApp } from '../support/app.ts'
 import { openShop, password } from '../support/business.ts'
+import { temporaryFolder } from '../support/folder.ts'
 
 const setup = { fullName: 'Aline Uwase', username: 'aline', password, shopName: 'Ikaze Café' }
 
@@ -70,9 +70,9 @@ test('a first start, the owner’s setup, a second business and the way back', a
 })
 
 test('a registry that can’t be trusted stops the start and stays as it is', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'orvanta-registry-'))
+  const folder = temporaryFolder()
   const file = join(folder, 'orvanta-workspaces.json')
-  const outside = mkdtempSync(join(tmpdir(), 'orvanta-outside-'))
+  const outside = temporaryFolder()
   mkdirSync(join(folder, 'workspaces'))
   symlinkSync(outside, join(folder, 'workspaces', 'link'))
   const entry = { id: 'a', mode: 'start', relativePath: 'workspaces/a', createdAt: '2026-01-01T00:00:00.000Z' }
@@ -102,8 +102,6 @@ test('a registry that can’t be trusted stops the start and stays as it is', as
     })
     assert.equal(readFileSync(file, 'utf8'), content)
   }
-  rmSync(folder, { recursive: true })
-  rmSync(outside, { recursive: true })
 })
 
 test('two copies of the application sell side by side', async () => {

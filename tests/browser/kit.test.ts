@@ -1,21 +1,22 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { createServer, type ViteDevServer } from 'vite'
 import { findBrowser } from '../../src/platform/browsers.ts'
+import { temporaryFolder } from '../support/folder.ts'
 import { faultsInSight } from '../support/look.ts'
 
 // The gallery shows all of the kit without a back end.
 let server: ViteDevServer
 let browser: Browser
 let page: Page
-const cacheDir = mkdtempSync(join(tmpdir(), 'orvanta-gallery-'))
 
 before(async () => {
-  server = await createServer({ cacheDir, logLevel: 'error', server: { port: 0, strictPort: false, hmr: false } })
+  server = await createServer({
+    cacheDir: temporaryFolder(),
+    logLevel: 'error',
+    server: { port: 0, strictPort: false, hmr: false },
+  })
   await server.listen()
   browser = await chromium.launch({ executablePath: findBrowser() })
   page = await browser.newPage({ viewport: { width: 1100, height: 700 } })
@@ -26,7 +27,6 @@ before(async () => {
 after(async () => {
   await browser?.close()
   await server?.close()
-  rmSync(cacheDir, { recursive: true, force: true })
 })
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import type { Page } from 'playwright-core'
-import { openShop, password, type TestShop } from '../support/business.ts'
+import { openShop, type TestShop } from '../support/business.ts'
 import { faultsInSight } from '../support/look.ts'
 import { signIn } from '../support/signIn.ts'
 import { openWindow, type TestWindow } from '../support/window.ts'
@@ -18,7 +18,7 @@ before(async () => {
     ['Bread', '', 800, 10],
     ['Sample', '', 0, 5],
   ])
-    await shop.call('products', 'create', shop.owner, {
+    await shop.asOwner('products', 'create', {
       name,
       barcode,
       sellingPrice,
@@ -31,9 +31,7 @@ before(async () => {
   window = await openWindow(shop, { width: 1100, height: 700 })
   page = window.page
   window.delay('catalog', 'listSellable', 400)
-  await page.locator('input[autocomplete="username"]').fill('eric')
-  await page.locator('input[autocomplete="current-password"]').fill(password)
-  await page.keyboard.press('Enter')
+  await signIn(page, 'eric')
   await page.getByRole('searchbox').waitFor()
 })
 after(async () => {
@@ -178,12 +176,12 @@ test('a refused sale can be tried again at once, at the taxes of now', async () 
     isActive: true,
     components: [{ name: 'VAT', rateBps }],
   })
-  const { id, revision } = await shop.call('taxPolicy', 'saveGroup', shop.owner, vat(1800))
-  await shop.call('taxPolicy', 'assign', shop.owner, { scope: 'business', scopeId: 0, groupId: id })
+  const { id, revision } = await shop.asOwner('taxPolicy', 'saveGroup', vat(1800))
+  await shop.asOwner('taxPolicy', 'assign', { scope: 'business', scopeId: 0, groupId: id })
   await scan('6001234567890')
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await cart().getByText('590 RWF').waitFor()
-  await shop.call('taxPolicy', 'saveGroup', shop.owner, { ...vat(1000), id, expectedRevision: revision })
+  await shop.asOwner('taxPolicy', 'saveGroup', { ...vat(1000), id, expectedRevision: revision })
   const record = page.getByRole('button', { name: 'Record sale' })
   await record.click()
   await page.getByText('The tax policy or cart changed after preview. Review the checkout and retry.').waitFor()

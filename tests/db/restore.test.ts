@@ -1,19 +1,17 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { copyFileSync, existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { after, test } from 'node:test'
+import { test } from 'node:test'
 import { getDb, setDb } from '../../src/db/connection.ts'
 import { registerSqlFunctions } from '../../src/db/functions.ts'
 import { installationIdentity } from '../../src/db/identity.ts'
 import { initDatabase } from '../../src/db/open.ts'
 import { restoreDatabaseFromBackup } from '../../src/db/restore.ts'
 import { run, value } from '../../src/db/sql.ts'
+import { temporaryFolder } from '../support/folder.ts'
 
-const folder = mkdtempSync(join(tmpdir(), 'orvanta-restore-'))
-after(() => rmSync(folder, { recursive: true, force: true }))
-
+const folder = temporaryFolder()
 const path = join(folder, 'quillmart.db')
 const categories = () => value(getDb(), "SELECT group_concat(name, ' ' ORDER BY id) FROM categories")
 const isSound = () => assert.equal(value(getDb(), 'PRAGMA integrity_check'), 'ok')

@@ -1,23 +1,13 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { after, test } from 'node:test'
+import { test } from 'node:test'
 import { baseTables } from '../../src/db/baseTables.ts'
 import { registerSqlFunctions } from '../../src/db/functions.ts'
 import { startApp } from '../support/app.ts'
 import { openShop, password } from '../support/business.ts'
-
-const folders: string[] = []
-const folder = () => {
-  const path = mkdtempSync(join(tmpdir(), 'orvanta-upgrade-'))
-  folders.push(path)
-  return path
-}
-after(() => {
-  for (const path of folders) rmSync(path, { recursive: true, force: true })
-})
+import { temporaryFolder } from '../support/folder.ts'
 
 /** Everything that a file holds, as text. */
 function dump(path: string): string {
@@ -35,7 +25,7 @@ function dump(path: string): string {
 }
 
 test('an idle business is the same after any number of starts', async () => {
-  const path = folder()
+  const path = temporaryFolder()
   const shop = await openShop({ folder: path, setup: { seedStarterData: true, businessType: 'hybrid' } })
   await shop.restart()
   const first = dump(path)
@@ -46,7 +36,7 @@ test('an idle business is the same after any number of starts', async () => {
 })
 
 test('a database of an early version gets its copies, its columns and its figures', async () => {
-  const path = folder()
+  const path = temporaryFolder()
   const db = new DatabaseSync(join(path, 'quillmart.db'))
   const early = (table: string, ...later: string[]) => {
     const columns = (baseTables[table] ?? '')
@@ -122,7 +112,7 @@ test('a database of an early version gets its copies, its columns and its figure
 })
 
 test('identities stay, global ids come with their rows, and a foreign version is refused untouched', async () => {
-  const path = folder()
+  const path = temporaryFolder()
   const shop = await openShop({ folder: path })
   const refused: [string, RegExp][] = [
     ["UPDATE business_identity SET store_id = 'x'", /V2 business\/branch identity is immutable/],
@@ -148,7 +138,7 @@ test('identities stay, global ids come with their rows, and a foreign version is
 })
 
 test('a database in which another program broke a reference stays closed until it is repaired', async () => {
-  const path = folder()
+  const path = temporaryFolder()
   const shop = await openShop({ folder: path })
   await shop.asOwner('categories', 'create', { name: 'Drinks' })
   await shop.asOwner('products', 'create', { name: 'Soda', category: 'Drinks', costPrice: 1, sellingPrice: 2 })

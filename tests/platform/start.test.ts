@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { temporaryFolder } from '../support/folder.ts'
 
 const main = join(import.meta.dirname, '../../src/app/main.ts')
 
@@ -25,7 +25,7 @@ function start(folder: string, env: Record<string, string> = {}) {
 }
 
 test('a new business opens after a relaunch, and closing the window ends the application', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'orvanta-start-'))
+  const folder = temporaryFolder()
   /** Plays the page of a development server: it tells which business is open, then asks for the next step. */
   const steps = [`quillMart.workspace.create({ mode: 'start', label: 'Second shop' })`, 'close()']
   const opened: string[] = []
@@ -52,12 +52,11 @@ test('a new business opens after a relaunch, and closing the window ends the app
   } finally {
     child.kill()
     server.close()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }
 })
 
 test('a start that fails says why, ends with a failure and changes nothing', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'orvanta-start-'))
+  const folder = temporaryFolder()
   const registry = join(folder, '.uat/desktop/orvanta-workspaces.json')
   mkdirSync(join(registry, '..'), { recursive: true })
   writeFileSync(registry, '{ "schema": 2 }')
@@ -69,5 +68,4 @@ test('a start that fails says why, ends with a failure and changes nothing', asy
   const foreign = await start(folder, { ORVANTA_PAGE_SERVER: 'http://example.com/' }).ended
   assert.equal(foreign.code, 1)
   assert.match(foreign.said, /must use a loopback origin/)
-  rmSync(folder, { recursive: true, force: true })
 })

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { choosePage, isOwnAddress, type Sender } from '../../src/platform/page.ts'
 import { openWindow as openAppWindow, takeProfile } from '../../src/platform/window.ts'
 import { SESSION_EXPIRED } from '../../src/shared/session.ts'
+import { temporaryFolder } from '../support/folder.ts'
 import { openWindow } from '../support/window.ts'
 
 test('requests, answers and ended sessions cross the bridge', async (t) => {
@@ -80,7 +80,7 @@ test('requests, answers and ended sessions cross the bridge', async (t) => {
 })
 
 test('the window stays on its page, alone, and answers the document that spoke', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'orvanta-page-'))
+  const folder = temporaryFolder()
   const address = (name: string) => pathToFileURL(join(folder, name)).href
   writeFileSync(join(folder, 'own.html'), '<iframe srcdoc="<p>Inside</p>"></iframe>')
   writeFileSync(join(folder, 'other.html'), 'Elsewhere')
@@ -102,10 +102,7 @@ test('the window stays on its page, alone, and answers the document that spoke',
   ]
   const said: [text: string, sender: Sender][] = []
   const window = await openAppWindow({ profile: takeProfile(join(folder, 'profile')), headless: true })
-  t.after(async () => {
-    await window.close()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-  })
+  t.after(() => window.close())
   const page = { address: address('own.html'), byOrigin: false }
   await new Promise<void>((resolve, reject) => {
     window.closed.then(() => reject(new Error('The window closed')))

@@ -1,7 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { MessageChannel, type MessagePort, receiveMessageOnPort, Worker } from 'node:worker_threads'
+import { temporaryFolder } from './folder.ts'
 import type { BackEndOptions, FromBackEnd, ToBackEnd } from './protocol.ts'
 
 /** The answers that a person or the system would give, and what the application asked of them. */
@@ -36,11 +34,6 @@ export interface TestApp {
   readonly platform: TestPlatform
 }
 
-const ownFolders: string[] = []
-process.once('exit', () => {
-  for (const folder of ownFolders) rmSync(folder, { recursive: true, force: true })
-})
-
 interface Running {
   readonly worker: Worker
   readonly port: MessagePort
@@ -53,7 +46,7 @@ interface Running {
 export async function startApp(
   options: { folder?: string; now?: Date; recoveryPublicKey?: string } = {},
 ): Promise<TestApp> {
-  const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'orvanta-test-'))
+  const folder = options.folder ?? temporaryFolder()
   let clock = options.now
   let chosenFile: string | undefined
   let protection = true
@@ -143,7 +136,6 @@ export async function startApp(
     })
   }
 
-  if (!options.folder) ownFolders.push(folder)
   await start()
   return {
     folder,

@@ -1,11 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after } from 'node:test'
 import { setClock } from '../../src/db/clock.ts'
 import { openDatabase } from '../../src/db/open.ts'
 import { all, type Db } from '../../src/db/sql.ts'
 import { addPeople } from './database.ts'
+import { temporaryFolder } from './folder.ts'
 
 /** The journal's clock stands here; the rows of the tests are written at other times. */
 export const clock = new Date('2026-03-01T08:15:30.125Z')
@@ -13,13 +12,9 @@ export const clock = new Date('2026-03-01T08:15:30.125Z')
 /** A migrated database with an owner (user 1) and a salesperson (user 2), and a way to open it again. */
 export function journalDatabase(): { db: Db; reopen(): Db } {
   setClock(clock)
-  const folder = mkdtempSync(join(tmpdir(), 'orvanta-journal-'))
-  const file = join(folder, 'quillmart.db')
+  const file = join(temporaryFolder(), 'quillmart.db')
   let db = openDatabase(file)
-  after(() => {
-    db.close()
-    rmSync(folder, { recursive: true, force: true })
-  })
+  after(() => db.close())
   addPeople(db)
   return {
     db,

@@ -1,5 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
@@ -7,6 +6,7 @@ import { buildPage } from '../../scripts/page.ts'
 import { showPage } from '../../src/app/window.ts'
 import { choosePage } from '../../src/platform/page.ts'
 import { openWindow as openAppWindow } from '../../src/platform/window.ts'
+import { temporaryFolder } from './folder.ts'
 
 export interface TestWindow {
   readonly page: Page
@@ -26,7 +26,7 @@ export async function openWindow(
   options: { width?: number; height?: number } = {},
 ): Promise<TestWindow> {
   buildPage()
-  const profile = mkdtempSync(join(tmpdir(), 'orvanta-window-'))
+  const profile = temporaryFolder()
   const delays = new Map<string, number>()
   const failures = new Map<string, string>()
   const window = await openAppWindow({ ...options, profile, headless: true, args: ['--remote-debugging-port=0'] })
@@ -52,7 +52,6 @@ export async function openWindow(
     async close() {
       await driver.close()
       await window.close()
-      rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }
