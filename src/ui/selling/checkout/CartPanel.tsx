@@ -105,21 +105,21 @@ function Foot({ sale, settle, focusSearch }: Omit<CartPanelProps, 'actions'>) {
 /** What holds the sale up, said beside its button, wherever the fields have been scrolled to. */
 function Objections({ sale }: { sale: Sale }) {
   const { t } = useSession()
-  const { taxes, check } = sale
+  const { taxPreview, check } = sale
   // This one is said beside what remains to be paid: here it would come and go while the cashier types.
   const problem = check.problem === 'paymentMustMatchTotal' ? undefined : check.problem
   return (
     <>
-      <Notice message={taxes.error} />
+      <Notice message={taxPreview.error} />
       {problem && <Notice type="warning" message={t(problem)} />}
-      {taxes.loading && <p className="muted small late">Confirming product tax amounts…</p>}
+      {taxPreview.loading && <p className="muted small late">Confirming product tax amounts…</p>}
     </>
   )
 }
 
 function Breakdown({ sale }: { sale: Sale }) {
   const { t, l, money } = useSession()
-  const { form, totals, taxes, profile, currencies, lacksRate } = sale
+  const { form, totals, taxPreview, profile, currencies, lacksRate } = sale
   const showsCurrency = form.currency !== undefined && !lacksRate
   if (totals.tax === 0 && !showsCurrency) return null
   return (
@@ -128,7 +128,7 @@ function Breakdown({ sale }: { sale: Sale }) {
         <>
           <dt>{t('netAmount')}</dt>
           <dd>{money(totals.net)}</dd>
-          <dt>{taxes.taxes ? l('Product taxes', 'Imisoro y’ibicuruzwa') : (profile?.name ?? t('tax'))}</dt>
+          <dt>{taxPreview.taxes ? l('Product taxes', 'Imisoro y’ibicuruzwa') : (profile?.name ?? t('tax'))}</dt>
           <dd>{money(totals.tax)}</dd>
         </>
       )}

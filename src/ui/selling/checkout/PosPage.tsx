@@ -7,6 +7,7 @@ import { CartPanel } from './CartPanel.tsx'
 import { Catalogue } from './Catalogue.tsx'
 import type { SellableProduct } from './cart.ts'
 import { scanned, scannedBehind } from './catalogue.ts'
+import { noApproval } from './form.ts'
 import { PriceDialog } from './PriceDialog.tsx'
 import { ReceiptOverlay } from './ReceiptOverlay.tsx'
 import { useSale } from './useSale.ts'
@@ -135,7 +136,7 @@ export function PosPage() {
             closePricing()
           }}
           onClose={() => {
-            sale.setApproval({ username: '', password: '' })
+            sale.setApproval(noApproval)
             closePricing()
           }}
         />

@@ -11,10 +11,10 @@ interface SaleDetailsProps {
 /** In which currency and with which tax: settled for most sales, so it stays folded. */
 export function SaleDetails({ sale }: SaleDetailsProps) {
   const { t, l } = useSession()
-  const { form, taxes, profile, currencies, baseCurrency } = sale
+  const { form, taxPreview, profile, currencies, baseCurrency } = sale
   const [opened, setOpened] = useState(false)
   const open = opened || sale.lacksRate
-  const perProduct = taxes.taxes !== undefined
+  const perProduct = taxPreview.taxes !== undefined
   let tax = t('noTax')
   if (perProduct) tax = l('Product taxes', 'Imisoro ku bicuruzwa')
   else if (profile) tax = `${profile.name} ${ratePercent(profile.rateBps)}%`
@@ -111,8 +111,8 @@ function CurrencyFields({ sale }: SaleDetailsProps) {
 
 function TaxFields({ sale }: SaleDetailsProps) {
   const { t, l, money } = useSession()
-  const { totals, taxes, taxProfiles, profile } = sale
-  const perProduct = taxes.taxes !== undefined
+  const { totals, taxPreview, taxProfiles, profile } = sale
+  const perProduct = taxPreview.taxes !== undefined
   const mode = ({ rateBps, priceMode }: CommercialTaxProfile) =>
     rateBps > 0 ? ` · ${priceMode === 'inclusive' ? l('incl.', 'irimo') : l('excl.', 'wiyongeraho')}` : ''
   return (

@@ -5,6 +5,8 @@ export interface OwnerApproval {
   readonly password: string
 }
 
+export const noApproval: OwnerApproval = { username: '', password: '' }
+
 /** All that the cashier chooses for one sale beside its lines. */
 export interface SaleForm extends SettlementForm {
   readonly receiptName: string

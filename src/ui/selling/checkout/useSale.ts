@@ -14,12 +14,10 @@ import {
   withQuantity,
   withUnit,
 } from './cart.ts'
-import { emptySale, type OwnerApproval, type SaleForm } from './form.ts'
+import { emptySale, noApproval, type SaleForm } from './form.ts'
 import { flatTaxTotals, paymentsOf, profilesInForce, settlementCheck, taxingProfiles } from './settlement.ts'
 import { useCatalogue } from './useCatalogue.ts'
 import { useTaxPreview } from './useTaxPreview.ts'
-
-const noApproval: OwnerApproval = { username: '', password: '' }
 
 /** What the cashier can choose from, loaded when the till opens. */
 function useChoices() {
@@ -69,13 +67,14 @@ export function useSale() {
     taxProfiles.find(({ id }) => id === profileId) ??
     (profileId === 0 ? undefined : taxProfiles.find(({ isDefault }) => isDefault === 1))
 
-  const taxes = useTaxPreview(cart)
-  const totals = taxes.taxes ?? flatTaxTotals(cart, profile)
+  const taxPreview = useTaxPreview(cart)
+  const totals = taxPreview.taxes ?? flatTaxTotals(cart, profile)
   const total = totals.gross
   const check = settlementCheck(form, total)
   const lacksDebtor = form.credit && check.remaining > 0 && !form.customerName.trim()
   const lacksRate = form.currency !== undefined && !(Number(form.rate) > 0)
-  const isReady = cart.length > 0 && !taxes.loading && !taxes.error && !check.problem && !lacksDebtor && !lacksRate
+  const isReady =
+    cart.length > 0 && !taxPreview.loading && !taxPreview.error && !check.problem && !lacksDebtor && !lacksRate
 
   const change = (changes: Partial<SaleForm>) => setTyped({ ...form, ...changes })
 
@@ -149,7 +148,7 @@ export function useSale() {
           creditNote: form.note,
           receiptCustomerName: form.receiptName.trim(),
           taxProfileId: profile?.id ?? 0,
-          structuredTaxDigest: taxes.taxes?.digest,
+          structuredTaxDigest: taxPreview.taxes?.digest,
           customerCurrency: form.currency ?? baseCurrency,
           exchangeRate: form.currency ? form.rate : '1',
           rateSource: form.rateSource,
@@ -184,7 +183,7 @@ export function useSale() {
     cart,
     form,
     change,
-    taxes,
+    taxPreview,
     totals,
     check,
     lacksRate,
@@ -194,7 +193,7 @@ export function useSale() {
     settle(on: boolean) {
       setSettling(on)
       // A cart that is a new one has its taxes asked for again.
-      if (taxes.error) setCart([...cart])
+      if (taxPreview.error) setCart([...cart])
     },
     receipt,
     approval,
