@@ -1,6 +1,6 @@
 import { SESSION_EXPIRED } from '../shared/session.ts'
 import type { Table } from './table.ts'
-import { PLAIN_LIMIT } from './wire.ts'
+import { type Answer, type PageRequest, PLAIN_LIMIT } from './wire.ts'
 
 /**
  * The script that the window runs in the page before the page's own: it puts `quillMart` into the global scope, with one
@@ -17,16 +17,6 @@ interface BridgeData {
   readonly plainLimit: number
 }
 
-interface Answer {
-  readonly id?: number
-  readonly value?: unknown
-  /** In place of the value, where that is a long list. */
-  readonly table?: Table
-  readonly error?: string
-  /** The one message that comes unasked: the token of a session that ended. */
-  readonly expired?: unknown
-}
-
 /** Runs in the page, which gets only this function's own text: it uses nothing from outside itself. */
 function installBridge({ names, sessionExpired, plainLimit }: BridgeData): void {
   const scope = globalThis as typeof globalThis & { sendToHost?(text: string): void }
@@ -39,7 +29,7 @@ function installBridge({ names, sessionExpired, plainLimit }: BridgeData): void 
   const listeners = new Set<(token: string) => void>()
   let last = 0
 
-  async function pack(message: object): Promise<string> {
+  async function pack(message: PageRequest): Promise<string> {
     // JSON would make null, which counts as 0, of a figure that is none; as text it stays none for every reader.
     const text = JSON.stringify(message, (_key, value) =>
       typeof value === 'number' && !Number.isFinite(value) ? String(value) : value,

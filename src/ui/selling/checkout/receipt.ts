@@ -1,6 +1,6 @@
-import { formatMinor } from '../../../shared/format/numbers.ts'
 import type { TaxPriceMode } from '../../../shared/tax/policy.ts'
 import type { Answer, BusinessSettings } from '../../bridge.ts'
+import { formatCurrencyMinor } from '../../kit/format/numbers.ts'
 
 /** An amount frozen with the sale, in the customer's currency and in the business's. */
 export interface FrozenMoney {
@@ -56,12 +56,10 @@ export interface ReceiptLine {
   readonly customerMoney?: Optional<Record<'net' | 'gross', FrozenMoney>> | null
 }
 
-const precisionOf = (precision: number | null) => Math.min(6, Math.max(0, precision ?? 0))
-
 /** "USD 12.50", or nothing for a sale without frozen amounts. */
 export function formatOriginalMoney(money: FrozenMoney | null | undefined): string | undefined {
   if (!money || !Number.isFinite(money.originalAmountMinor)) return undefined
-  return `${money.originalCurrency.trim()} ${formatMinor(money.originalAmountMinor, precisionOf(money.originalPrecision))}`
+  return formatCurrencyMinor(money.originalAmountMinor, money.originalPrecision, money.originalCurrency)
 }
 
 /** The price of one unit in the customer's currency: before tax where prices exclude it, as it was quoted. */
