@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process'
 import project from '../../package.json' with { type: 'json' }
-import { choosePath, type Dialog, proposal } from './dialogs.ts'
-import { hasDisplay } from './display.ts'
+import { choosePath, proposal } from './dialogs.ts'
 import { systemFolders } from './folders.ts'
 import type { Platform } from './platform.ts'
 import { printToPdf } from './printing.ts'
@@ -13,11 +12,6 @@ export interface DesktopWindow {
   sessionExpired(token: string): void
   /** Ends the application, as when the person closes the window. */
   close(): void
-}
-
-async function choose(dialog: Dialog): Promise<string | undefined> {
-  if (!hasDisplay()) throw new Error('Files can be chosen only on a computer with a display')
-  return choosePath(dialog)
 }
 
 function openFolder(path: string): void {
@@ -46,9 +40,9 @@ export function desktop(packaged: boolean): Platform & { attach(window: DesktopW
     version: project.version,
     folders: systemFolders(packaged),
     protectedStorage: protectedStorage(systemKeyring),
-    chooseFile: ({ title = 'Open', types, folder }) => choose({ kind: 'open', title, types, folder }),
-    chooseSaveFile: ({ title = 'Save', types, path }) => choose({ kind: 'save', title, types, ...proposal(path) }),
-    chooseFolder: ({ title = 'Choose a folder', folder }) => choose({ kind: 'folder', title, folder }),
+    chooseFile: ({ title = 'Open', types, folder }) => choosePath({ kind: 'open', title, types, folder }),
+    chooseSaveFile: ({ title = 'Save', types, path }) => choosePath({ kind: 'save', title, types, ...proposal(path) }),
+    chooseFolder: ({ title = 'Choose a folder', folder }) => choosePath({ kind: 'folder', title, folder }),
     printToPdf,
     openFolder: async (path) => openFolder(path),
     relaunch() {

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { basename, dirname, join, resolve, sep } from 'node:path'
+import { hasDisplay } from './display.ts'
 import type { FileType } from './platform.ts'
 import { powerShell } from './windows.ts'
 
@@ -126,6 +127,7 @@ const CANCELLED = 1
 
 /** Answers the chosen path, or nothing when the person cancelled. */
 export async function choosePath(dialog: Dialog): Promise<string | undefined> {
+  if (!hasDisplay()) throw new Error('Files can be chosen only on a computer with a display')
   const child = await start(dialog, false)
   if (!child) throw new Error('This computer has no program for file dialogs. Install "zenity" or "kdialog".')
   let path = ''
