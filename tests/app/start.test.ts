@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { startApp, type TestApp } from '../support/app.ts'
-import { openShop, password } from '../support/business.ts'
+import { openShop, password, refuses } from '../support/business.ts'
 import { temporaryFolder } from '../support/folder.ts'
 
 const setup = { fullName: 'Aline Uwase', username: 'aline', password, shopName: 'Ikaze Café' }
@@ -18,9 +18,10 @@ test('a first start, the owner’s setup, a second business and the way back', a
   const begun = await app.call('workspace', 'beginFirst', { mode: 'anything' })
   assert.equal(begun.current.mode, 'start')
 
-  await assert.rejects(app.call('setup', 'createOwner', { ...setup, password: 'short' }), {
-    message: 'Password must be at least 8 characters',
-  })
+  await refuses(
+    app.call('setup', 'createOwner', { ...setup, password: 'short' }),
+    'Password must be at least 8 characters',
+  )
   assert.deepEqual(app.sql('SELECT COUNT(*) AS users FROM users'), [{ users: 0 }])
   await app.call('setup', 'createOwner', {
     ...setup,
@@ -30,12 +31,8 @@ test('a first start, the owner’s setup, a second business and the way back', a
     workspacePreset: 'fast_cashier',
     seedStarterData: true,
   })
-  await assert.rejects(app.call('setup', 'createOwner', setup), {
-    message: 'Initial setup has already been completed',
-  })
-  await assert.rejects(app.call('workspace', 'beginFirst', { mode: 'join' }), {
-    message: 'This business is already configured',
-  })
+  await refuses(app.call('setup', 'createOwner', setup), 'Initial setup has already been completed')
+  await refuses(app.call('workspace', 'beginFirst', { mode: 'join' }), 'This business is already configured')
   const { token, settings } = await app.call('auth', 'login', { username: 'ALINE', password })
   assert.deepEqual(
     [settings.language, settings.primaryColor, settings.starterDataProfile, settings.closingReportSections],
@@ -45,9 +42,7 @@ test('a first start, the owner’s setup, a second business and the way back', a
     { units: 10, name: '[Example] Product — edit or archive', is_active: 0 },
   ])
 
-  await assert.rejects(app.call('workspace', 'create', { mode: 'start', label: 'x'.repeat(121) }), {
-    message: 'Text is too long',
-  })
+  await refuses(app.call('workspace', 'create', { mode: 'start', label: 'x'.repeat(121) }), 'Text is too long')
   const second = await app.call('workspace', 'create', { mode: 'start', label: '  ' })
   assert.equal(second.label, undefined)
   const reopened = await app.call('bootstrap', 'get')
@@ -57,11 +52,12 @@ test('a first start, the owner’s setup, a second business and the way back', a
     reopened.workspaces.map((workspace: { businessName: string }) => workspace.businessName),
     ['Ikaze Café', 'New business'],
   )
-  await assert.rejects(app.call('settings', 'get', token), { message: /^Session expired/ })
+  await refuses(app.call('settings', 'get', token), /^Session expired/)
 
-  await assert.rejects(app.call('workspace', 'switch', { id: 'nowhere' }), {
-    message: 'Selected Orvanta business workspace does not exist',
-  })
+  await refuses(
+    app.call('workspace', 'switch', { id: 'nowhere' }),
+    'Selected Orvanta business workspace does not exist',
+  )
   await app.call('workspace', 'switch', { id: 'legacy' })
   assert.equal((await app.call('bootstrap', 'get')).settings.shopName, 'Ikaze Café')
   await app.call('workspace', 'switch', { id: 'legacy' })

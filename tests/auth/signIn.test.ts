@@ -4,18 +4,18 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { hashPassword, verifyPassword } from '../../src/auth/passwords.ts'
-import { openShop, password } from '../support/business.ts'
+import { openShop, password, refuses } from '../support/business.ts'
 
 const start = new Date('2026-03-02T08:00:00Z')
 const later = (seconds: number) => new Date(start.getTime() + seconds * 1000)
 const minutes = (count: number) => later(count * 60)
-const expired = { message: 'Session expired. Please sign in again.' }
+const expired = 'Session expired. Please sign in again.'
 
 test('wrong passwords lock a name, also across a restart, and a success forgets them', async () => {
   const shop = await openShop({ now: start })
   const attempt = (username: string, typed: string) => shop.call('auth', 'login', { username, password: typed })
   const refused = async (message: string, username = 'owner', typed = 'wrong') =>
-    assert.rejects(attempt(username, typed), { message })
+    refuses(attempt(username, typed), message)
 
   for (const name of ['owner', 'OWNER', 'Owner', 'owner']) await refused('Invalid username or password', name)
   await refused('Too many sign-in attempts. Try again in 30 seconds.')
@@ -59,7 +59,7 @@ test('a session ends after 12 hours, after 4 idle ones, and when an owner change
   shop.at(minutes(239 + 240))
   await uses(shop.owner)
   shop.at(new Date(minutes(239 + 480).getTime() + 1))
-  await assert.rejects(uses(shop.owner), expired)
+  await refuses(uses(shop.owner), expired)
   assert.deepEqual(shop.platform.expiredSessions, [shop.owner])
 
   shop.at(start)
@@ -69,21 +69,21 @@ test('a session ends after 12 hours, after 4 idle ones, and when an owner change
     await uses(owner)
   }
   shop.at(new Date(minutes(720).getTime() + 1))
-  await assert.rejects(uses(owner), expired)
+  await refuses(uses(owner), expired)
 
   shop.at(start)
   const boss = (await shop.call('auth', 'login', { username: 'owner', password })).token
   const eric = { fullName: 'Eric', username: 'eric', role: 'salesperson', password }
   const { id } = await shop.call('users', 'create', boss, eric)
   const seller = (await shop.call('auth', 'login', eric)).token
-  await assert.rejects(shop.call('users', 'list', seller), { message: 'Access denied' })
+  await refuses(shop.call('users', 'list', seller), 'Access denied')
   await uses(seller)
   await shop.call('users', 'update', boss, { userId: id, fullName: 'Eric', role: 'salesperson' })
-  await assert.rejects(uses(seller), expired)
+  await refuses(uses(seller), expired)
 
   assert.deepEqual(await shop.call('auth', 'logout', boss), { ok: true })
   shop.platform.expiredSessions.length = 0
-  await assert.rejects(shop.call('auth', 'logout', boss), expired)
+  await refuses(shop.call('auth', 'logout', boss), expired)
   assert.deepEqual(shop.platform.expiredSessions, [])
   await shop.stop()
 })
@@ -111,12 +111,10 @@ test('staff accounts keep an owner and their rules', async () => {
       'You cannot disable your own account',
     ],
   ]
-  for (const [request, message] of refusals) await assert.rejects(request(), { message })
+  for (const [request, message] of refusals) await refuses(request(), message)
 
   await shop.call('users', 'setActive', owner, { userId: user('partner'), isActive: false })
-  await assert.rejects(shop.call('auth', 'login', { username: 'partner', password }), {
-    message: 'Invalid username or password',
-  })
+  await refuses(shop.call('auth', 'login', { username: 'partner', password }), 'Invalid username or password')
   // An inactive owner doesn't count, so demoting one is allowed.
   await shop.call('users', 'update', owner, { userId: user('partner'), fullName: 'Partner', role: 'salesperson' })
   await shop.call('users', 'resetPassword', owner, { userId: 1, password: 'another password' })
@@ -176,14 +174,14 @@ test('a signed approval gives an owner the access back, once and here only', asy
     [{ requestNonce: 'x' }, 'This access recovery request is missing or has already been used'],
     [{ targetUserId: 7 }, 'The selected Owner account is not available for recovery'],
   ]
-  for (const [changes, message, tamper] of refusals) await assert.rejects(use(changes, tamper), { message })
+  for (const [changes, message, tamper] of refusals) await refuses(use(changes, tamper), message)
 
   for (let failure = 0; failure < 5; failure++)
     await assert.rejects(shop.call('auth', 'login', { username: 'owner', password: 'forgotten' }))
   assert.equal((await use({})).username, 'owner')
-  await assert.rejects(shop.asOwner('settings', 'get'), expired)
+  await refuses(shop.asOwner('settings', 'get'), expired)
   await shop.call('auth', 'login', { username: 'owner', password: 'given by the maker' })
-  await assert.rejects(use({}), { message: 'This access recovery request is missing or has already been used' })
+  await refuses(use({}), 'This access recovery request is missing or has already been used')
   await shop.stop()
 })
 

@@ -10,7 +10,7 @@ import {
 import { migrateTradingMoneyV24 } from '../../src/business/money/tables.ts'
 import { openDatabase } from '../../src/db/open.ts'
 import { run } from '../../src/db/sql.ts'
-import { openShop } from '../support/business.ts'
+import { openShop, refuses } from '../support/business.ts'
 
 test('the currency of an older database becomes its base', () => {
   for (const [stored, base, precision] of [
@@ -77,9 +77,7 @@ test('the chosen currencies keep their order, and the base is always among them'
 test('the owner chooses the currencies, and the settings follow in the same step', async () => {
   const shop = await openShop()
   const cashier = await shop.staff('salesperson')
-  await assert.rejects(shop.call('trading', 'configureCurrencies', cashier, { baseCurrency: 'USD' }), {
-    message: 'Access denied',
-  })
+  await refuses(shop.call('trading', 'configureCurrencies', cashier, { baseCurrency: 'USD' }), 'Access denied')
   await shop.asOwner('trading', 'configureCurrencies', { baseCurrency: 'USD', enabledCurrencies: 'none' })
   assert.equal((await shop.call('settings', 'get', cashier)).currency, 'USD')
   assert.equal((await shop.call('trading', 'currencies', cashier))[0].code, 'USD')

@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import { baseTables } from '../../src/db/baseTables.ts'
 import { registerSqlFunctions } from '../../src/db/functions.ts'
 import { startApp } from '../support/app.ts'
-import { openShop, password } from '../support/business.ts'
+import { openShop, password, refuses } from '../support/business.ts'
 import { temporaryFolder } from '../support/folder.ts'
 
 /** Everything that a file holds, as text. */
@@ -127,7 +127,7 @@ test('identities stay, global ids come with their rows, and a foreign version is
   assert.match(mapped.global_id, /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/)
 
   shop.sql('UPDATE v2_foundation SET contract_version = 2')
-  await assert.rejects(shop.restart(), { message: /^Unsupported or newer Quillmart foundation/ })
+  await refuses(shop.restart(), /^Unsupported or newer Quillmart foundation/)
   const db = new DatabaseSync(join(path, 'quillmart.db'))
   db.exec("UPDATE v2_foundation SET contract_version = 1; DELETE FROM sync_entity_map WHERE entity_type = 'staff'")
   db.close()
@@ -147,8 +147,8 @@ test('a database in which another program broke a reference stays closed until i
   const foreign = new DatabaseSync(join(path, 'quillmart.db'), { enableForeignKeyConstraints: false })
   registerSqlFunctions(foreign)
   foreign.exec('CREATE TEMP TABLE gone AS SELECT * FROM categories; DELETE FROM categories')
-  await assert.rejects(startApp({ folder: path }), { message: 'V2 migration rejected inconsistent linked records' })
-  await assert.rejects(startApp({ folder: path }), { message: 'V2 migration rejected inconsistent linked records' })
+  await refuses(startApp({ folder: path }), 'V2 migration rejected inconsistent linked records')
+  await refuses(startApp({ folder: path }), 'V2 migration rejected inconsistent linked records')
   foreign.exec('INSERT INTO categories SELECT * FROM gone')
   foreign.close()
   await (await startApp({ folder: path })).stop()

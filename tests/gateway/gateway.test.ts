@@ -4,6 +4,7 @@ import { trustedIpcRenderer, trustPage } from '../../src/gateway/gateway.ts'
 import { quantityForUnit, safeText } from '../../src/gateway/input.ts'
 import { registry } from '../../src/gateway/registry.ts'
 import { startApp } from '../support/app.ts'
+import { refuses } from '../support/business.ts'
 
 test('every operation but the ones before sign-in refuses a token that is none', async () => {
   const app = await startApp()
@@ -13,9 +14,7 @@ test('every operation but the ones before sign-in refuses a token that is none',
       if (!access) open.push(`${group}.${method}`)
       else
         for (const token of [undefined, 'unknown', { toString: 'x' }])
-          await assert.rejects(app.call(group, method, token, { format: 'none' }), {
-            message: 'Session expired. Please sign in again.',
-          })
+          await refuses(app.call(group, method, token, { format: 'none' }), 'Session expired. Please sign in again.')
     }
   assert.deepEqual(open.sort(), [
     'auth.accessHelp',
@@ -29,7 +28,7 @@ test('every operation but the ones before sign-in refuses a token that is none',
     'workspace.list',
     'workspace.switch',
   ])
-  await assert.rejects(app.call('auth', 'constructor'), { message: /^Unknown operation/ })
+  await refuses(app.call('auth', 'constructor'), /^Unknown operation/)
   await app.stop()
 })
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, beforeEach, test } from 'node:test'
-import { openShop, password, type TestShop } from '../support/business.ts'
+import { openShop, password, refuses, type TestShop } from '../support/business.ts'
 
 let shop: TestShop
 let seller: string
@@ -13,7 +13,6 @@ after(() => shop.stop())
 beforeEach(() => setRules("business_type = 'retail', salesperson_price_override_policy = 'none', debts_enabled = 0"))
 
 const setRules = (assignments: string) => shop.sql(`UPDATE business_settings SET ${assignments}`)
-const refuses = (work: Promise<unknown>, message: string) => assert.rejects(work, { message })
 const row = (sql: string, ...args: unknown[]) => shop.sql(sql, ...args)[0]
 const stockOf = (id: number) => row('SELECT stock_quantity AS stock FROM products WHERE id = ?', id).stock
 const journalEnd = () => row('SELECT MAX(rowid) AS last FROM v2_sync_outbox').last
@@ -24,12 +23,12 @@ let products = 0
 async function product(fields: Record<string, unknown> = {}): Promise<number> {
   const name = `Product ${++products}`
   const made = { name, category: 'Shelf', costPrice: 350, sellingPrice: 500, openingStock: 100, ...fields }
-  return (await shop.call('products', 'create', shop.owner, made)).id
+  return (await shop.asOwner('products', 'create', made)).id
 }
 const sell = (sale: Record<string, unknown>, token = seller) => shop.call('sales', 'complete', token, sale)
 const cash = (amount: number) => [{ method: 'cash', amount }]
 const takeDollars = () =>
-  shop.call('trading', 'configureCurrencies', shop.owner, {
+  shop.asOwner('trading', 'configureCurrencies', {
     baseCurrency: 'RWF',
     enabledCurrencies: [{ code: 'RWF' }, { code: 'USD' }],
   })
@@ -166,7 +165,7 @@ test('a salesperson changes prices only as far as the business allows, with a re
 
 test('one product sold in several units leaves stock once, in its own unit', async () => {
   const id = await product({ name: 'Beer', unit: 'bottle', openingStock: 60 })
-  const units = await shop.call('products', 'saveUnitConversion', shop.owner, {
+  const units = await shop.asOwner('products', 'saveUnitConversion', {
     productId: id,
     displayUnit: 'crate',
     factorToBase: 24,
@@ -323,7 +322,7 @@ test('other devices hear of a debt in dollars in an order that they can follow',
 
 test('a sale keeps its tax and the customer currency as they were', async () => {
   const id = await product({ sellingPrice: 6500 })
-  const { id: vat } = await shop.call('tenders', 'saveTaxProfile', shop.owner, { name: 'VAT', ratePercent: 18 })
+  const { id: vat } = await shop.asOwner('tenders', 'saveTaxProfile', { name: 'VAT', ratePercent: 18 })
   await takeDollars()
   const items = [{ productId: id, quantity: 2 }]
   const sale = await sell({ items, taxProfileId: vat, customerCurrency: ' usd', exchangeRate: '1300' })
@@ -336,7 +335,7 @@ test('a sale keeps its tax and the customer currency as they were', async () => 
   assert.equal(sale.items[0].customerMoney.net.originalAmountMinor, 1000)
   assert.equal((await sell({ items, taxProfileId: 0 })).taxName, null)
 
-  const group = await shop.call('taxPolicy', 'saveGroup', shop.owner, {
+  const group = await shop.asOwner('taxPolicy', 'saveGroup', {
     name: 'Standard',
     treatment: 'STANDARD_RATED',
     priceMode: 'inclusive',
@@ -344,7 +343,7 @@ test('a sale keeps its tax and the customer currency as they were', async () => 
     isActive: true,
     components: [{ name: 'VAT', rateBps: 1800 }],
   })
-  await shop.call('taxPolicy', 'assign', shop.owner, { scope: 'product', scopeId: id, groupId: group.id })
+  await shop.asOwner('taxPolicy', 'assign', { scope: 'product', scopeId: id, groupId: group.id })
   const preview = await shop.call('taxPolicy', 'previewCart', seller, {
     lines: [{ productId: id, amountMinor: 13000 }],
   })

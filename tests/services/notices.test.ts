@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { normalizeTransactionEmailPolicy, safeDetails } from '../../src/services/notices.ts'
-import { openShop } from '../support/business.ts'
+import { openShop, refuses } from '../support/business.ts'
 
 test('policies and details are cleaned before they are kept', () => {
   const on = (policy: unknown) =>
@@ -60,7 +60,7 @@ test('an event is queued for the confirmed owner, and a notice that fails never 
   shop.sql(
     `CREATE TRIGGER full BEFORE INSERT ON transaction_email_outbox BEGIN SELECT RAISE(ROLLBACK, 'disk full'); END`,
   )
-  await assert.rejects(adjust(), { message: /disk full/ })
+  await refuses(adjust(), /disk full/)
   assert.deepEqual(shop.sql('SELECT stock_quantity AS stock FROM products'), [{ stock: 15 }])
   await shop.stop()
 })
