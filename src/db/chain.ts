@@ -37,7 +37,6 @@ export const migrations: readonly ((db: Db) => void)[] = [
   migrateTaxSaleSnapshotsV24,
   migrateTaxDelegationsV24,
   createHotIndexes,
-  rememberReferences,
 ]
 
 /** These run after that transaction, on the open connection. The last one stays last. */

@@ -1,19 +1,18 @@
 import { useState } from 'react'
 import { quillMart } from '../bridge.ts'
-import { Button, useText } from '../kit/index.ts'
+import { Button, useAction, useText } from '../kit/index.ts'
 
 interface AccessHelpProps {
-  readonly onFailure: (failure: unknown) => void
   /** The owner's account was opened again, under this username. */
   readonly onRecovered: (username: string) => void
 }
 
 /** What to do about a forgotten name or password, and the owner's way back in with the help of support. */
-export function AccessHelp({ onFailure, onRecovered }: AccessHelpProps) {
+export function AccessHelp({ onRecovered }: AccessHelpProps) {
   const { t } = useText()
   const [open, setOpen] = useState(false)
   const [installationId, setInstallationId] = useState<string>()
-  const [busy, setBusy] = useState(false)
+  const [run, busy] = useAction()
   const [savedPath, setSavedPath] = useState('')
   const [recovered, setRecovered] = useState('')
 
@@ -27,25 +26,19 @@ export function AccessHelp({ onFailure, onRecovered }: AccessHelpProps) {
       () => {},
     )
   }
-  const run = async (work: () => Promise<void>) => {
-    setBusy(true)
+  const forget = () => {
     setSavedPath('')
     setRecovered('')
-    try {
-      await work()
-    } catch (failure) {
-      onFailure(failure)
-    } finally {
-      setBusy(false)
-    }
   }
   const exportRequest = () =>
     run(async () => {
+      forget()
       const answer = await quillMart.auth.exportAccessRecovery()
       if (!('canceled' in answer && answer.canceled)) setSavedPath(answer.path || t('accessRequestSaved'))
     })
   const importApproval = () =>
     run(async () => {
+      forget()
       const answer = await quillMart.auth.importAccessRecovery()
       if (('canceled' in answer && answer.canceled) || !answer.username) return
       setRecovered(answer.username)

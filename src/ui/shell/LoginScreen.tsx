@@ -46,7 +46,7 @@ function SignIn({
   const { t, l, lang } = useText()
   const [username, setUsername] = useState('')
   const [password, setPassword] = useState('')
-  const { error, setError, clearError } = usePageError()
+  const { error } = usePageError()
   const [run, busy] = useAction()
 
   const submit = (event: FormEvent) => {
@@ -57,7 +57,6 @@ function SignIn({
   const recovered = (owner: string) => {
     setUsername(owner)
     setPassword('')
-    clearError()
   }
   const model = settings?.businessType
   const renewal = l(
@@ -124,7 +123,7 @@ function SignIn({
           {t('signIn')}
         </Button>
       </form>
-      <AccessHelp onFailure={setError} onRecovered={recovered} />
+      <AccessHelp onRecovered={recovered} />
       <footer className="entry-foot">
         <p>
           <span>

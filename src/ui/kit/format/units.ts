@@ -1,29 +1,3 @@
-/** Units that a field steps through one by one: those of the stock and those in which a menu is served. */
-const countUnits: ReadonlySet<string> = new Set([
-  'pcs',
-  'pack',
-  'box',
-  'bottle',
-  'carton',
-  'cup',
-  'plate',
-  'bowl',
-  'glass',
-  'piece',
-  'slice',
-  'portion',
-  'serving',
-  'packet',
-])
-
-export function isCountUnit(unit: string): boolean {
-  return countUnits.has(unit)
-}
-
-export function isFractionalCountQuantity(quantity: number, unit: string): boolean {
-  return isCountUnit(unit) && !Number.isInteger(quantity)
-}
-
 /** One and many, in English and in Kinyarwanda. */
 const unitPlurals: ReadonlyMap<string, readonly [string, string, string, string]> = new Map([
   ['serving', ['serving', 'servings', 'igaburo', 'amagaburo']],
@@ -37,6 +11,17 @@ const unitPlurals: ReadonlyMap<string, readonly [string, string, string, string]
   ['bottle', ['bottle', 'bottles', 'icupa', 'amacupa']],
   ['packet', ['packet', 'packets', 'ipaki', 'amapaki']],
 ])
+
+/** Units that a field steps through one by one: those of the stock and those in which a menu is served. */
+const countUnits: ReadonlySet<string> = new Set(['pcs', 'pack', 'box', 'carton', ...unitPlurals.keys()])
+
+export function isCountUnit(unit: string): boolean {
+  return countUnits.has(unit)
+}
+
+export function isFractionalCountQuantity(quantity: number, unit: string): boolean {
+  return isCountUnit(unit) && !Number.isInteger(quantity)
+}
 
 /** The unit as it reads behind a quantity: "1 cup", "2 cups", "ibikombe 2". */
 export function unitLabel(unit: string, quantity: number, language = 'en'): string {

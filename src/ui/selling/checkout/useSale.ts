@@ -164,7 +164,7 @@ export function useSale() {
       setCart([])
       setSettling(false)
       setApproval(noApproval)
-      setTyped(emptySale(form.method))
+      setTyped(emptySale())
       // The sale stands, whatever comes of this.
       catalogue.refresh(productIds).catch(setError)
     })
@@ -216,11 +216,7 @@ export function useSale() {
     setPrice: (productId: number, price: number, reason: string) =>
       changeCart(withPrice(cart, productId, price, reason)),
     complete,
-    startNew() {
-      setReceipt(undefined)
-      setTyped(emptySale())
-      setApproval(noApproval)
-    },
+    startNew: () => setReceipt(undefined),
   }
 }
 
