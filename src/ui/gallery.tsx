@@ -35,6 +35,8 @@ import {
   PaginationBar,
   Panel,
   PasswordField,
+  ProductField,
+  ProductPicker,
   printOnly,
   QuantityField,
   Questions,
@@ -72,6 +74,13 @@ const products = Array.from({ length: 42 }, (_, index) => ({
   active: index % 5 !== 3,
 }))
 type Product = (typeof products)[number]
+
+const wholesale = Array.from({ length: 50_000 }, (_, index) => ({
+  id: index + 1,
+  name: `${['Rice', 'Cooking oil', 'Blue soap', 'Maize flour', 'Sugar'][index % 5]} ${index + 1}`,
+  sku: `ORVA-${String(index + 1).padStart(6, '0')}`,
+  barcode: String(6_001_000_000_001 + index),
+}))
 
 function Sample({ name, code, children }: { name: string; code?: string; children: ReactNode }) {
   return (
@@ -119,6 +128,7 @@ function Controls() {
     price: '1200',
     date: '2026-11-05',
     barcode: '',
+    productId: '',
     unit: 'pcs',
     password: '',
     note: '',
@@ -214,6 +224,18 @@ function Controls() {
           <TextAreaField label="Note" wide {...field('note')} />
           <Button type="submit">Send it as it is</Button>
         </form>
+      </Sample>
+      <Sample
+        name="One product of 50,000"
+        code={`<ProductField label products emptyChoice {...field('productId')} />\n<ProductPicker aria-label products value onChange />`}
+      >
+        <ProductField label="Goods" products={wholesale} emptyChoice="None" {...field('productId')} />
+        <ProductPicker
+          aria-label="In a table cell"
+          products={wholesale}
+          detail={({ id }) => `${id % 90} pcs`}
+          {...field('productId')}
+        />
       </Sample>
       <Sample name="Switches" code="<Switch label help value onChange />  <Checkbox …/>">
         <Switch
@@ -364,7 +386,7 @@ function Lists() {
 
 function Overlays() {
   const [open, setOpen] = useState<'dialog' | 'drawer'>()
-  const { field } = useFields({ name: 'Honey 500 g', cost: '5200', price: '7000' })
+  const { field } = useFields({ productId: '', name: 'Honey 500 g', cost: '5200', price: '7000' })
   const [run, busy] = useAction()
   const close = () => setOpen(undefined)
   const save = () =>
@@ -377,6 +399,7 @@ function Overlays() {
       <Field label="Product name" wide {...field('name')} />
       <NumberField label="Cost price" {...field('cost')} />
       <NumberField label="Selling price" {...field('price')} />
+      <ProductField label="Made from" wide products={wholesale} {...field('productId')} />
     </div>
   )
   return (

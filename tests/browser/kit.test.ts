@@ -104,6 +104,36 @@ test('a dialog keeps the keyboard, repeats the page’s error and gives the focu
   assert.equal(await page.locator('.page > .notice').count(), 0)
 })
 
+test('a product among 50,000 is chosen by keys or by scanner, and neither sends or closes the form', async () => {
+  await button('Dialog').click()
+  const picker = page.getByRole('combobox', { name: 'Made from' })
+  const options = page.getByRole('listbox').getByRole('option')
+  await picker.click()
+  assert.equal(await options.count(), 40)
+  await page.keyboard.type('soap 4999')
+  await page.keyboard.press('ArrowDown')
+  assert.deepEqual(await faultsInSight(page), [])
+  await page.keyboard.press('Enter')
+  assert.equal(await picker.inputValue(), 'Blue soap 49998')
+
+  for (const [scanned, shown] of [
+    ['6001000000007', 'Cooking oil 7'],
+    ['orva-000010', 'Sugar 10'],
+    ['0000000000000', '0000000000000'],
+  ] as const) {
+    await page.keyboard.type(`${scanned}\n`)
+    assert.equal(await picker.inputValue(), shown)
+  }
+  await page.keyboard.press('Escape')
+  assert.deepEqual([await picker.inputValue(), await dialogs()], ['Sugar 10', 1])
+  assert.equal(await page.getByRole('dialog').locator('[aria-busy="true"], .notice').count(), 0)
+  await picker.click()
+  await options.first().click()
+  assert.equal(await picker.inputValue(), 'Rice 1')
+  await page.keyboard.press('Escape')
+  assert.equal(await dialogs(), 0)
+})
+
 test('a dangerous question starts on cancel, and a press beside it cancels', async () => {
   await button('Dangerous').click()
   assert.equal(await focused().textContent(), 'Cancel')

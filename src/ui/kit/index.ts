@@ -47,6 +47,7 @@ export {
 export { Menu } from './widgets/Menu.tsx'
 export { messageOf, Notice } from './widgets/Notice.tsx'
 export { Overlay } from './widgets/Overlay.tsx'
+export { ProductField, ProductPicker } from './widgets/ProductPicker.tsx'
 export { Avatar, Badge, Disclosure, Facts, MetricCard, MetricCardWithHelp, Page, Panel } from './widgets/page.tsx'
 export { QuantityField } from './widgets/QuantityField.tsx'
 export { askConfirm, askText, ConfirmDialog, Questions } from './widgets/questions.tsx'

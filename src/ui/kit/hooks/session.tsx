@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useMemo } from 'react'
-import type { BridgeApi } from '../../../gateway/registry.ts'
+import type { BridgeApi } from '../../../app/operations.ts'
 import { formatMoney } from '../../../shared/format/numbers.ts'
 import { type BusinessSettings, type LoginResult, quillMart } from '../../bridge.ts'
 import { type Text, TextProvider, useText } from './text.tsx'

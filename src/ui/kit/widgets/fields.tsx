@@ -4,7 +4,7 @@ import { Button } from './Button.tsx'
 import { Icon } from './Icon.tsx'
 import { type FormControl, objectionTo } from './objections.ts'
 
-interface FrameProps {
+export interface FrameProps {
   readonly label: ReactNode
   readonly help?: ReactNode
   readonly error?: string | undefined
@@ -47,7 +47,7 @@ export function FieldFrame({
     if (control.form?.querySelector(':is(input, select, textarea):invalid') === control) control.focus()
   }
   return (
-    <div className={wide ? 'field wide' : 'field'} onInvalid={refuse} onChange={() => setObjection(undefined)}>
+    <div className={wide ? 'field wide' : 'field'} onInvalid={refuse} onInput={() => setObjection(undefined)}>
       <label htmlFor={id}>{label}</label>
       {children(ids)}
       {problem ? (

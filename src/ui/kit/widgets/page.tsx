@@ -8,13 +8,15 @@ interface PageProps {
   readonly title: string
   /** The small line above the title. */
   readonly eyebrow?: string
+  /** One line under the title. */
+  readonly subtitle?: string
   /** At the right of the title. */
   readonly actions?: ReactNode
   readonly children: ReactNode
 }
 
 /** The frame of every signed-in screen: title, actions and the one error line. */
-export function Page({ title, eyebrow, actions, children }: PageProps) {
+export function Page({ title, eyebrow, subtitle, actions, children }: PageProps) {
   const { error } = usePageError()
   const page = useRef<HTMLDivElement>(null)
   const heading = useRef<HTMLHeadingElement>(null)
@@ -30,6 +32,7 @@ export function Page({ title, eyebrow, actions, children }: PageProps) {
           <h1 ref={heading} tabIndex={-1}>
             {title}
           </h1>
+          {subtitle && <p className="page-subtitle">{subtitle}</p>}
         </div>
         {actions && <div className="page-actions">{actions}</div>}
       </header>

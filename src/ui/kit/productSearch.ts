@@ -1,0 +1,43 @@
+/** What a product is found by. */
+export interface Findable {
+  readonly id: number
+  readonly name: string
+  readonly sku?: string | null
+  readonly barcode?: string | null
+}
+
+/** Made at the first key and kept with the list: the pickers of a long form share one. */
+const searchTexts = new WeakMap<readonly Findable[], readonly string[]>()
+
+function searchTextsOf(products: readonly Findable[]): readonly string[] {
+  let texts = searchTexts.get(products)
+  if (!texts) {
+    texts = products.map(({ name, sku, barcode }) => `${name}\n${sku ?? ''}\n${barcode ?? ''}\n`.toLowerCase())
+    searchTexts.set(products, texts)
+  }
+  return texts
+}
+
+/**
+ * The first products that hold every typed word, and how many there are in all. One whose SKU or barcode is the whole
+ * text comes first, since a scanner's Enter takes the first; then those whose name begins with it.
+ */
+export function findProducts<Product extends Findable>(
+  products: readonly Product[],
+  typed: string,
+  most: number,
+): { readonly first: readonly Product[]; readonly total: number } {
+  const wanted = typed.trim().toLowerCase()
+  if (!wanted) return { first: products.slice(0, most), total: products.length }
+  const words = wanted.split(/\s+/)
+  const code = `\n${wanted}\n`
+  const ranks: Product[][] = [[], [], []]
+  let total = 0
+  for (const [place, text] of searchTextsOf(products).entries()) {
+    if (!words.every((word) => text.includes(word))) continue
+    total++
+    const rank = ranks[text.includes(code) ? 0 : text.startsWith(wanted) ? 1 : 2] as Product[]
+    if (rank.length < most) rank.push(products[place] as Product)
+  }
+  return { first: ranks.flat().slice(0, most), total }
+}

@@ -1,0 +1,174 @@
+import { type ComponentProps, type KeyboardEvent, useId, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import { useText } from '../hooks/text.tsx'
+import { type Findable, findProducts } from '../productSearch.ts'
+import { FieldFrame, type FrameProps, inputClass, split } from './fields.tsx'
+
+interface PickerProps<Product extends Findable>
+  extends Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'size' | 'ref'> {
+  /** Keep the list the same between drawings (`useMemo`): it is made searchable once. */
+  readonly products: readonly Product[]
+  /** The chosen product's id as text, as a select holds it; empty for none. */
+  readonly value: string
+  readonly onChange: (value: string, product: Product | undefined) => void
+  /** A row's words, which the closed field shows too. The name, unless given. */
+  readonly words?: (product: Product) => string
+  /** Small, at the end of a row: its stock, say. The SKU, unless given. */
+  readonly detail?: (product: Product) => string
+  /** The words for choosing none. Without them a choice can be changed but not taken back. */
+  readonly emptyChoice?: string
+}
+
+const MOST_ROWS = 40
+
+/** One product of any number, without a label above it, for a table cell: give it an `aria-label`. */
+export function ProductPicker<Product extends Findable>({
+  products,
+  value,
+  onChange,
+  words = ({ name }) => name,
+  detail = ({ sku }) => sku ?? '',
+  emptyChoice,
+  placeholder,
+  className,
+  ...input
+}: PickerProps<Product>) {
+  const { t, l } = useText()
+  const id = useId()
+  const field = useRef<HTMLInputElement>(null)
+  const list = useRef<HTMLDivElement>(null)
+  const [open, setOpen] = useState(false)
+  /** None until a key is pressed: till then the field shows the choice. */
+  const [typed, setTyped] = useState<string>()
+  const [active, setActive] = useState(0)
+
+  const chosen = useMemo(() => (value ? products.find(({ id }) => id === Number(value)) : undefined), [products, value])
+  const { first, total } = useMemo(
+    () => findProducts(open ? products : [], typed ?? '', MOST_ROWS),
+    [open, products, typed],
+  )
+  const searching = Boolean(typed?.trim())
+  const offersNone = emptyChoice !== undefined && !searching
+  // The present choice is on offer also when it lies far down the list.
+  const kept = chosen && typed === undefined && !first.includes(chosen) ? [chosen] : []
+  const rows: readonly (Product | undefined)[] = [...(offersNone ? [undefined] : []), ...kept, ...first]
+
+  useLayoutEffect(() => {
+    if (open) list.current?.showPopover()
+  }, [open])
+  useLayoutEffect(() => {
+    if (open) list.current?.children[active]?.scrollIntoView({ block: 'nearest' })
+  }, [open, active])
+
+  const show = () => {
+    if (open) return
+    const place = chosen ? products.slice(0, MOST_ROWS).indexOf(chosen) : 0
+    setActive(Math.max(place, 0) + (chosen && emptyChoice !== undefined ? 1 : 0))
+    setOpen(true)
+    field.current?.select()
+  }
+  const close = () => {
+    setOpen(false)
+    setTyped(undefined)
+  }
+  const choose = (product: Product | undefined) => {
+    close()
+    if (product !== chosen) onChange(product ? String(product.id) : '', product)
+    // The frame forgets its objection at any input, and a choice by mouse makes none.
+    field.current?.dispatchEvent(new Event('input', { bubbles: true }))
+  }
+  // The next scan replaces the words of the last choice.
+  useLayoutEffect(() => {
+    if (!open && document.activeElement === field.current) field.current?.select()
+  }, [open])
+
+  const press = (event: KeyboardEvent) => {
+    const { key } = event
+    if (key === 'Escape' ? !open : !['ArrowDown', 'ArrowUp', 'Enter'].includes(key)) return
+    // Also the Enter behind a code that nothing matches: it must never submit the form.
+    event.preventDefault()
+    if (key === 'Escape') close()
+    else if (!open) show()
+    else if (key !== 'Enter') setActive(Math.max(0, Math.min(rows.length - 1, active + (key === 'ArrowDown' ? 1 : -1))))
+    else if (active < rows.length) choose(rows[active])
+  }
+
+  const anchor = `--picker-${id.replace(/\W/g, '')}`
+  const shown = chosen ? words(chosen) : ''
+  return (
+    <span className="picker" style={{ anchorName: anchor }}>
+      <input
+        {...input}
+        ref={field}
+        type="text"
+        role="combobox"
+        autoComplete="off"
+        spellCheck={false}
+        aria-autocomplete="list"
+        aria-expanded={open}
+        aria-controls={open ? id : undefined}
+        aria-activedescendant={open && active < rows.length ? `${id}-${active}` : undefined}
+        className={inputClass(className)}
+        title={shown || undefined}
+        placeholder={
+          (open ? undefined : (placeholder ?? emptyChoice)) ?? l('Name, SKU or barcode', 'Izina, SKU cyangwa barcode')
+        }
+        value={typed ?? shown}
+        onChange={(event) => {
+          setTyped(event.target.value)
+          setActive(0)
+          setOpen(true)
+        }}
+        onFocus={(event) => event.currentTarget.select()}
+        onClick={show}
+        onKeyDown={press}
+        // Emptied and left, the field means none.
+        onBlur={() => (typed === '' && offersNone ? choose(undefined) : close())}
+      />
+      {open && (
+        <div
+          ref={list}
+          id={id}
+          role="listbox"
+          tabIndex={-1}
+          aria-label={t('products')}
+          popover="manual"
+          className="picker-list"
+          style={{ positionAnchor: anchor }}
+          // The focus stays in the field.
+          onMouseDown={(event) => event.preventDefault()}
+        >
+          {rows.map((product, place) => (
+            // biome-ignore lint/a11y/useKeyWithClickEvents: the field above hears the keys
+            <div
+              key={product?.id ?? 'none'}
+              id={`${id}-${place}`}
+              role="option"
+              tabIndex={-1}
+              aria-selected={product === chosen}
+              className={place === active ? 'active' : undefined}
+              onClick={() => choose(product)}
+            >
+              <span>{product ? words(product) : emptyChoice}</span>
+              {product && <small>{detail(product)}</small>}
+            </div>
+          ))}
+          <p role="status">
+            {total === 0 && t('noMatchingRows')}
+            {total > first.length &&
+              l(
+                `${formatQuantity(total - first.length)} more. Type to narrow the list.`,
+                `Hari n’ibindi ${formatQuantity(total - first.length)}. Andika ugabanye urutonde.`,
+              )}
+          </p>
+        </div>
+      )}
+    </span>
+  )
+}
+
+/** The same under a label: `<ProductField label={t('productName')} products={products} {...field('productId')} />`. */
+export function ProductField<Product extends Findable>(props: FrameProps & Omit<PickerProps<Product>, 'id'>) {
+  const [frame, picker] = split(props)
+  return <FieldFrame {...frame}>{(ids) => <ProductPicker {...picker} {...ids} />}</FieldFrame>
+}
