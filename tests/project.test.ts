@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { globSync, readFileSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { join, relative, sep } from 'node:path'
 import { test } from 'node:test'
 
 const project = join(import.meta.dirname, '..')
@@ -41,22 +41,52 @@ test('imports point one way', () => {
   for (const file of needs.keys()) visit(file, [])
 })
 
+/** From the bottom up; the folders of one line stand on the same floor. */
+const floors = [
+  ['shared'],
+  ['platform'],
+  ['db'],
+  ['journal', 'gateway'],
+  ['auth', 'business'],
+  ['catalog', 'stock'],
+  ['sales', 'documents'],
+  ['finance'],
+  ['tenders', 'intake'],
+  ['purchase_orders', 'quotations', 'suppliers'],
+  ['sync'],
+  ['services'],
+  ['reports'],
+  ['connected'],
+  ['app'],
+  ['ui'],
+]
+
+const folderOf = (file: string) => file.split(sep)[1] ?? ''
+const floorOf = (file: string) => floors.findIndex((folders) => folders.includes(folderOf(file)))
+
+function allNeeds(file: string, found = new Set<string>()): Set<string> {
+  for (const next of needs.get(file) ?? []) if (!found.has(next)) allNeeds(next, found.add(next))
+  return found
+}
+
 test('the ground knows nothing of what stands on it', () => {
-  const mayImport: Record<string, string[]> = {
-    shared: [],
-    platform: ['shared'],
-    db: ['shared'],
-    ui: ['shared'],
-  }
-  // The one list that names every subject's migration.
-  const lists = new Set(['src/db/chain.ts'])
+  const onlyShared = ['shared', 'platform', 'db', 'ui']
   for (const [file, imports] of needs) {
-    const folder = file.split('/')[1] ?? ''
-    const allowed = mayImport[folder]
-    if (!allowed || lists.has(file)) continue
+    assert.ok(floorOf(file) >= 0, `${file} stands on no floor`)
     for (const imported of imports) {
-      const other = imported.split('/')[1] ?? ''
-      assert.ok(other === folder || allowed.includes(other), `${file} must not import ${imported}`)
+      const [own, other] = [folderOf(file), folderOf(imported)]
+      const allowed = other === own || (onlyShared.includes(own) ? other === 'shared' : !['app', 'ui'].includes(other))
+      assert.ok(allowed, `${file} must not import ${imported}`)
     }
   }
+})
+
+test('a file reaches upward only for one that brings no other higher folder along', () => {
+  for (const [file, imports] of needs)
+    for (const imported of imports.filter((other) => floorOf(other) > floorOf(file)))
+      for (const brought of allNeeds(imported))
+        assert.ok(
+          folderOf(brought) === folderOf(imported) || floorOf(brought) <= floorOf(file),
+          `${file} imports ${imported}, which needs ${brought}`,
+        )
 })

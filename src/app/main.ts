@@ -23,13 +23,14 @@ async function run(): Promise<void> {
   // business.
   const opening = openWindow({ profile: takeProfile(join(folder, 'chromium-session')), headless })
   opening.catch(() => {})
-  const [{ initDatabase }, { handleRequest, trustPage }, { showPage, tellSessionExpired }] = await Promise.all([
-    import('../db/open.ts'),
+  const [{ startBackEnd }, { handleRequest }, { armJobs }, { showPage, tellSessionExpired }] = await Promise.all([
+    import('./backEnd.ts'),
     import('../gateway/gateway.ts'),
+    import('../gateway/scheduler.ts'),
     import('./window.ts'),
   ])
-  initDatabase(folder)
-  trustPage(page)
+  startBackEnd(folder, page)
+  armJobs()
   const window = await opening
   system.attach({ close: window.close, sessionExpired: (token) => tellSessionExpired(window, token) })
   await showPage(window, page, handleRequest)

@@ -1,8 +1,8 @@
 import { bridgeScript } from '../gateway/bridge.ts'
-import { registry } from '../gateway/registry.ts'
 import { answer, pack } from '../gateway/wire.ts'
 import type { OwnPage, Sender } from '../platform/page.ts'
 import type { AppWindow } from '../platform/window.ts'
+import { registry } from './operations.ts'
 
 /** Serves one request: plain data, or a failure whose message goes to the page. */
 export type Serve = (sender: Sender, group: string, method: string, args: unknown[]) => Promise<unknown>

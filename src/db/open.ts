@@ -1,7 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { lateMigrations, migrations } from './chain.ts'
 import { setDb } from './connection.ts'
 import { databaseName, removeUnfinished } from './files.ts'
 import { registerSqlFunctions } from './functions.ts'
@@ -9,7 +8,18 @@ import { checkFoundationCompatibility } from './identity.ts'
 import { takeCopiesAtStart, takeCopiesBeforeMigration, takeCopyBeforeQuotationRebuild } from './safetyCopies.ts'
 import { type Db, tx } from './sql.ts'
 
+type Migration = (db: Db) => void
+
+/** What brings a database up to date. The start hands it over, so that this floor knows no subject. */
+export interface Chain {
+  /** In one transaction. */
+  readonly migrations: readonly Migration[]
+  /** After that transaction, on the open connection. */
+  readonly lateMigrations: readonly Migration[]
+}
+
 let path = ''
+let chainOfStart: Chain = { migrations: [], lateMigrations: [] }
 
 /** Empty before start-up. */
 export function getDatabasePath(): string {
@@ -17,13 +27,19 @@ export function getDatabasePath(): string {
 }
 
 /** Opens the workspace's database at start-up and keeps it as the application's one connection. */
-export function initDatabase(folder: string): Db {
+export function initDatabase(folder: string, chain: Chain): Db {
   mkdirSync(folder, { recursive: true })
   removeUnfinished(folder, databaseName)
   path = join(folder, databaseName)
-  const db = existsSync(path) ? openDatabase(path, { before: takeCopiesAtStart }) : openDatabase(path)
+  chainOfStart = chain
+  const db = openDatabase(path, chain, existsSync(path) ? { before: takeCopiesAtStart } : {})
   setDb(db)
   return db
+}
+
+/** Opens a file that is the workspace's database, or is to take its place, as the start opened that. */
+export function openAsWorkspace(file: string): Db {
+  return openDatabase(file, chainOfStart, { home: path })
 }
 
 interface Opening {
@@ -34,7 +50,7 @@ interface Opening {
 }
 
 /** Opens, configures and migrates a database file; on any failure nothing stays open. */
-export function openDatabase(file: string, { home = file, before }: Opening = {}): Db {
+export function openDatabase(file: string, chain: Chain, { home = file, before }: Opening = {}): Db {
   // Also to look at it a writer is needed: only that can undo what a killed process left half written.
   const db = new DatabaseSync(file, { timeout: 5000 })
   try {
@@ -51,10 +67,10 @@ export function openDatabase(file: string, { home = file, before }: Opening = {}
       PRAGMA wal_autocheckpoint = 2000;
       PRAGMA busy_timeout = 5000;`)
     tx(db, () => {
-      for (const migrate of migrations) migrate(db)
+      for (const migrate of chain.migrations) migrate(db)
     })
     takeCopyBeforeQuotationRebuild(db, home)
-    for (const migrate of lateMigrations) migrate(db)
+    for (const migrate of chain.lateMigrations) migrate(db)
     // What a statement with triggers may have to undo would else go through a temporary file: hundreds of small writes a
     // sale. Only now, since the migrations may sort a long history.
     db.exec('PRAGMA temp_store = MEMORY')

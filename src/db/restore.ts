@@ -3,7 +3,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { getDb, setDb } from './connection.ts'
 import { copyWhole, flush, openForReading, removeJournals, temporaryName } from './files.ts'
 import { checkFoundationCompatibility, type InstallationIdentity, readIdentity } from './identity.ts'
-import { getDatabasePath, openDatabase } from './open.ts'
+import { getDatabasePath, openAsWorkspace } from './open.ts'
 import { isIntact } from './safetyCopies.ts'
 import { hasTable } from './schema.ts'
 import { type Db, get, run } from './sql.ts'
@@ -102,10 +102,14 @@ export function restoreDatabaseFromBackup(backup: string, expected?: ExpectedIde
     takeOver(live)
     return { safetyBackupPath: replaceLiveFile(path, live, staged) }
   } finally {
-    for (const file of [copy, staged]) {
-      rmSync(file, { force: true })
-      removeJournals(file)
-    }
+    discard(copy, staged)
+  }
+}
+
+function discard(...files: string[]): void {
+  for (const file of files) {
+    rmSync(file, { force: true })
+    removeJournals(file)
   }
 }
 
@@ -124,17 +128,22 @@ function takeOver(live: Db): void {
 
 function replaceLiveFile(path: string, live: Db, staged: string): string {
   const safetyBackupPath = `${path}.before-restore-${Date.now()}`
-  const reopen = () => setDb(openDatabase(path))
+  const reopen = () => setDb(openAsWorkspace(path))
   live.close()
   setDb(undefined)
   try {
     copyWhole(path, safetyBackupPath)
-    openDatabase(staged, { home: path }).close()
+    openAsWorkspace(staged).close()
     flush(staged)
     removeJournals(path)
     renameSync(staged, path)
   } catch (error) {
-    reopen()
+    // The business is untouched. On a full disk it opens only once these two have made room.
+    try {
+      discard(staged, safetyBackupPath)
+    } finally {
+      reopen()
+    }
     throw error
   }
   try {

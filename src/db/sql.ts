@@ -6,6 +6,7 @@ export type SqlValue = string | number | bigint | boolean | null | undefined | U
 /** Statements stay compiled per connection: a sale runs the same fifty again and again. */
 const compiled = new WeakMap<Db, Map<string, StatementSync>>()
 const MOST_COMPILED = 600
+const LARGEST = Number.MAX_SAFE_INTEGER
 
 function statement(db: Db, sql: string): StatementSync {
   let known = compiled.get(db)
@@ -22,10 +23,15 @@ function statement(db: Db, sql: string): StatementSync {
   return found
 }
 
-/** The driver binds 42 as a real, which a text column would keep as "42.0": whole numbers go in as BigInt. */
+/**
+ * The driver binds 42 as a real, which a text column would keep as "42.0": whole numbers go in as BigInt. And it would
+ * store a number beyond 2^53, but never read that row again.
+ */
 function bound(value: SqlValue): SQLInputValue {
   if (value === undefined) return null
   if (typeof value === 'boolean') return value ? 1n : 0n
+  if ((typeof value === 'number' || typeof value === 'bigint') && (value > LARGEST || value < -LARGEST))
+    throw new Error('Amount is too large')
   if (typeof value === 'number' && Number.isSafeInteger(value)) return BigInt(value)
   return value
 }

@@ -1,7 +1,7 @@
 import { sqlTime } from '../db/clock.ts'
 import { type Db, insert, type SqlValue, tx } from '../db/sql.ts'
-import { enqueueTransactionNotification } from '../services/notices.ts'
 import type { AuditAction } from '../shared/auditActions.ts'
+import { enqueueTransactionNotification } from './noticeQueue.ts'
 
 /** Appends one entry to the activity log, inside the transaction of the change that it tells of. */
 export function audit(

@@ -17,9 +17,14 @@ export function requestContext(): RequestContext | undefined {
   return contexts.getStore()
 }
 
+/** What the work does, also after a wait, is done in nobody's name. */
+export function outsideRequest<Result>(work: () => Result): Result {
+  return contexts.exit(work)
+}
+
 /** Starts work that outlives its request: outside the request's context, with its failure logged under the label. */
 export function background(label: string, work: () => unknown): void {
-  contexts.exit(() => {
+  outsideRequest(() => {
     setImmediate(async () => {
       try {
         await work()

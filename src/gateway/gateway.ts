@@ -1,7 +1,7 @@
 import { requireRole, requireSession } from '../auth/sessions.ts'
 import { checkpointWhenQuiet } from '../db/checkpoints.ts'
 import { getDb } from '../db/connection.ts'
-import { installationIdentity } from '../db/identity.ts'
+import { holdDatabase } from '../db/hold.ts'
 import type { Db } from '../db/sql.ts'
 import { isOwnAddress, type OwnPage, type Sender } from '../platform/page.ts'
 import { platform } from '../platform/platform.ts'
@@ -9,13 +9,14 @@ import { SESSION_EXPIRED, type Session } from '../shared/session.ts'
 import { runInRequest } from './context.ts'
 import { isRecord } from './input.ts'
 import type { Access, Operation, Request, Untrusted } from './operation.ts'
-import { registry } from './registry.ts'
 
-const operations = new Map<string, Operation>(
-  Object.entries(registry as Record<string, Record<string, Operation>>).flatMap(([group, methods]) =>
-    Object.entries(methods).map(([method, operation]) => [`${group}.${method}`, operation] as const),
-  ),
-)
+const operations = new Map<string, Operation>()
+
+/** The start hands over every operation by group and method, so that this floor knows no subject. */
+export function offerOperations(registry: Readonly<Record<string, object>>): void {
+  for (const [group, methods] of Object.entries(registry))
+    for (const [method, operation] of Object.entries(methods)) operations.set(`${group}.${method}`, operation)
+}
 
 /** The application's own page, once the start has chosen it. */
 let trustedPage: OwnPage | undefined
@@ -58,9 +59,9 @@ function serve(operation: Operation, args: readonly unknown[]): unknown {
     db,
     ...admit(access, token, checked, db),
     hold(message) {
-      const scope = JSON.stringify(installationIdentity(db))
+      const isSame = holdDatabase(db)
       return () => {
-        if (getDb() !== db || JSON.stringify(installationIdentity(db)) !== scope) throw new Error(message)
+        if (!isSame()) throw new Error(message)
         admit(access, token, checked, db)
       }
     },

@@ -1,4 +1,5 @@
 /** Readers of what the page sends: each answers a clean value or refuses with the user's text. */
+import { type DayRange, dayOrToday } from '../db/localDay.ts'
 
 /** Stock is kept in an allowed unit, in a discrete one only whole. Units of one's own name: shared/units.ts. */
 export const discreteUnits: ReadonlySet<string> = new Set(['pcs', 'pack', 'box', 'bottle', 'carton', 'cup'])
@@ -82,9 +83,11 @@ export function isColour(value: unknown): value is string {
   return typeof value === 'string' && colour.test(value)
 }
 
-/** Text of the form "2026-12-26", which compares as text; whether the calendar has that day is not asked. */
-export function isDateText(value: unknown): value is string {
-  return typeof value === 'string' && /^\d{4}-\d\d-\d\d$/.test(value)
+/** The period of a list or report. A day that is missing, cleared or malformed is today. */
+export function reportRange(input: { readonly from?: unknown; readonly to?: unknown }): DayRange {
+  const range = { from: dayOrToday(input.from), to: dayOrToday(input.to) }
+  if (range.from > range.to) throw new Error('Start date cannot be after end date')
+  return range
 }
 
 /** A record's id: a whole number above zero, also when it arrives as text; 0 finds no row. */

@@ -8,8 +8,8 @@ import { postSale } from './posting.ts'
 import { type PricingRequest, priceSale, type SaleTerms } from './pricing.ts'
 import type { CheckoutResult } from './result.ts'
 import { readCredit } from './settlement.ts'
-import { activeShiftFor } from './shifts.ts'
 import { taxRegime } from './taxes.ts'
+import { activeShiftFor } from './till.ts'
 
 export interface CheckoutRequest extends PricingRequest, CustomerCurrencyRequest {
   /** 0 sells without tax; absent leaves it to the default profile. */

@@ -27,7 +27,8 @@ type LineMoney = Pick<
 export interface CheckoutResult {
   readonly saleId: number
   readonly saleNumber: string
-  readonly receiptBusinessHeader: ReceiptBusinessHeader
+  /** Without the logo, which may be megabytes: the page holds the same one. */
+  readonly receiptBusinessHeader: Omit<ReceiptBusinessHeader, 'businessLogoDataUrl'>
   readonly serviceOrderNumber: string | null
   readonly sourceQuoteNumber: string | null
   readonly total: number
@@ -91,10 +92,11 @@ export interface PostedSale {
 export function checkoutResult(sale: PricedSale, posted: PostedSale): CheckoutResult {
   const { settlement, taxes, totals, currency } = sale
   const { debtor, payments } = settlement
+  const { businessLogoDataUrl: _logo, ...receiptBusinessHeader } = posted.header
   return {
     saleId: posted.id,
     saleNumber: posted.number,
-    receiptBusinessHeader: posted.header,
+    receiptBusinessHeader,
     serviceOrderNumber: null,
     sourceQuoteNumber: null,
     total: totals.gross,

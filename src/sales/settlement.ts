@@ -1,7 +1,7 @@
 import { activePaymentMethod, type PaymentMethodCode, paymentMethodCodes } from '../business/paymentMethods.ts'
-import { localDateIso } from '../db/clock.ts'
+import { dayOrToday } from '../db/localDay.ts'
 import type { Db } from '../db/sql.ts'
-import { asNumber, asText, isDateText, oneOf, optionalText, wholeAmount } from '../gateway/input.ts'
+import { asNumber, asText, oneOf, optionalText, wholeAmount } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 
 export interface PaymentShare {
@@ -62,21 +62,23 @@ export interface CreditTerms {
   readonly firstPayment: Untrusted<PaymentShare>
 }
 
+const trimmed = (value: unknown) => asText(value).trim()
+
 /** The terms of a credit sale, or nothing where none is asked for. */
 export function readCredit(input: Untrusted<SettlementRequest>, debtsEnabled: boolean): CreditTerms | undefined {
-  if (input.customerCredit !== true && input.paymentMethod !== 'credit') return undefined
+  if (input.customerCredit !== true && trimmed(input.paymentMethod) !== 'credit') return undefined
   if (!debtsEnabled) throw new Error('Customer credit is disabled by the Owner in Settings')
   const amount = wholeAmount(input.creditInitialPaymentAmount)
   return {
     firstPayment: {
-      method: oneOf<PaymentMethodCode>(paymentMethodCodes, input.creditInitialPaymentMethod, 'cash'),
+      method: oneOf<PaymentMethodCode>(paymentMethodCodes, trimmed(input.creditInitialPaymentMethod), 'cash'),
       amount,
       reference: optionalText(input.creditInitialPaymentReference, 120),
     },
     name: optionalText(input.creditCustomerName, 120),
     phone: optionalText(input.creditCustomerPhone, 60),
     note: optionalText(input.creditNote, 300),
-    dueDate: isDateText(input.creditDueDate) ? input.creditDueDate : localDateIso(),
+    dueDate: dayOrToday(trimmed(input.creditDueDate)),
   }
 }
 
@@ -85,7 +87,7 @@ function sharesOf(
   total: number,
   credit: CreditTerms | undefined,
 ): readonly Untrusted<PaymentShare>[] {
-  const single = { method: oneOf(paymentMethodCodes, input.paymentMethod, 'cash'), amount: total }
+  const single = { method: oneOf(paymentMethodCodes, trimmed(input.paymentMethod), 'cash'), amount: total }
   let shares: readonly Untrusted<PaymentShare>[] = [single]
   if (Array.isArray(input.payments)) shares = input.payments.map((share) => share ?? {})
   else if (credit) shares = credit.firstPayment.amount ? [credit.firstPayment] : []
@@ -94,7 +96,7 @@ function sharesOf(
 }
 
 function resolveShare(db: Db, share: Untrusted<PaymentShare>, used: Set<string>): ResolvedPayment {
-  const code = asText(share.method).trim()
+  const code = trimmed(share.method)
   if (!paymentMethodCodes.has(code)) throw new Error('Choose only active payment methods')
   if (used.has(code)) throw new Error('Use each payment method only once in the same sale')
   used.add(code)

@@ -13,7 +13,9 @@ export interface Page<Row> {
   readonly pageSize: number
 }
 
-const numberOr = (value: unknown, fallback: number) => Math.trunc(Number(value)) || fallback
+/** A record or a list is no number: turning one into a number may throw. */
+const numberOr = (value: unknown, fallback: number) =>
+  (typeof value !== 'object' && Math.trunc(Number(value))) || fallback
 
 /** Reads such a question; sizes are held between 10 and 100, whatever was asked. */
 export function readPage(input: { readonly [Field in keyof PageInput]?: unknown }): {

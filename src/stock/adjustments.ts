@@ -77,7 +77,7 @@ function enteredChange(
 /** One stock movement that a person records by hand. */
 export function adjustInventoryLocal(db: Db, session: Session, input: Untrusted<AdjustmentInput>): { id: number } {
   const type = movementType(input.type)
-  const reason = safeText(asText(input.reason) || type.replaceAll('_', ' '), 'Reason')
+  const reason = safeText(asText(input.reason).trim() || type.replaceAll('_', ' '), 'Reason')
   const note = optionalText(input.note, 500)
   const reference = optionalText(input.reference, 100)
   const received = type === 'RECEIVE'

@@ -1,4 +1,4 @@
-import type { BridgeApi } from '../gateway/registry.ts'
+import type { BridgeApi } from '../app/operations.ts'
 
 type Groups = { [Group in keyof BridgeApi]: BridgeApi[Group] }
 

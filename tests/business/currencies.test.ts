@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { chain } from '../../src/app/migrations.ts'
 import {
   businessCurrenciesV24,
   clearSupplierPreferredCurrencyV24,
@@ -18,7 +19,7 @@ test('the currency of an older database becomes its base', () => {
     ['XOF', 'XOF', 2],
     ['francs', 'RWF', 0],
   ] as const) {
-    const db = openDatabase(':memory:')
+    const db = openDatabase(':memory:', chain)
     run(db, 'DELETE FROM business_currencies')
     run(db, "INSERT INTO business_settings (id, shop_name, currency) VALUES (1, 'Shop', ?)", stored)
     migrateTradingMoneyV24(db)
@@ -33,7 +34,7 @@ test('the currency of an older database becomes its base', () => {
 })
 
 test('the chosen currencies keep their order, and the base is always among them', () => {
-  const db = openDatabase(':memory:')
+  const db = openDatabase(':memory:', chain)
   const codes = (only: 'isBase' | 'isEnabled') =>
     businessCurrenciesV24(db)
       .filter((currency) => currency[only])

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { chain } from '../../src/app/migrations.ts'
 import { resolveCommercialTaxProfileV24 } from '../../src/business/tax/taxProfiles.ts'
 import { openDatabase } from '../../src/db/open.ts'
 import { run } from '../../src/db/sql.ts'
@@ -37,7 +38,7 @@ test('a business always has a flat tax to fall back on', async () => {
 })
 
 test('a sale is taxed by the chosen profile, else by the newest default in force', () => {
-  const db = openDatabase(':memory:')
+  const db = openDatabase(':memory:', chain)
   run(db, 'DELETE FROM tender_tax_profiles')
   run(
     db,

@@ -6,7 +6,7 @@ import { normalizeProductQuantityV3, quantityForDisplayUnitV3 } from '../../src/
 import { migrateUnitsV3 } from '../../src/business/units/tables.ts'
 import { all, type Db, run, tx, value } from '../../src/db/sql.ts'
 import { quantityForUnit } from '../../src/gateway/input.ts'
-import type { SyncEventEnvelope } from '../../src/sync/events.ts'
+import type { SyncEventEnvelope } from '../../src/journal/events.ts'
 import { memoryDatabase } from '../support/database.ts'
 
 let db: Db

@@ -3,6 +3,7 @@ import { copyFileSync, existsSync, readdirSync, rmSync, writeFileSync } from 'no
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
+import { chain } from '../../src/app/migrations.ts'
 import { getDb, setDb } from '../../src/db/connection.ts'
 import { registerSqlFunctions } from '../../src/db/functions.ts'
 import { installationIdentity } from '../../src/db/identity.ts'
@@ -36,13 +37,13 @@ function killedHalfway(source: string, target: string): void {
 
 test('what a killed process left half written is undone, in the business and in a backup', () => {
   const shop = join(folder, 'killed')
-  const db = initDatabase(shop)
+  const db = initDatabase(shop, chain)
   run(db, "INSERT INTO categories (name) VALUES ('Whole')")
   const source = backup('source.db')
   db.close()
   for (const suffix of ['', '-wal', '-shm']) rmSync(join(shop, `quillmart.db${suffix}`), { force: true })
   killedHalfway(source, join(shop, 'quillmart.db'))
-  initDatabase(shop)
+  initDatabase(shop, chain)
   assert.equal(categories(), 'Whole')
 
   const chosen = join(folder, 'half.db')
@@ -56,8 +57,23 @@ test('what a killed process left half written is undone, in the business and in 
   setDb(undefined)
 })
 
+test('a restore that runs out of room after its safety copy gives the room back and keeps the business open', () => {
+  const shop = join(folder, 'full')
+  const extraFiles = () => readdirSync(shop).filter((name) => /restoring|before-restore/.test(name))
+  const needsRoom = () => {
+    if (extraFiles().length > 0) throw new Error('database or disk is full')
+  }
+  initDatabase(shop, { ...chain, migrations: [needsRoom, ...chain.migrations] })
+  const file = backup('roomy.db')
+  run(getDb(), "INSERT INTO categories (name) VALUES ('Kept')")
+  assert.throws(() => restoreDatabaseFromBackup(file), { message: 'database or disk is full' })
+  assert.deepEqual([categories(), extraFiles()], ['Kept', []])
+  getDb().close()
+  setDb(undefined)
+})
+
 test('a restore brings the backup back and keeps the business open whatever happens', () => {
-  initDatabase(folder)
+  initDatabase(folder, chain)
   const identity = installationIdentity(getDb())
   run(getDb(), "INSERT INTO categories (name) VALUES ('Old')")
   const good = backup('good.db')

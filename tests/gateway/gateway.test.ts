@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { registry } from '../../src/app/operations.ts'
 import { trustedIpcRenderer, trustPage } from '../../src/gateway/gateway.ts'
 import { quantityForUnit, safeText } from '../../src/gateway/input.ts'
-import { registry } from '../../src/gateway/registry.ts'
 import { startApp } from '../support/app.ts'
 import { refuses } from '../support/business.ts'
 

@@ -238,6 +238,23 @@ test('money taken by several methods, a debt and a free item each settle in thei
   assert.equal(row('SELECT credit_due_date AS due FROM sales WHERE credit_due_date IS NOT NULL').due, '2026-03-05')
 })
 
+test('blanks around a method or a day change nothing, and the logo stays out of the answer', async () => {
+  setRules("debts_enabled = 1, business_logo_data_url = 'data:image/png;base64,AAAA'")
+  const items = [{ productId: await product(), quantity: 1 }]
+  const paid = await sell({ items, paymentMethod: ' momo' })
+  const owed = await sell({
+    items,
+    paymentMethod: 'credit ',
+    creditCustomerName: 'Jean',
+    creditDueDate: ' 2026-04-01 ',
+    creditInitialPaymentAmount: 100,
+    creditInitialPaymentMethod: 'momo ',
+  })
+  assert.deepEqual([paid.paymentMethod, owed.initialPaymentMethod, owed.creditDueDate], ['momo', 'momo', '2026-04-01'])
+  assert.doesNotMatch(JSON.stringify(paid), /base64/)
+  setRules('business_logo_data_url = NULL')
+})
+
 test('other devices hear of a debt in dollars in an order that they can follow', async () => {
   const items = [
     { productId: await product({ sellingPrice: 6500 }), quantity: 2 },

@@ -145,3 +145,20 @@ test('the ledger is read in pages and searched by product, kind, reason, referen
   )
   assert.ok((await list({}, keeper)).rows.every((row: object) => !('purchaseUnitCost' in row)))
 })
+
+test('a cost that no row could give back is refused, and the lists still answer', async () => {
+  const productId = await product({ name: 'Rice', unit: 'kg', costPrice: 900, sellingPrice: 1200, openingStock: 5 })
+  const gram = { productId, displayUnit: 'g', factorToBase: 0.001 }
+  const { unitId } = (await shop.asOwner('products', 'saveUnitConversion', gram)).at(-1)
+  const receipt = { productId, type: 'RECEIVE', quantity: 500, unitId, reason: '  ' }
+  await refuses(adjust({ ...receipt, purchaseUnitCost: 9780201379624 }), 'Amount is too large')
+  assert.deepEqual(stock(productId), { stock: 5, cost: 900 })
+  for (const [group, method] of [
+    ['catalog', 'listSellable'],
+    ['products', 'list'],
+  ] as const)
+    assert.ok((await shop.asOwner(group, method)).some(({ id }: { id: number }) => id === productId))
+
+  const { id } = await adjust({ ...receipt, purchaseUnitCost: 1 })
+  assert.deepEqual(shop.sql('SELECT reason FROM inventory_movements WHERE id = ?', id), [{ reason: 'RECEIVE' }])
+})

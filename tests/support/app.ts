@@ -26,6 +26,8 @@ export interface TestApp {
   /** Runs on the application's own connection. */
   // biome-ignore lint/suspicious/noExplicitAny: the same
   sql(text: string, ...args: unknown[]): any[]
+  /** Runs one check of a background job and answers when it has ended. No timer runs in a test. */
+  runJob(name: string): Promise<void>
   /** Stops the application's clock at a time. */
   at(time: Date): void
   /** Everything in memory is gone, without a word to the application; the folder stays. */
@@ -44,7 +46,13 @@ interface Running {
  * exactly what a killed process would lose.
  */
 export async function startApp(
-  options: { folder?: string; now?: Date; recoveryPublicKey?: string } = {},
+  options: {
+    folder?: string
+    now?: Date
+    recoveryPublicKey?: string
+    /** A test server's certificate, as PEM text. */
+    trust?: string
+  } = {},
 ): Promise<TestApp> {
   const folder = options.folder ?? temporaryFolder()
   let clock = options.now
@@ -77,8 +85,16 @@ export async function startApp(
 
   async function start(): Promise<void> {
     const { port1: port, port2 } = new MessageChannel()
-    const { recoveryPublicKey } = options
-    const workerData: BackEndOptions = { port: port2, folder, now: clock, chosenFile, protection, recoveryPublicKey }
+    const { recoveryPublicKey, trust } = options
+    const workerData: BackEndOptions = {
+      port: port2,
+      folder,
+      now: clock,
+      chosenFile,
+      protection,
+      recoveryPublicKey,
+      trust,
+    }
     const worker = new Worker(new URL('./backEnd.ts', import.meta.url), { workerData, transferList: [port2] })
     running = { worker, port }
     try {
@@ -127,12 +143,12 @@ export async function startApp(
       typeof value === 'number' && !Number.isFinite(value) ? String(value) : value,
     )
 
-  function request(group: string, method: string, args: unknown[]): Promise<unknown> {
+  function ask(message: (id: number) => ToBackEnd): Promise<unknown> {
     const id = ++lastCall
     return new Promise((resolve, reject) => {
       waiting.set(id, { resolve, reject })
       running.port.ref()
-      tell({ kind: 'call', id, group, method, args: plain(args) })
+      tell(message(id))
     })
   }
 
@@ -141,7 +157,7 @@ export async function startApp(
     folder,
     async call(group, method, ...args) {
       if (relaunchDue) await restart()
-      const answer = await request(group, method, args)
+      const answer = await ask((id) => ({ kind: 'call', id, group, method, args: plain(args) }))
       // The answer comes first. Whatever the test looks at next is in the business that the new process opened; where
       // that one can't start, the next call tells.
       if (relaunchDue) await restart().catch(() => (relaunchDue = true))
@@ -158,6 +174,9 @@ export async function startApp(
         else if (received.error !== undefined) throw new Error(received.error)
         else return received.rows ?? []
       }
+    },
+    async runJob(name) {
+      await ask((id) => ({ kind: 'job', id, name }))
     },
     at(time) {
       clock = time

@@ -1,19 +1,21 @@
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
+import { setDefaultCACertificates } from 'node:tls'
 import { workerData } from 'node:worker_threads'
-import { build } from '../../src/app/build.ts'
+import { startBackEnd } from '../../src/app/backEnd.ts'
 import { resolveActiveWorkspacePath } from '../../src/app/workspaces.ts'
 import { setClock } from '../../src/db/clock.ts'
 import { getDb } from '../../src/db/connection.ts'
-import { initDatabase } from '../../src/db/open.ts'
 import { all } from '../../src/db/sql.ts'
-import { handleRequest, trustPage } from '../../src/gateway/gateway.ts'
+import { handleRequest } from '../../src/gateway/gateway.ts'
+import { runJob } from '../../src/gateway/scheduler.ts'
 import { installPlatform } from '../../src/platform/platform.ts'
 import { protectedStorage } from '../../src/platform/secrets.ts'
+import { build } from '../../src/shared/build.ts'
 import type { BackEndOptions, FromBackEnd, ToBackEnd } from './protocol.ts'
 
 const options = workerData as BackEndOptions
-const { port, folder, now, recoveryPublicKey } = options
+const { port, folder, now, recoveryPublicKey, trust } = options
 const say = (message: FromBackEnd) => port.postMessage(message)
 
 const page = 'file:///orvanta/dist/index.html'
@@ -22,6 +24,8 @@ const key = Buffer.alloc(32, 7).toString('base64')
 
 // As the maker sets a key of their own before a release.
 if (recoveryPublicKey) Object.assign(build, { recoveryPublicKey })
+// Holds for this thread alone, for every kind of secure connection.
+if (trust) setDefaultCACertificates([trust])
 installPlatform({
   version: '2.4.0',
   folders: { documents: join(folder, 'Documents'), dataRoot: folder },
@@ -53,6 +57,15 @@ async function call({ id, group, method, args }: ToBackEnd & { kind: 'call' }): 
   }
 }
 
+async function job({ id, name }: ToBackEnd & { kind: 'job' }): Promise<void> {
+  try {
+    await runJob(name)
+    say({ kind: 'answer', id })
+  } catch (error) {
+    say({ kind: 'answer', id, error: (error as Error).message })
+  }
+}
+
 function sql({ text, args, done }: ToBackEnd & { kind: 'sql' }): void {
   try {
     say({ kind: 'rows', rows: all(getDb(), text, ...(args as string[])).map((row) => ({ ...row })) })
@@ -66,6 +79,7 @@ function sql({ text, args, done }: ToBackEnd & { kind: 'sql' }): void {
 
 port.on('message', (message: ToBackEnd) => {
   if (message.kind === 'call') void call(message)
+  else if (message.kind === 'job') void job(message)
   else if (message.kind === 'sql') sql(message)
   else if (message.kind === 'at') setClock(message.time)
   else if (message.kind === 'file') chosenFile = message.path
@@ -74,8 +88,7 @@ port.on('message', (message: ToBackEnd) => {
 
 try {
   setClock(now)
-  trustPage({ address: page, byOrigin: false })
-  initDatabase(resolveActiveWorkspacePath())
+  startBackEnd(resolveActiveWorkspacePath(), { address: page, byOrigin: false })
   say({ kind: 'ready' })
 } catch (error) {
   say({ kind: 'failed', message: (error as Error).message })

@@ -1,3 +1,4 @@
+import { chain } from '../../src/app/migrations.ts'
 import { openDatabase } from '../../src/db/open.ts'
 import type { Db } from '../../src/db/sql.ts'
 
@@ -8,7 +9,7 @@ export function addPeople(db: Db): void {
 
 /** An empty business in memory, with an owner (user 1) and a salesperson (user 2), for functions that take a database. */
 export function memoryDatabase(): Db {
-  const db = openDatabase(':memory:')
+  const db = openDatabase(':memory:', chain)
   addPeople(db)
   return db
 }

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { after } from 'node:test'
+import { chain } from '../../src/app/migrations.ts'
 import { setClock } from '../../src/db/clock.ts'
 import { openDatabase } from '../../src/db/open.ts'
 import { all, type Db } from '../../src/db/sql.ts'
@@ -13,14 +14,14 @@ export const clock = new Date('2026-03-01T08:15:30.125Z')
 export function journalDatabase(): { db: Db; reopen(): Db } {
   setClock(clock)
   const file = join(temporaryFolder(), 'quillmart.db')
-  let db = openDatabase(file)
+  let db = openDatabase(file, chain)
   after(() => db.close())
   addPeople(db)
   return {
     db,
     reopen() {
       db.close()
-      db = openDatabase(file)
+      db = openDatabase(file, chain)
       return db
     },
   }

@@ -8,6 +8,7 @@ export interface BackEndOptions {
   readonly chosenFile: string | undefined
   readonly protection: boolean
   readonly recoveryPublicKey: string | undefined
+  readonly trust: string | undefined
 }
 
 export type ToBackEnd =
@@ -19,6 +20,7 @@ export type ToBackEnd =
       readonly args: string
     }
   | { readonly kind: 'sql'; readonly text: string; readonly args: readonly unknown[]; readonly done: SharedArrayBuffer }
+  | { readonly kind: 'job'; readonly id: number; readonly name: string }
   | { readonly kind: 'at'; readonly time: Date }
   | { readonly kind: 'file'; readonly path: string | undefined }
   | { readonly kind: 'protection'; readonly available: boolean }

@@ -1,7 +1,7 @@
 import { type Db, get } from '../../db/sql.ts'
-import { closingSectionKeys, defaultWorkspaceSections, normalizeBusinessProfile } from '../../gateway/input.ts'
+import { asText, closingSectionKeys, defaultWorkspaceSections, normalizeBusinessProfile } from '../../gateway/input.ts'
 import type { TenderPolicy } from '../../shared/tenders/access.ts'
-import { readTenderPolicyV24 } from '../../tenders/policy.ts'
+import { readTenderPolicyV24 } from '../tenderPolicy.ts'
 
 export interface BusinessSettings {
   readonly shopName: string
@@ -67,7 +67,7 @@ const flags = [
 /** The sections of the day-closing report that were asked for, never without the first one. */
 export function normalizeClosingSections(chosen: unknown): string[] {
   if (!Array.isArray(chosen)) return ['performance']
-  const sections = [...new Set(chosen.map(String).filter((key) => closingSectionKeys.has(key)))]
+  const sections = [...new Set(chosen.map(asText).filter((key) => closingSectionKeys.has(key)))]
   return sections.includes('performance') ? sections : ['performance', ...sections]
 }
 

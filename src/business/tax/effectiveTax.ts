@@ -1,5 +1,5 @@
+import { isDateText } from '../../db/localDay.ts'
 import { type Db, get } from '../../db/sql.ts'
-import { isDateText } from '../../gateway/input.ts'
 import {
   isInForce,
   type ProductTaxPolicy,

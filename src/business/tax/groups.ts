@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { sqlTime, utcDateIso } from '../../db/clock.ts'
+import { isDateText } from '../../db/localDay.ts'
 import { all, type Db, insert, tx, update, value } from '../../db/sql.ts'
-import { asNumber, asText, isDateText } from '../../gateway/input.ts'
+import { asNumber, asText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import {
   FULL_RATE_BPS,

@@ -2,9 +2,9 @@ import { sqlTime } from '../../db/clock.ts'
 import { joinGlobalId, localId } from '../../db/globalIds.ts'
 import { all, type Db, insert, run, type SqlValue, update, value } from '../../db/sql.ts'
 import { asNumber, asText } from '../../gateway/input.ts'
-import type { SyncEntityType, SyncEventEnvelope, SyncEventType } from '../../sync/events.ts'
-import { guardIncomingMasterVersion, masterVersion, recordMasterVersion } from '../../sync/masterVersions.ts'
-import { hasOutboxEvent, insertOutbox } from '../../sync/outbox.ts'
+import type { SyncEntityType, SyncEventEnvelope, SyncEventType } from '../../journal/events.ts'
+import { guardIncomingMasterVersion, masterVersion, recordMasterVersion } from '../../journal/masterVersions.ts'
+import { hasOutboxEvent, insertOutbox } from '../../journal/outbox.ts'
 
 /** Tells of the units that stood before the desktop joined the others. Whoever calls holds the transaction. */
 export function seedUnitsV3(db: Db): void {

@@ -1,6 +1,6 @@
 import { addColumns } from '../../db/schema.ts'
 import type { Db } from '../../db/sql.ts'
-import { captureRecord, identify, type SharedRecord } from '../../sync/capture.ts'
+import { captureRecord, identify, type SharedRecord } from '../../journal/capture.ts'
 
 const tables = `
   CREATE TABLE IF NOT EXISTS units (

@@ -3,6 +3,7 @@ import { DashboardPage } from '../backoffice/dashboard/DashboardPage.tsx'
 import { UsersPage } from '../backoffice/staff/UsersPage.tsx'
 import type { BusinessSettings } from '../bridge.ts'
 import { PosPage } from '../selling/checkout/PosPage.tsx'
+import { ControlPage } from '../selling/control/ControlPage.tsx'
 import { InventoryPage } from '../selling/inventory/InventoryPage.tsx'
 import type { PageKey } from './navigation.ts'
 
@@ -23,6 +24,7 @@ export interface ShellActions {
 
 /** The screens, each with what it needs of the shell. A new screen adds its line here and is in the sidebar. */
 const pages: { readonly [Page in PageKey]?: (shell: ShellActions) => ReactNode } = {
+  control: ({ controlTab }) => <ControlPage initialTab={controlTab} />,
   dashboard: ({ navigate }) => <DashboardPage navigate={navigate} />,
   inventory: () => <InventoryPage />,
   pos: () => <PosPage />,

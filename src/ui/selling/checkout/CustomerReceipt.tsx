@@ -38,7 +38,7 @@ interface Words {
  */
 export function CustomerReceipt({ sale, paymentMethods = [], copy = false }: CustomerReceiptProps) {
   const { settings } = useSession()
-  const header = sale.receiptBusinessHeader ?? settings
+  const header = { ...settings, ...sale.receiptBusinessHeader }
   const lang = header.language === 'rw' ? 'rw' : 'en'
   const base = sale.customerMoney?.gross?.baseCurrency || settings.currency
   const words = useMemo(

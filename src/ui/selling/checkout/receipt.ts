@@ -19,7 +19,8 @@ type Optional<Value> = { readonly [Key in keyof Value]?: Value[Key] | null }
 export interface ReceiptSale
   extends Optional<Omit<Completed, 'saleId' | 'createdAt' | 'items' | 'customerMoney' | 'receiptBusinessHeader'>> {
   readonly createdAt: string
-  readonly receiptBusinessHeader?: ReceiptHeader | null
+  /** A sale that was just made comes without the logo: it is that of today's settings. */
+  readonly receiptBusinessHeader?: Partial<ReceiptHeader> | null
   readonly customerMoney?: Optional<
     Record<'net' | 'tax' | 'outstanding', FrozenMoney> & { gross: FrozenMoney & ExchangeRate }
   > | null

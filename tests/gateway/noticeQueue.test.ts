@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { normalizeTransactionEmailPolicy, safeDetails } from '../../src/services/notices.ts'
+import { normalizeTransactionEmailPolicy, safeDetails } from '../../src/gateway/noticeQueue.ts'
 import { openShop, refuses } from '../support/business.ts'
 
 test('policies and details are cleaned before they are kept', () => {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { normalizeUtcTimestamp } from '../../src/db/clock.ts'
 import { all, get, run } from '../../src/db/sql.ts'
-import { hasOutboxEvent, insertOutbox, type OutboxRow, outboxEnvelope } from '../../src/sync/outbox.ts'
+import { hasOutboxEvent, insertOutbox, type OutboxRow, outboxEnvelope } from '../../src/journal/outbox.ts'
 import { clock, journalDatabase } from '../support/journal.ts'
 
 test('every stored time has one form on the wire', () => {

@@ -1,7 +1,7 @@
 import { now, sqlTime } from '../db/clock.ts'
 import { type Db, get, run, value } from '../db/sql.ts'
-import { isRecord } from '../gateway/input.ts'
-import { businessLogoPart } from './logo.ts'
+import { isRecord } from './input.ts'
+import { businessLogoPart } from './noticeLogo.ts'
 
 /*
  * The owner can be told by e-mail of what happens in the business. A notice is queued in the transaction of the event

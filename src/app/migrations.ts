@@ -5,22 +5,22 @@ import { migrateTaxDelegationsV24 } from '../business/tax/delegation.ts'
 import { migrateTaxPolicyV24 } from '../business/tax/groupTables.ts'
 import { migrateTaxSaleSnapshotsV24 } from '../business/tax/saleSnapshots.ts'
 import { migrateTaxProfiles } from '../business/tax/taxProfiles.ts'
+import { migrateTenderPolicyV24 } from '../business/tenderPolicy.ts'
 import { migrateUnitsV3 } from '../business/units/tables.ts'
 import { migrateSubcategories } from '../catalog/subcategories.ts'
+import { dropOrphanedV2CaptureTriggers, ensureSchema } from '../db/baseSchema.ts'
+import { migrateFoundation } from '../db/identity.ts'
+import { createHotIndexes } from '../db/indexes.ts'
+import type { Chain } from '../db/open.ts'
+import { rememberReferences } from '../db/references.ts'
+import { migrateSyncV201 } from '../journal/journal.ts'
 import { migrateSales } from '../sales/tables.ts'
-import { migrateSyncV201 } from '../sync/journal.ts'
-import { migrateTenderPolicyV24 } from '../tenders/policy.ts'
-import { dropOrphanedV2CaptureTriggers, ensureSchema } from './baseSchema.ts'
-import { migrateFoundation } from './identity.ts'
-import { createHotIndexes } from './indexes.ts'
-import { rememberReferences } from './references.ts'
-import type { Db } from './sql.ts'
 
 /**
  * The one ordered list of migrations. Each creates what is missing and leaves what exists, so the whole list runs at
  * every start, in one transaction.
  */
-export const migrations: readonly ((db: Db) => void)[] = [
+const migrations: Chain['migrations'] = [
   dropOrphanedV2CaptureTriggers,
   ensureSchema,
   migrateFoundation,
@@ -40,4 +40,6 @@ export const migrations: readonly ((db: Db) => void)[] = [
 ]
 
 /** These run after that transaction, on the open connection. The last one stays last. */
-export const lateMigrations: readonly ((db: Db) => void)[] = [rememberReferences]
+const lateMigrations: Chain['lateMigrations'] = [rememberReferences]
+
+export const chain: Chain = { migrations, lateMigrations }

@@ -1,6 +1,3 @@
-import { bootstrap, setup } from '../app/setup.ts'
-import { system } from '../app/system.ts'
-import { workspace } from '../app/workspaceRequests.ts'
 import { auth } from '../auth/signIn.ts'
 import { users } from '../auth/users.ts'
 import { trading } from '../business/money/currencies.ts'
@@ -13,9 +10,12 @@ import { pricing } from '../catalog/pricing.ts'
 import { products } from '../catalog/products.ts'
 import { catalog } from '../catalog/sellable.ts'
 import { subcategories } from '../catalog/subcategories.ts'
+import type { Bridge } from '../gateway/operation.ts'
 import { sales } from '../sales/checkout.ts'
 import { inventory } from '../stock/movements.ts'
-import type { Bridge } from './operation.ts'
+import { bootstrap, setup } from './setup.ts'
+import { system } from './system.ts'
+import { workspace } from './workspaceRequests.ts'
 
 /** Every operation of the application, by group and method, as the page calls them. One line a group. */
 export const registry = {

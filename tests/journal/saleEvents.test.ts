@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { type Db, run } from '../../src/db/sql.ts'
-import { enqueueReturnV24, enqueueSaleV201 } from '../../src/sync/saleEvents.ts'
+import { enqueueReturnV24, enqueueSaleV201 } from '../../src/journal/saleEvents.ts'
 import { journalDatabase, told } from '../support/journal.ts'
 
 function withSale(db: Db, settlement: 'paid' | 'credit' | 'part_paid' = 'paid'): number {

@@ -1,0 +1,15 @@
+import { initDatabase } from '../db/open.ts'
+import { offerOperations, trustPage } from '../gateway/gateway.ts'
+import { schedule } from '../gateway/scheduler.ts'
+import type { OwnPage } from '../platform/page.ts'
+import { jobs } from './jobs.ts'
+import { chain } from './migrations.ts'
+import { registry } from './operations.ts'
+
+/** Opens the business and hands the lists that name every subject to the floors that run them. No timer starts here. */
+export function startBackEnd(folder: string, page: OwnPage): void {
+  initDatabase(folder, chain)
+  offerOperations(registry)
+  for (const job of jobs) schedule(job)
+  trustPage(page)
+}

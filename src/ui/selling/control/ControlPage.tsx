@@ -1,0 +1,36 @@
+import { useEffect, useState } from 'react'
+import { Page, Tabs, usePageError, useSession } from '../../kit/index.ts'
+import { type ControlTab, controlTabs } from './tabs.tsx'
+
+/** Where sales, cash and stock are held against each other. Each role has tabs of its own. */
+export function ControlPage({ initialTab }: { readonly initialTab: string | undefined }) {
+  const session = useSession()
+  const { t, user } = session
+  const { clearError } = usePageError()
+  const [wanted, setWanted] = useState(initialTab)
+  useEffect(() => {
+    if (initialTab) setWanted(initialTab)
+  }, [initialTab])
+
+  const mayRecordExpenses = user.role === 'owner'
+  const tabs = controlTabs.filter(
+    ({ roles, when }) => roles.includes(user.role) && (when?.(session, mayRecordExpenses) ?? true),
+  )
+  const home: ControlTab = user.role === 'housekeeper' ? 'stocktake' : 'shift'
+  const tab = tabs.find(({ key }) => key === wanted)?.key ?? home
+  return (
+    <Page eyebrow={t('operationalControl')} title={t('controlAndReconciliation')} subtitle={t('controlSubtitle')}>
+      <Tabs
+        label={t('controlAndReconciliation')}
+        options={tabs.map(({ key, label }) => [key, label(session)] as const)}
+        value={tab}
+        onChange={(next) => {
+          clearError()
+          setWanted(next)
+        }}
+      >
+        {tabs.find(({ key }) => key === tab)?.content}
+      </Tabs>
+    </Page>
+  )
+}

@@ -1,0 +1,54 @@
+import type { ReactNode } from 'react'
+import type { UserRole } from '../../../shared/roles.ts'
+import type { Session } from '../../kit/index.ts'
+
+export type ControlTab =
+  | 'shift'
+  | 'returns'
+  | 'credit'
+  | 'payables'
+  | 'prepared'
+  | 'stocktake'
+  | 'closing'
+  | 'receiving'
+  | 'losses'
+  | 'expenses'
+
+interface Tab {
+  readonly key: ControlTab
+  readonly label: (text: Session) => string
+  readonly roles: readonly UserRole[]
+  /** What else must hold for it to be offered. */
+  readonly when?: (session: Session, mayRecordExpenses: boolean) => boolean
+  readonly content: ReactNode
+}
+
+const cashiers: readonly UserRole[] = ['owner', 'salesperson']
+const stockKeepers: readonly UserRole[] = ['owner', 'housekeeper']
+const withDebts = ({ settings }: Session) => settings.debtsEnabled
+
+/** In the order of their buttons. */
+export const controlTabs: readonly Tab[] = [
+  { key: 'shift', label: ({ t }) => t('cashierShifts'), roles: cashiers, content: null },
+  { key: 'returns', label: ({ t }) => t('returnsRefunds'), roles: cashiers, content: null },
+  { key: 'credit', label: ({ t }) => t('customerCredit'), roles: cashiers, when: withDebts, content: null },
+  { key: 'payables', label: ({ t }) => t('supplierPayables'), roles: stockKeepers, when: withDebts, content: null },
+  {
+    key: 'prepared',
+    label: ({ l }) => l('Prepared menu closing', 'Ibisigaye ku menu yateguwe'),
+    roles: cashiers,
+    when: ({ settings }) => settings.businessType !== 'retail',
+    content: null,
+  },
+  { key: 'stocktake', label: ({ t }) => t('stocktaking'), roles: stockKeepers, content: null },
+  { key: 'closing', label: ({ t }) => t('dailyClosing'), roles: ['owner'], content: null },
+  { key: 'receiving', label: ({ t }) => t('supplierDeliveries'), roles: stockKeepers, content: null },
+  { key: 'losses', label: ({ t }) => t('lossControl'), roles: ['owner'], content: null },
+  {
+    key: 'expenses',
+    label: ({ l }) => l('Expenses', 'Amafaranga yakoreshejwe'),
+    roles: [...cashiers, 'housekeeper'],
+    when: (_, mayRecordExpenses) => mayRecordExpenses,
+    content: null,
+  },
+]
