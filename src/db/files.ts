@@ -1,5 +1,5 @@
 import { closeSync, copyFileSync, existsSync, fsyncSync, openSync, readdirSync, renameSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import type { Db } from './sql.ts'
@@ -20,13 +20,36 @@ export function temporaryName(target: string): string {
   return `${target}.tmp-${process.pid}-${Date.now()}`
 }
 
+/** How Windows refuses to move a file, or to replace one, that some program holds open. */
+const heldOpen: ReadonlySet<unknown> = new Set(['EPERM', 'EBUSY', 'EACCES'])
+const PATIENCE = 2000
+const PAUSE = 50
+
+/**
+ * Puts a finished file in its place, over one that may be there. A virus scanner lets go of a new file after a moment; a
+ * spreadsheet holds an export until the person closes it.
+ */
+export function moveIntoPlace(source: string, target: string): void {
+  for (let waited = 0; ; waited += PAUSE) {
+    try {
+      renameSync(source, target)
+      return
+    } catch (cause) {
+      if (!heldOpen.has((cause as NodeJS.ErrnoException).code)) throw cause
+      if (waited >= PATIENCE)
+        throw new Error(`Another program is using the file "${basename(target)}". Close it and try again.`, { cause })
+    }
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE)
+  }
+}
+
 /** Writes a file whole or not at all: `write` makes it under a temporary name, then it is flushed and renamed. */
 export function writeWhole(target: string, write: (temporary: string) => void): void {
   const temporary = temporaryName(target)
   try {
     write(temporary)
     flush(temporary)
-    renameSync(temporary, target)
+    moveIntoPlace(temporary, target)
   } finally {
     rmSync(temporary, { force: true })
   }
@@ -51,9 +74,14 @@ export function removeUnfinished(folder: string, targets: string): void {
   }
 }
 
+/** SQLite takes no host in an address: the computer of a network share goes into the path. */
+export function sqliteAddress(url: URL): URL {
+  return url.host ? new URL(`file:////${url.host}${url.pathname}`) : url
+}
+
 /** Opens a file only to read it, and leaves nothing beside it: where no log stands, nobody else can be writing it. */
 export function openForReading(file: string): Db {
-  const url = pathToFileURL(file)
+  const url = sqliteAddress(pathToFileURL(file))
   if (!existsSync(`${file}-wal`) && !existsSync(`${file}-journal`)) url.searchParams.set('immutable', '1')
   return new DatabaseSync(url, { readOnly: true, timeout: 5000 })
 }

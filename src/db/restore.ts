@@ -1,7 +1,7 @@
-import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, rmSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { getDb, setDb } from './connection.ts'
-import { copyWhole, flush, openForReading, removeJournals, temporaryName } from './files.ts'
+import { copyWhole, flush, moveIntoPlace, openForReading, removeJournals, temporaryName } from './files.ts'
 import { checkFoundationCompatibility, type InstallationIdentity, readIdentity } from './identity.ts'
 import { getDatabasePath, openAsWorkspace } from './open.ts'
 import { isIntact } from './safetyCopies.ts'
@@ -136,7 +136,7 @@ function replaceLiveFile(path: string, live: Db, staged: string): string {
     openAsWorkspace(staged).close()
     flush(staged)
     removeJournals(path)
-    renameSync(staged, path)
+    moveIntoPlace(staged, path)
   } catch (error) {
     // The business is untouched. On a full disk it opens only once these two have made room.
     try {
