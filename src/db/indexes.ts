@@ -15,6 +15,10 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
   ['idx_movements_sale', 'inventory_movements', 'sale_id'],
   ['idx_movements_received', 'inventory_movements', 'product_id', "movement_type = 'RECEIVE'"],
   ['idx_receipt_items_receipt', 'stock_receipt_items', 'receipt_id, product_id'],
+  ['idx_supplier_payments_receipt', 'supplier_credit_payments', 'receipt_id'],
+  ['idx_movements_supplier', 'inventory_movements', 'supplier_id, movement_type', 'supplier_id IS NOT NULL'],
+  ['idx_count_items_uncounted', 'stock_count_items', 'count_id', 'counted_qty IS NULL'],
+  ['idx_count_items_variance', 'stock_count_items', 'count_id', 'variance_qty <> 0'],
 ]
 
 export function createHotIndexes(db: Db): void {
