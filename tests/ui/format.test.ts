@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { csvCell, csvText } from '../../src/shared/format/csv.ts'
 import { escapeHtml, htmlTable } from '../../src/shared/format/html.ts'
 import { formatFxRate, formatMinorExact, formatMoney, formatQuantity } from '../../src/shared/format/numbers.ts'
-import { columnLetter, concatBytes, crc32, sheetName, u16le, u32le } from '../../src/shared/format/workbook.ts'
+import { columnLetter, sheetName } from '../../src/shared/format/workbook.ts'
 import { emptyExpenseForm } from '../../src/ui/backoffice/finance/forms.ts'
 import { matchingSections, settingsSections } from '../../src/ui/backoffice/settings/sections.ts'
 import { emptyTaxProfile } from '../../src/ui/backoffice/settings/taxProfileForm.ts'
@@ -115,6 +115,7 @@ cases('exports', [
   ['"-12.5"', () => csvCell(-12.5)],
   [`"'=HYPERLINK(""x"")"`, () => csvCell('=HYPERLINK("x")')],
   [`"'@SUM(A1)"`, () => csvCell('@SUM(A1)')],
+  [`"' \t-5"`, () => csvCell(' \t-5')],
   [
     '"a","1"\r\n"b","2"',
     () =>
@@ -130,10 +131,6 @@ cases('exports', [
   ['Report', () => sheetName('')],
   [31, () => sheetName('x'.repeat(40)).length],
   [['A', 'Z', 'AA', 'AB', 'ZZ', 'AAA'], () => [0, 25, 26, 27, 701, 702].map(columnLetter)],
-  [3_421_780_262, () => crc32(new TextEncoder().encode('123456789'))],
-  [0, () => crc32(new Uint8Array())],
-  [Uint8Array.of(0x50, 0x4b, 3, 4, 0x34, 0x12), () => concatBytes(u32le(67324752), u16le(0x1234))],
-  [Uint8Array.of(255, 255, 255, 255), () => u32le(0xffffffff)],
   [
     'Caf_Ndoli_Sons_sales_2026-03-01_to_2026-03-31',
     () => reportFileName({ shopName: 'Café  Ndoli & Sons!' }, { from: '2026-03-01', to: '2026-03-31' }, 'sales'),

@@ -1,4 +1,19 @@
-/** The small parts that a spreadsheet file, a ZIP archive of XML texts, is written from. */
+/** A spreadsheet file. The page writes plain ones; the back end's documents add styles and a logo. */
+import {
+  contentTypes,
+  escapeXml,
+  OFFICE_TYPE,
+  RELATIONSHIPS,
+  type Relationship,
+  relationshipsOf,
+  SCHEMAS,
+  xmlPart,
+} from './ooxml.ts'
+import { FIRST_ZIP_DAY, type ZipEntry, zipStore } from './zip.ts'
+
+export const SPREADSHEET = `${SCHEMAS}/spreadsheetml/2006/main`
+
+export type CellValue = string | number | null | undefined
 
 /** A name that spreadsheets accept for a sheet. */
 export function sheetName(name: string): string {
@@ -13,32 +28,67 @@ export function columnLetter(index: number): string {
   return name
 }
 
-export function u16le(value: number): Uint8Array {
-  return Uint8Array.of(value, value >>> 8)
+/** Column and row are counted from 0. Whatever is no number is an inline text, so nothing can become a formula. */
+export function cellXml(value: CellValue, column: number, row: number, style = 0): string {
+  const start = `<c r="${columnLetter(column)}${row + 1}"${style ? ` s="${style}"` : ''}`
+  if (Number.isFinite(value)) return `${start}><v>${value}</v></c>`
+  return `${start} t="inlineStr"><is><t xml:space="preserve">${escapeXml(value)}</t></is></c>`
 }
 
-export function u32le(value: number): Uint8Array {
-  return Uint8Array.of(value, value >>> 8, value >>> 16, value >>> 24)
+export function sheetDataXml(rows: readonly (readonly CellValue[])[]): string {
+  const lines = rows.map(
+    (cells, row) => `<row r="${row + 1}">${cells.map((value, column) => cellXml(value, column, row)).join('')}</row>`,
+  )
+  return `<sheetData>${lines.join('')}</sheetData>`
 }
 
-const crcTable = Uint32Array.from({ length: 256 }, (_, byte) => {
-  let rest = byte
-  for (let bit = 0; bit < 8; bit++) rest = rest & 1 ? (rest >>> 1) ^ 0xedb88320 : rest >>> 1
-  return rest
-})
-
-export function crc32(bytes: Uint8Array): number {
-  let crc = 0xffffffff
-  for (const byte of bytes) crc = (crcTable[(crc ^ byte) & 0xff] as number) ^ (crc >>> 8)
-  return (crc ^ 0xffffffff) >>> 0
+/** What a workbook holds beside its sheets, and who refers to it. */
+export interface WorkbookExtras {
+  readonly parts?: readonly ZipEntry[]
+  readonly types?: Readonly<Record<string, string>>
+  readonly ofPackage?: readonly Relationship[]
+  readonly ofWorkbook?: readonly Relationship[]
 }
 
-export function concatBytes(...parts: readonly Uint8Array[]): Uint8Array {
-  const all = new Uint8Array(parts.reduce((length, part) => length + part.length, 0))
-  let at = 0
-  for (const part of parts) {
-    all.set(part, at)
-    at += part.length
-  }
-  return all
+/** The file of these sheets, each given as its `worksheet` element. The first is "xl/worksheets/sheet1.xml". */
+export function packWorkbook(
+  sheets: readonly { readonly name: string; readonly xml: string }[],
+  { parts = [], types = {}, ofPackage = [], ofWorkbook = [] }: WorkbookExtras = {},
+): Uint8Array {
+  const placed = sheets.map((sheet, at) => ({ ...sheet, id: at + 1, path: `worksheets/sheet${at + 1}.xml` }))
+  const names = placed.map(({ name, id }) => `<sheet name="${escapeXml(name)}" sheetId="${id}" r:id="rId${id}"/>`)
+  const entries = [
+    contentTypes({
+      '/xl/workbook.xml': `${OFFICE_TYPE}.spreadsheetml.sheet.main+xml`,
+      ...Object.fromEntries(placed.map(({ path }) => [`/xl/${path}`, `${OFFICE_TYPE}.spreadsheetml.worksheet+xml`])),
+      ...types,
+    }),
+    relationshipsOf('', [['rId1', `${RELATIONSHIPS}/officeDocument`, 'xl/workbook.xml'], ...ofPackage]),
+    xmlPart(
+      'xl/workbook.xml',
+      `<workbook xmlns="${SPREADSHEET}" xmlns:r="${RELATIONSHIPS}"><bookViews><workbookView/></bookViews>` +
+        `<sheets>${names.join('')}</sheets></workbook>`,
+      true,
+    ),
+    relationshipsOf('xl/workbook.xml', [
+      ...placed.map(({ id, path }): Relationship => [`rId${id}`, `${RELATIONSHIPS}/worksheet`, path]),
+      ...ofWorkbook,
+    ]),
+    ...placed.map(({ path, xml }) => xmlPart(`xl/${path}`, xml, true)),
+    ...parts,
+  ]
+  return zipStore(entries, FIRST_ZIP_DAY)
+}
+
+/** A workbook of bare tables, one a sheet. */
+export function plainWorkbook(
+  sheets: readonly { readonly name: string; readonly rows: readonly (readonly CellValue[])[] }[],
+): Uint8Array {
+  const views = '<sheetViews><sheetView workbookViewId="0"/></sheetViews>'
+  return packWorkbook(
+    sheets.map(({ name, rows }) => ({
+      name: sheetName(name),
+      xml: `<worksheet xmlns="${SPREADSHEET}">${views}${sheetDataXml(rows)}</worksheet>`,
+    })),
+  )
 }
