@@ -38,6 +38,7 @@ export function desktop(packaged: boolean): Platform & { attach(window: DesktopW
   let window: DesktopWindow | undefined
   return {
     version: project.version,
+    packaged,
     folders: systemFolders(packaged),
     protectedStorage: protectedStorage(systemKeyring),
     chooseFile: ({ title = 'Open', types, folder }) => choosePath({ kind: 'open', title, types, folder }),

@@ -16,6 +16,8 @@ export interface ProtectedStorage {
 
 export interface Platform {
   readonly version: string
+  /** An installation, and not a run from the source tree. */
+  readonly packaged: boolean
   readonly folders: {
     /** Where the current user's documents are. */
     readonly documents: string

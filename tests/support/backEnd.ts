@@ -28,6 +28,7 @@ if (recoveryPublicKey) Object.assign(build, { recoveryPublicKey })
 if (trust) setDefaultCACertificates([trust])
 installPlatform({
   version: '2.4.0',
+  packaged: false,
   folders: { documents: join(folder, 'Documents'), dataRoot: folder },
   protectedStorage: protectedStorage(() => {
     if (!protection) throw new Error('The system has no keyring')
