@@ -12,6 +12,7 @@ import { catalog } from '../catalog/sellable.ts'
 import { subcategories } from '../catalog/subcategories.ts'
 import type { Bridge } from '../gateway/operation.ts'
 import { sales } from '../sales/checkout.ts'
+import { shiftOperations } from '../sales/shifts.ts'
 import { inventory } from '../stock/movements.ts'
 import { bootstrap, setup } from './setup.ts'
 import { system } from './system.ts'
@@ -35,6 +36,7 @@ export const registry = {
   pricing,
   inventory,
   sales,
+  control: { ...shiftOperations },
   payments,
   system,
 }

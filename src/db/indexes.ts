@@ -19,6 +19,17 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
   ['idx_movements_supplier', 'inventory_movements', 'supplier_id, movement_type', 'supplier_id IS NOT NULL'],
   ['idx_count_items_uncounted', 'stock_count_items', 'count_id', 'counted_qty IS NULL'],
   ['idx_count_items_variance', 'stock_count_items', 'count_id', 'variance_qty <> 0'],
+  ['idx_sale_payments_created', 'sale_payments', 'created_at'],
+  ['idx_credit_payments_created', 'customer_credit_payments', 'created_at'],
+  ['idx_returns_created', 'sale_returns', 'created_at'],
+  ['idx_voids_created', 'sale_voids', 'created_at'],
+  ['idx_stock_receipts_created', 'stock_receipts', 'created_at'],
+  ['idx_supplier_payments_created', 'supplier_credit_payments', 'created_at'],
+  ['idx_shifts_started', 'shifts', 'started_at'],
+  ['idx_shifts_ended', 'shifts', 'ended_at'],
+  ['idx_sale_payments_shift', 'sale_payments', 'shift_id', 'shift_id IS NOT NULL'],
+  ['idx_credit_payments_shift', 'customer_credit_payments', 'shift_id', 'shift_id IS NOT NULL'],
+  ['idx_returns_shift', 'sale_returns', 'shift_id', 'shift_id IS NOT NULL'],
 ]
 
 export function createHotIndexes(db: Db): void {

@@ -150,6 +150,14 @@ export function migrateSyncV201(db: Db): void {
     table: 'customer_credit_payments',
     types: ['receivable_payment'],
   })
+  identify(db, { trigger: 'v202_sale_return_identity', table: 'sale_returns', types: ['sale_return'] })
+  identify(db, {
+    trigger: 'v2_id_shift_summary',
+    table: 'shifts',
+    after: 'UPDATE OF status',
+    when: "NEW.status = 'closed'",
+    types: ['shift_summary'],
+  })
   for (const record of sharedRecords) captureRecord(db, record)
   for (const fact of facts) capture(db, fact)
   // Older versions captured returns here; a return now tells of itself once all its lines stand.
