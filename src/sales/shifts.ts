@@ -6,6 +6,7 @@ import { audit } from '../gateway/audit.ts'
 import { idOf, isRecord, oneOf, optionalText, safeText, wholeAmount } from '../gateway/input.ts'
 import { type Access, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { isCreditSale } from './balance.ts'
+import { labelOf } from './figures/sums.ts'
 import { activeShiftFor, recordTillMovement } from './till.ts'
 
 export interface ShiftListRow {
@@ -121,7 +122,7 @@ function liveMoney(db: Db, shift: Shift): TillMoney {
 }
 
 function tillReceipts(db: Db, shiftId: number): TillReceipts[] {
-  const label = "COALESCE(NULLIF(p.payment_method_label, ''), p.payment_method) AS label"
+  const label = `${labelOf('p.payment_method')} AS label`
   return all(
     db,
     `SELECT method, label, SUM(total) AS total, SUM(transactions) AS transactions FROM (
