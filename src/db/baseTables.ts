@@ -1,3 +1,5 @@
+import { build } from '../shared/build.ts'
+
 /**
  * The base tables in their order of creation, one column a line. A later version adds columns in baseSchema.ts, which
  * takes their definitions from here. Never drop or rename one: old backups and other devices still carry them.
@@ -486,7 +488,7 @@ export const baseTables: Readonly<Record<string, string>> = {
     recovery_key_exported_at TEXT`,
   online_services: `
     id INTEGER PRIMARY KEY CHECK (id = 1),
-    smtp_host TEXT NOT NULL DEFAULT 'smtp.example.com',
+    smtp_host TEXT NOT NULL DEFAULT '${build.mailHost}',
     smtp_port INTEGER NOT NULL DEFAULT 465,
     smtp_secure INTEGER NOT NULL DEFAULT 1,
     sender_email TEXT NOT NULL DEFAULT '',

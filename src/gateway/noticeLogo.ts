@@ -1,3 +1,6 @@
+/** The name by which the HTML of a mail finds the logo among its parts. */
+export const LOGO_CONTENT_ID = 'quillmart-business-logo'
+
 /** The business logo as it travels inside a mail. */
 export interface LogoPart {
   readonly contentType: string

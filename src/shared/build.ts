@@ -5,4 +5,10 @@ export const build = {
    * stays with the maker; this one's was thrown away, so that nobody can approve until the maker's own stands here.
    */
   recoveryPublicKey: 'MCowBQYDK2VwAyEA4UAoZe2Q34HLnvHslVbnoGdttHFD8gJsFkdCN0DKhx0=',
+  /** The mail server of a provisioning file that names none. */
+  mailHost: 'smtp.example.com',
+  /** The domain of that server's mailboxes, which also take mail for "name+anything". */
+  mailDomain: 'example.com',
+  /** What the application calls itself when it greets a mail server. */
+  mailClientName: 'orvanta.local',
 } as const

@@ -1,3 +1,5 @@
+import { hexToRgb, type Rgb, relativeLuminance } from '../../../shared/format/colors.ts'
+
 /**
  * Owners choose their two brand colours freely. The page keeps them as they are and finds the text colours that stay
  * readable on them, and a shade of the primary that can itself be read on white.
@@ -9,8 +11,6 @@ export const DARK_INK = '#0F172A'
 
 const READABLE = 4.5
 
-type Rgb = readonly [red: number, green: number, blue: number]
-
 /** "#abc" and "#aabbcc" as "#AABBCC"; anything else gives the fallback. */
 export function normalizeHexColor(value: unknown, fallback: string): string {
   const text = String(value ?? '')
@@ -20,25 +20,12 @@ export function normalizeHexColor(value: unknown, fallback: string): string {
   return /^#[0-9A-F]{3}$/.test(text) ? text.replace(/[0-9A-F]/g, '$&$&') : fallback
 }
 
-export function hexToRgb(color: string): Rgb {
-  const bits = Number.parseInt(color.slice(1), 16)
-  return [bits >> 16, (bits >> 8) & 255, bits & 255]
-}
-
 export function rgbToHex(channels: Rgb): string {
   const pair = (channel: number) =>
     Math.min(255, Math.max(0, Math.round(channel)))
       .toString(16)
       .padStart(2, '0')
   return `#${channels.map(pair).join('').toUpperCase()}`
-}
-
-export function relativeLuminance(color: string): number {
-  const [red, green, blue] = hexToRgb(color).map((channel) => {
-    const x = channel / 255
-    return x <= 0.04045 ? x / 12.92 : ((x + 0.055) / 1.055) ** 2.4
-  }) as unknown as Rgb
-  return 0.2126 * red + 0.7152 * green + 0.0722 * blue
 }
 
 /** From 1, the same, to 21, black on white. */
