@@ -36,11 +36,12 @@ function startAgain(): void {
 /** The real desktop, of an installation or of a run from the source tree. The window is attached once it is open. */
 export function desktop(packaged: boolean): Platform & { attach(window: DesktopWindow): void } {
   let window: DesktopWindow | undefined
+  const folders = systemFolders(packaged)
   return {
     version: project.version,
     packaged,
-    folders: systemFolders(packaged),
-    protectedStorage: protectedStorage(systemKeyring),
+    folders,
+    protectedStorage: protectedStorage(() => systemKeyring(folders.dataRoot)),
     chooseFile: ({ title = 'Open', types, folder }) => choosePath({ kind: 'open', title, types, folder }),
     chooseSaveFile: ({ title = 'Save', types, path }) => choosePath({ kind: 'save', title, types, ...proposal(path) }),
     chooseFolder: ({ title = 'Choose a folder', folder }) => choosePath({ kind: 'folder', title, folder }),

@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { basename, dirname, join, resolve, sep } from 'node:path'
+import { basename, dirname, posix } from 'node:path'
 import { hasDisplay } from './display.ts'
 import type { FileType } from './platform.ts'
-import { powerShell } from './windows.ts'
+import { type Command, powerShell } from './windows.ts'
 
 export interface Dialog {
   readonly kind: 'open' | 'save' | 'folder' | 'message'
@@ -13,13 +13,6 @@ export interface Dialog {
   /** The name that a save dialog proposes. */
   readonly name?: string
   readonly text?: string
-}
-
-/** A program and its arguments as they are: no shell ever reads them. */
-export interface Command {
-  readonly program: string
-  readonly args: readonly string[]
-  readonly env?: Readonly<Record<string, string>>
 }
 
 const patterns = ({ extensions }: FileType) => extensions.map((extension) => `*.${extension}`)
@@ -33,7 +26,7 @@ export function zenityDialog({ kind, title, types = [], folder, name = '', text 
     const lower = patterns(type)
     return `--file-filter=${type.name} | ${[...lower, ...lower.map((pattern) => pattern.toUpperCase())].join(' ')}`
   })
-  const start = folder || name ? [`--filename=${folder ? join(folder, sep, name) : name}`] : []
+  const start = folder || name ? [`--filename=${folder ? posix.join(folder, '/', name) : name}`] : []
   return { program: 'zenity', args: ['--file-selection', `--title=${title}`, ...kinds, ...start, ...filters] }
 }
 
@@ -43,7 +36,7 @@ export function kdialogDialog({ kind, title, types = [], folder = '.', name = ''
   if (kind === 'folder') return { program, args: ['--title', title, '--getexistingdirectory', folder] }
   const filters = types.map((type) => `${type.name} (${patterns(type).join(' ')})`).join('\n')
   const command = kind === 'save' ? '--getsavefilename' : '--getopenfilename'
-  return { program, args: ['--title', title, command, resolve(folder, name), ...(filters ? [filters] : [])] }
+  return { program, args: ['--title', title, command, posix.resolve(folder, name), ...(filters ? [filters] : [])] }
 }
 
 const windowsScript = `
@@ -105,13 +98,12 @@ const builders =
       : [zenityDialog, kdialogDialog]
 
 /** The first of the system's dialog programs that is installed. */
-async function start(dialog: Dialog, detached: boolean): Promise<ChildProcess | undefined> {
+async function start(dialog: Dialog): Promise<ChildProcess | undefined> {
   for (const build of builders) {
     const { program, args, env } = build(dialog)
     const child = spawn(program, args, {
-      detached,
       env: { ...process.env, ...env },
-      stdio: ['ignore', detached ? 'ignore' : 'pipe', 'ignore'],
+      stdio: ['ignore', 'pipe', 'ignore'],
       windowsHide: true,
     })
     const started = await new Promise<boolean>((resolve) => {
@@ -128,7 +120,7 @@ const CANCELLED = 1
 /** Answers the chosen path, or nothing when the person cancelled. */
 export async function choosePath(dialog: Dialog): Promise<string | undefined> {
   if (!hasDisplay()) throw new Error('Files can be chosen only on a computer with a display')
-  const child = await start(dialog, false)
+  const child = await start(dialog)
   if (!child) throw new Error('This computer has no program for file dialogs. Install "zenity" or "kdialog".')
   let path = ''
   child.stdout?.setEncoding('utf8').on('data', (text: string) => {
@@ -140,9 +132,13 @@ export async function choosePath(dialog: Dialog): Promise<string | undefined> {
   return path.replace(/\r?\n$/, '') || undefined
 }
 
-/** Shows a message that stays when this process ends. Where no program can, nothing is shown. */
+/**
+ * Shows a message and waits until it is read: a PowerShell that is left to itself ends without running its script. Where
+ * no program can, nothing is shown.
+ */
 export async function showMessage(title: string, text: string): Promise<void> {
-  ;(await start({ kind: 'message', title, text }, true))?.unref()
+  const child = await start({ kind: 'message', title, text })
+  if (child) await new Promise((resolve) => child.once('exit', resolve))
 }
 
 /** A proposed path, taken apart as the dialogs want it. */

@@ -25,6 +25,8 @@ export interface Engine {
   close(): Promise<void>
   /** Answers why later requests fail. */
   readonly ended: Promise<Error>
+  /** It was killed or broke down: neither we nor the person ended it. */
+  readonly crashed: boolean
 }
 
 /** What a browser does of its own accord and an application's window must not. */
@@ -39,7 +41,10 @@ const quiet = [
   '--disable-extensions',
   '--disable-search-engine-choice-screen',
   '--disable-sync',
-  '--disable-features=Translate,MediaRouter,OptimizationHints,msForceBrowserSignIn',
+  // Edge would sign a new profile in to the Windows account.
+  '--disable-features=Translate,MediaRouter,OptimizationHints,msForceBrowserSignIn,msImplicitSignin',
+  // Without it a bar warns the cashier of "an unsupported command-line flag" at every start.
+  '--test-type',
   // A till keeps working while another window covers it.
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
@@ -49,8 +54,9 @@ const quiet = [
   // The engine keeps no secrets of ours: it must not ask for the system's keyring.
   '--password-store=basic',
   '--use-mock-keychain',
-  // Edge may start itself again on Windows and would lose the pipe.
+  // On Windows the engine may start itself again, as it does for an administrator, and would lose the pipe.
   '--edge-skip-compat-layer-relaunch',
+  '--do-not-de-elevate',
 ]
 
 /**
@@ -59,7 +65,7 @@ const quiet = [
  */
 function canSandbox(): boolean {
   if (process.getuid?.() === 0) return false
-  return hasDisplay() || spawnSync('unshare', ['--user', 'true']).status === 0
+  return process.platform !== 'linux' || hasDisplay() || spawnSync('unshare', ['--user', 'true']).status === 0
 }
 
 export function engineArguments(options: { profile: string; headless: boolean; sandbox: boolean }): string[] {
@@ -68,9 +74,15 @@ export function engineArguments(options: { profile: string; headless: boolean; s
     `--user-data-dir=${options.profile}`,
     '--remote-debugging-pipe',
     ...(options.headless ? ['--headless', '--hide-scrollbars', '--mute-audio', '--disable-dev-shm-usage'] : []),
-    // The second keeps the engine from warning the cashier about the first.
-    ...(options.sandbox ? [] : ['--no-sandbox', '--test-type']),
+    ...(options.sandbox ? [] : ['--no-sandbox']),
   ]
+}
+
+const running = new Set<Engine>()
+
+/** An engine that does not listen to its pipe would outlive this process. */
+export async function closeEngines(): Promise<void> {
+  await Promise.all([...running].map((engine) => engine.close()))
 }
 
 export function startEngine(options: { profile: string; headless: boolean; args?: readonly string[] }): Engine {
@@ -80,10 +92,14 @@ export function startEngine(options: { profile: string; headless: boolean; args?
   // Left by an engine that was killed; after the computer got another name the next one would refuse to start.
   for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket'])
     rmSync(join(options.profile, name), { force: true })
+  // Never `windowsHide`: it would hide the window itself.
   const child = spawn(browser, [...engineArguments({ ...options, sandbox: canSandbox() }), ...(options.args ?? [])], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
-  return speak(child)
+  const engine = speak(child)
+  running.add(engine)
+  void engine.ended.then(() => running.delete(engine))
+  return engine
 }
 
 /** An engine that hangs while it ends would keep the application running unseen, with the window's data locked. */
@@ -96,6 +112,7 @@ function speak(child: ChildProcess): Engine {
   let last = 0
   let complaint = ''
   let over: Error | undefined
+  let closing = false
 
   const ended = new Promise<Error>((resolve) => {
     const end = (reason: string) => {
@@ -158,11 +175,15 @@ function speak(child: ChildProcess): Engine {
     tell,
     listen: (listeners, session) => void heard.set(session, listeners),
     async close() {
+      closing ||= child.exitCode === null && child.signalCode === null
       const late = setTimeout(() => child.kill('SIGKILL'), PATIENCE)
       await tell('Browser.close')
       await ended
       clearTimeout(late)
     },
     ended,
+    get crashed() {
+      return over !== undefined && !closing && child.exitCode !== 0
+    },
   }
 }

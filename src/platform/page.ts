@@ -17,7 +17,12 @@ export interface Sender {
   readonly pageAddress: string
 }
 
-const builtPage = pathToFileURL(join(import.meta.dirname, '../../dist/index.html')).href
+/** A file's address as the engine tells it back: with a capital drive letter, however the program was started. */
+export function fileAddress(url: URL): string {
+  return url.href.replace(/(?<=^file:\/\/\/)[a-z](?=:)/, (drive) => drive.toUpperCase())
+}
+
+const builtPage = fileAddress(pathToFileURL(join(import.meta.dirname, '../../dist/index.html')))
 const loopback: ReadonlySet<string> = new Set(['localhost', '127.0.0.1', '[::1]'])
 
 /** The built page, or, in a run from the source tree only, the page of a development server on this computer. */

@@ -9,6 +9,7 @@ export interface FileType {
 
 /** Short secrets sealed for the current user. Both refuse where the system would keep plain text. */
 export interface ProtectedStorage {
+  /** A locked keyring holds the whole back end until its prompt is answered: background work asks only for a stored secret. */
   available(): boolean
   seal(text: string): Buffer
   open(sealed: Uint8Array): string

@@ -1,5 +1,8 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { appendFileSync, existsSync, readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
+import { join } from 'node:path'
+import type { DpapiBindings } from '@primno/dpapi'
 import type { ProtectedStorage } from './platform.ts'
 
 /** Where the system keeps the one key: its keyring for the current user. */
@@ -14,7 +17,7 @@ const TAG = 16
 
 /**
  * Secrets are sealed with AES-256-GCM under one random key, which only the system's keyring holds. Where there is no
- * keyring, nothing is sealed: a key in a file beside the secrets would protect nothing.
+ * keyring, nothing is sealed: a plain key in a file beside the secrets would protect nothing.
  */
 export function protectedStorage(openKeyring: () => Keyring): ProtectedStorage {
   function readKey(create: boolean): Buffer {
@@ -59,10 +62,36 @@ export function protectedStorage(openKeyring: () => Keyring): ProtectedStorage {
 }
 
 /**
- * Loaded at first use: most starts need no secret. On Linux the library would else fall back to a store in the kernel's
- * memory, and every secret would be lost at the next start of the computer.
+ * The key in a file, sealed by Windows for the current user. A data folder that was brought from another computer holds a
+ * key that nobody can open here, and may go back: so a new key gets a new line, and the first line that opens counts.
  */
-export function systemKeyring(): Keyring {
-  const { Entry } = createRequire(import.meta.url)('@napi-rs/keyring') as typeof import('@napi-rs/keyring')
+export function sealedKeyFile(file: string, dpapi: DpapiBindings): Keyring {
+  return {
+    getPassword() {
+      const lines = existsSync(file) ? readFileSync(file, 'utf8').split('\n').filter(Boolean) : []
+      for (const line of lines) {
+        try {
+          return Buffer.from(dpapi.unprotectData(Buffer.from(line, 'base64'), null, 'CurrentUser')).toString()
+        } catch {
+          // Another user's, or cut short by a power failure.
+        }
+      }
+      return null
+    },
+    setPassword(key) {
+      const sealed = Buffer.from(dpapi.protectData(Buffer.from(key), null, 'CurrentUser'))
+      appendFileSync(file, `\n${sealed.toString('base64')}`, { flush: true })
+    },
+  }
+}
+
+/** The libraries are loaded at first use: most starts need no secret. */
+export function systemKeyring(dataRoot: string): Keyring {
+  const load = createRequire(import.meta.url)
+  // The keyring's library needs the Visual C++ runtime, which a fresh Windows lacks.
+  if (process.platform === 'win32')
+    return sealedKeyFile(join(dataRoot, 'protected-storage.key'), load('@primno/dpapi').Dpapi)
+  const { Entry } = load('@napi-rs/keyring') as typeof import('@napi-rs/keyring')
+  // On Linux it would else fall back to the kernel's memory, and lose every secret at the next start of the computer.
   return new Entry('Orvanta', 'protected-storage', { linux: { store: 'secret-service' } })
 }

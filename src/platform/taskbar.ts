@@ -1,8 +1,11 @@
 import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { powerShell } from './windows.ts'
 
 const icon = join(import.meta.dirname, '../../assets/quillmart.ico')
+/** Only an installation has it. It starts the application without a console, whose closing would end the till. */
+const launcher = join(import.meta.dirname, '../../Orvanta.exe')
 
 /**
  * Windows keeps such properties by the number of their key; 2 to 5 are those of a window's taskbar button. The first
@@ -79,7 +82,8 @@ export function taskbarDetails(packaged: boolean, process: number, program: read
  */
 export function claimTaskbarButton(packaged: boolean, engineProcess: number): void {
   if (process.platform !== 'win32') return
-  const { program, args, env } = taskbarDetails(packaged, engineProcess, [process.execPath, ...process.argv.slice(1)])
+  const start = existsSync(launcher) ? [launcher] : [process.execPath, ...process.argv.slice(1)]
+  const { program, args, env } = taskbarDetails(packaged, engineProcess, start)
   const child = spawn(program, args, { env: { ...process.env, ...env }, stdio: 'ignore', windowsHide: true })
   child.once('error', (error) => console.error('Quillmart taskbar:', error.message))
   child.unref()

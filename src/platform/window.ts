@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
 import { type Engine, type Fields, startEngine } from './engine.ts'
-import { isOwnAddress, type OwnPage, type Sender } from './page.ts'
+import { fileAddress, isOwnAddress, type OwnPage, type Sender } from './page.ts'
 
 export interface WindowOptions {
   readonly profile: string
@@ -31,12 +31,12 @@ export interface AppWindow {
   show(options: PageOptions): Promise<void>
   post(text: string): void
   close(): Promise<void>
-  /** The person closed the window, or its browser ended. */
-  readonly closed: Promise<void>
+  /** The window has gone: somebody closed it, or its browser crashed. */
+  readonly closed: Promise<{ crashed: boolean }>
 }
 
 const minimum = { width: 1100, height: 700 }
-const starting = pathToFileURL(join(import.meta.dirname, 'starting.html')).href
+const starting = fileAddress(pathToFileURL(join(import.meta.dirname, 'starting.html')))
 
 const held: DatabaseSync[] = []
 const SQLITE_BUSY = 5
@@ -78,15 +78,20 @@ function prepareProfile(profile: string): void {
 
 /**
  * Runs in the page. The window has no menu and so none of a browser's commands: F5 or Ctrl+W must not lose a till its
- * cart. Search, zoom and editing stay.
+ * cart. Zoom and editing stay. The search goes too: keys typed into its box never pass this filter.
  */
 function withoutBrowserCommands(): void {
-  const commands = /^(ctrl )?(shift )?f(1|5|7|12)$|^ctrl f4$|^shift escape$|^ctrl [dghjnoprstuw]$|^ctrl shift [a-uwxy]$/
+  const commands = [
+    /^(ctrl )?(shift )?(f1|f3|f5|f7|f12|browserrefresh)$/,
+    /^(ctrl f4|shift escape)$/,
+    /^ctrl [dfghjnoprstuw]$/,
+    /^ctrl shift [a-uwxy]$/,
+  ]
   addEventListener(
     'keydown',
     (event) => {
       const held = (event.ctrlKey || event.metaKey ? 'ctrl ' : '') + (event.shiftKey ? 'shift ' : '')
-      if (commands.test(held + event.key.toLowerCase())) event.preventDefault()
+      if (commands.some((command) => command.test(held + event.key.toLowerCase()))) event.preventDefault()
     },
     true,
   )
@@ -116,13 +121,19 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
     ],
   })
   const first = Promise.withResolvers<PageSession>()
-  const closed = Promise.withResolvers<void>()
+  const closed = Promise.withResolvers<{ crashed: boolean }>()
   void engine.ended.then((reason) => {
     first.reject(reason)
-    closed.resolve()
+    closed.resolve({ crashed: engine.crashed })
   })
+  // Their console could call the bridge, and record the next password that is typed.
+  const closeDeveloperTools = ({ targetInfo: { url, targetId } }: Fields) => {
+    if (url.startsWith('devtools://')) void engine.tell('Target.closeTarget', { targetId })
+  }
   let own: string | undefined
   engine.listen({
+    'Target.targetCreated': closeDeveloperTools,
+    'Target.targetInfoChanged': closeDeveloperTools,
     'Target.attachedToTarget': ({ sessionId, targetInfo: { type, targetId }, waitingForDebugger }) => {
       if (type === 'page' && own) return void engine.tell('Target.closeTarget', { targetId })
       if (type === 'page') {
@@ -131,7 +142,7 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
       }
       if (waitingForDebugger) void engine.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
     },
-    'Target.detachedFromTarget': ({ sessionId }) => sessionId === own && closed.resolve(),
+    'Target.detachedFromTarget': ({ sessionId }) => sessionId === own && closed.resolve({ crashed: false }),
   })
   const follow = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
   const [session] = await Promise.all([first.promise, engine.send('Target.setAutoAttach', follow)])
@@ -142,6 +153,22 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
     post: (text) => post(engine, session, text),
     close: () => engine.close(),
     closed: closed.promise,
+  }
+}
+
+const PAGE_PATIENCE = 60_000
+
+/** A browser that is forbidden to obey us says nothing of it: its window would stay blank for ever. */
+export async function withinPatience<T>(showing: Promise<T>): Promise<T> {
+  const late = Promise.withResolvers<never>()
+  const message =
+    'The window stayed blank for a minute. Ask whoever looks after this computer whether its browser has the policy ' +
+    'RemoteDebuggingAllowed set to false, or DeveloperToolsAvailability set to 2: Orvanta cannot run under either.'
+  const timer = setTimeout(() => late.reject(new Error(message)), PAGE_PATIENCE)
+  try {
+    return await Promise.race([showing, late.promise])
+  } finally {
+    clearTimeout(timer)
   }
 }
 
@@ -201,6 +228,7 @@ async function showPage(engine: Engine, session: PageSession, { page, script, re
         void engine.tell('Page.resetNavigationHistory', {}, id)
         loaded.resolve()
       },
+      'Inspector.targetCrashed': goHome,
       'Page.frameResized': () => void keepMinimum(engine, session).catch(() => {}),
     },
     id,
@@ -208,6 +236,8 @@ async function showPage(engine: Engine, session: PageSession, { page, script, re
 
   const commands = page.byOrigin ? '' : `(${withoutBrowserCommands})();`
   await Promise.all([
+    // Only the targets that are discovered are closed: who works on the page keeps the developer tools.
+    engine.send('Target.setDiscoverTargets', { discover: !page.byOrigin }),
     send('Page.enable'),
     send('Runtime.enable'),
     send('Runtime.addBinding', { name: 'sendToHost' }),
