@@ -3,7 +3,7 @@ import { prepare } from './packages.mjs'
 
 await prepare()
 const { buildPage } = await import('./page.ts')
-const { provideBrowser } = await import('./browser.ts')
+const { provideBrowser } = await import('./tools.ts')
 provideBrowser()
 buildPage()
 const files = process.argv.length > 2 ? process.argv.slice(2) : ['tests/**/*.test.ts']

@@ -3,6 +3,9 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { powerShell } from './windows.ts'
 
+/** Never changes: pins and shortcuts are found again by it after an upgrade. */
+export const installedIdentity = 'com.orvanta.desktop'
+
 const icon = join(import.meta.dirname, '../../assets/quillmart.ico')
 /** Only an installation has it. It starts the application without a console, whose closing would end the till. */
 const launcher = join(import.meta.dirname, '../../Orvanta.exe')
@@ -67,8 +70,7 @@ for ($try = 0; $try -lt 20; $try++) {
 export function taskbarDetails(packaged: boolean, process: number, program: readonly string[]) {
   const details = {
     process,
-    // Never changes: pins and shortcuts are found again by it after an upgrade.
-    id: packaged ? 'com.orvanta.desktop' : 'com.orvanta.desktop.preview',
+    id: packaged ? installedIdentity : `${installedIdentity}.preview`,
     icon: `${icon},0`,
     command: program.map((part) => `"${part}"`).join(' '),
     name: packaged ? 'Orvanta' : 'Orvanta Preview',

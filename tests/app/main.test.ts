@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { temporaryFolder } from '../support/folder.ts'
 
@@ -13,7 +14,7 @@ const main = join(import.meta.dirname, '../../src/app/main.ts')
 function start(folder: string, env: Record<string, string> = {}) {
   const child = spawn(process.execPath, [main], {
     cwd: folder,
-    env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', ...env },
+    env: { ...process.env, ORVANTA_NO_DISPLAY: '1', ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   let said = ''
@@ -24,11 +25,21 @@ function start(folder: string, env: Record<string, string> = {}) {
   return { child, ended }
 }
 
+/** On Windows a relaunch is a process of its own. Only the lock of its window's data tells when that has ended. */
+function waitForEveryRun(folder: string): void {
+  for (const file of globSync('.uat/**/in-use', { cwd: folder })) {
+    const lock = new DatabaseSync(join(folder, file), { timeout: 60_000 })
+    lock.exec('BEGIN EXCLUSIVE')
+    lock.close()
+  }
+}
+
 test('a new business opens after a relaunch, and closing the window ends the application', async () => {
   const folder = temporaryFolder()
   /** Plays the page of a development server: it tells which business is open, then asks for the next step. */
   const steps = [`quillMart.workspace.create({ mode: 'start', label: 'Second shop' })`, 'close()']
   const opened: string[] = []
+  const lastStep = Promise.withResolvers<void>()
   const script = `quillMart.bootstrap.get().then(async ({ workspace }) => {
     const answer = await fetch('/opened', { method: 'POST', body: workspace.businessName })
     new Function(await answer.text())()
@@ -39,13 +50,15 @@ test('a new business opens after a relaunch, and closing the window ends the app
       return
     }
     request.setEncoding('utf8').on('data', (name) => opened.push(name))
-    request.on('end', () => response.end(steps.shift()))
+    request.on('end', () => response.end(steps.shift(), () => steps.length === 0 && lastStep.resolve()))
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
   const { child, ended } = start(folder, { ORVANTA_PAGE_SERVER: ` ${address} ` })
   try {
     const { code, said } = await ended
+    if (process.platform === 'win32' && code === 0) await lastStep.promise
+    waitForEveryRun(folder)
     assert.deepEqual(opened, ['Current business', 'Second shop'], said)
     assert.equal(code, 0)
     assert.match(said, /There is no display/)

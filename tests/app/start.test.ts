@@ -70,7 +70,7 @@ test('a registry that can’t be trusted stops the start and stays as it is', as
   const file = join(folder, 'orvanta-workspaces.json')
   const outside = temporaryFolder()
   mkdirSync(join(folder, 'workspaces'))
-  symlinkSync(outside, join(folder, 'workspaces', 'link'))
+  symlinkSync(outside, join(folder, 'workspaces', 'link'), 'junction')
   const entry = { id: 'a', mode: 'start', relativePath: 'workspaces/a', createdAt: '2026-01-01T00:00:00.000Z' }
   const registry = (...workspaces: object[]) => JSON.stringify({ schema: 1, activeId: 'a', workspaces })
   const cases: [string, string][] = [

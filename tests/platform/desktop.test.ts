@@ -1,14 +1,17 @@
 import assert from 'node:assert/strict'
+import { appendFileSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { browserPlaces } from '../../src/platform/browsers.ts'
 import { type Dialog, kdialogDialog, macDialog, windowsDialog, zenityDialog } from '../../src/platform/dialogs.ts'
 import { engineArguments } from '../../src/platform/engine.ts'
 import { endPrinting, printToPdf } from '../../src/platform/printing.ts'
-import { protectedStorage } from '../../src/platform/secrets.ts'
+import { protectedStorage, sealedKeyFile } from '../../src/platform/secrets.ts'
 import { taskbarDetails } from '../../src/platform/taskbar.ts'
-import { readRegistryValue, registryQuery } from '../../src/platform/windows.ts'
+import { askRegistry, type Command, readRegistryValue, registryQuery } from '../../src/platform/windows.ts'
+import { temporaryFolder } from '../support/folder.ts'
 
 test('what a dialog is asked with reaches its program as data', () => {
   const outside = `'; rm -rf ~ #"$(x)`
@@ -66,6 +69,25 @@ test('Windows is asked by the full paths of its tools and programs', () => {
   assert.equal(first, 'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe')
 })
 
+test('a folder that the registry’s tool garbles is asked of PowerShell, once', () => {
+  const cases = [
+    ['D:\\Papers', '', 'D:\\Papers', 0],
+    ['D:\\Donn\uFFFDes', 'D:\\Données', 'D:\\Données', 1],
+    ['D:\\??', 'D:\\文档', 'D:\\文档', 1],
+    ['E:\\Donn\uFFFDes', '', undefined, 1],
+  ] as const
+  for (const [printed, spelled, folder, starts] of cases) {
+    let started = 0
+    const ask = ({ program }: Command) => {
+      if (program.endsWith('reg.exe')) return `    Personal    REG_SZ    ${printed}\r\n`
+      started++
+      return spelled
+    }
+    const read = () => askRegistry('HKCU\\Folders', 'Personal', ask)
+    assert.deepEqual([read(), read(), started], [folder, folder, starts])
+  }
+})
+
 test('the engine keeps its sandbox wherever it can have one', () => {
   const options = { profile: '/data/chromium-session', headless: false }
   assert.ok(!engineArguments({ ...options, sandbox: true }).includes('--no-sandbox'))
@@ -97,6 +119,28 @@ test('secrets open only under the key of the keyring, and none are kept without 
   })
   assert.equal(none.available(), false)
   assert.throws(() => none.seal('x'), { message: 'Protected storage is unavailable' })
+})
+
+test('a data folder that moves to another Windows takes new secrets there, and opens the old ones back home', () => {
+  const file = join(temporaryFolder(), 'protected-storage.key')
+  const onComputer = (mark: number) =>
+    protectedStorage(() =>
+      sealedKeyFile(file, {
+        protectData: (data) => Uint8Array.of(mark, ...data.map((byte) => byte ^ mark)),
+        unprotectData(data) {
+          if (data[0] !== mark) throw new Error('Key not valid for use in specified state')
+          return Uint8Array.from(data.subarray(1), (byte) => byte ^ mark)
+        },
+      }),
+    )
+  const [home, other] = [onComputer(1), onComputer(2)]
+  const sealedAtHome = home.seal('first')
+  appendFileSync(file, '\ncut sh')
+  const before = readFileSync(file, 'utf8')
+  assert.throws(() => other.open(sealedAtHome), { message: 'Protected storage is unavailable' })
+  assert.equal(readFileSync(file, 'utf8'), before)
+  assert.equal(other.open(other.seal('second')), 'second')
+  assert.equal(home.open(sealedAtHome), 'first')
 })
 
 test('a document is printed as it stands: no script runs, nothing else is loaded', async () => {

@@ -3,8 +3,8 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { pathToFileURL } from 'node:url'
-import { choosePage, isOwnAddress, type Sender } from '../../src/platform/page.ts'
-import { openWindow, takeProfile } from '../../src/platform/window.ts'
+import { choosePage, fileAddress, isOwnAddress, type Sender } from '../../src/platform/page.ts'
+import { openWindow, takeProfile, withinPatience } from '../../src/platform/window.ts'
 import { temporaryFolder } from '../support/folder.ts'
 
 test('the window stays on its page, alone, and answers the document that spoke', async (t) => {
@@ -59,6 +59,13 @@ test('the window stays on its page, alone, and answers the document that spoke',
   assert.equal((await inside.promise).mainFrame, false)
 })
 
+test('a window that stays blank fails after a minute and names the policies that cause it', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const blank = withinPatience(new Promise(() => {}))
+  t.mock.timers.tick(60_000)
+  await assert.rejects(blank, /RemoteDebuggingAllowed.*DeveloperToolsAvailability/)
+})
+
 test('only the built page or a development server of this computer is the own page', () => {
   const built = choosePage(false, '  ')
   assert.match(built.address, /^file:.*\/dist\/index\.html$/)
@@ -67,7 +74,9 @@ test('only the built page or a development server of this computer is the own pa
   assert.equal(choosePage(false, 'https://[::1]:5173').byOrigin, true)
   assert.throws(() => choosePage(false, 'file:///x'), /must use http\(s\)/)
   assert.throws(() => choosePage(false, 'http://localhost.example/'), /must use a loopback origin/)
+  const onDrive = { address: fileAddress(pathToFileURL('c:\\shop\\index.html', { windows: true })), byOrigin: false }
   for (const [page, address, own] of [
+    [onDrive, 'file:///C:/shop/index.html', true],
     [built, `${built.address}?a#b`, true],
     [built, built.address.replace('index', 'other'), false],
     [built, 'no address', false],

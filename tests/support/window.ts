@@ -57,7 +57,7 @@ export async function openWindow(
 }
 
 /** The engine writes it down once the port is open, which may be after the page is there. */
-async function driversAddress(profile: string): Promise<string> {
+export async function driversAddress(profile: string): Promise<string> {
   for (;;) {
     const file = join(profile, 'DevToolsActivePort')
     const [port, path] = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : []

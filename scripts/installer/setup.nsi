@@ -1,0 +1,126 @@
+; The installer, for the current user and without administrator rights. The shop's data lie in %APPDATA%\Quillmart,
+; which nothing here may touch. IDENTITY and KILOBYTES come from make.ts.
+
+SetCompressor /SOLID lzma
+SetCompressorDictSize 32
+
+!include common.nsh
+!include MUI2.nsh
+!include WinVer.nsh
+!include x64.nsh
+!include Win\COM.nsh
+!include Win\Propkey.nsh
+
+!insertmacro Describe "Orvanta Setup"
+InstallDir "$LOCALAPPDATA\Programs\Orvanta"
+BrandingText "Orvanta ${VERSION}"
+; A program with a file left out would fail only when that file is needed.
+AllowSkipFiles off
+
+!define ENTRY "Software\Microsoft\Windows\CurrentVersion\Uninstall\Orvanta"
+
+!define MUI_ICON "${ICON}"
+!define MUI_UNICON "${ICON}"
+!define MUI_WELCOMEPAGE_TITLE "Install Orvanta ${VERSION}"
+!define MUI_WELCOMEPAGE_TEXT "Orvanta will be installed for you on this computer. It needs no internet connection.$\n$\n\
+  If an earlier version is there, close it first. Your business data stay as they are."
+!define MUI_FINISHPAGE_TITLE "Orvanta is ready"
+!define MUI_FINISHPAGE_TEXT "You find it on the desktop and in the Start menu."
+!define MUI_FINISHPAGE_RUN "$INSTDIR\Orvanta.exe"
+!define MUI_FINISHPAGE_RUN_TEXT "Start Orvanta"
+!define MUI_UNCONFIRMPAGE_TEXT_TOP "Orvanta will be removed from this computer. Your business data and backups stay."
+!insertmacro MUI_PAGE_WELCOME
+!insertmacro MUI_PAGE_INSTFILES
+!insertmacro MUI_PAGE_FINISH
+!insertmacro MUI_UNPAGE_CONFIRM
+!insertmacro MUI_UNPAGE_INSTFILES
+!insertmacro MUI_LANGUAGE English
+
+; Windows refuses to delete a program that runs, so the runtime goes first: while it stays, nothing has changed. The rest
+; goes by name, because the folder can be chosen on the command line and may hold other things.
+!macro RemoveProgram
+  ${Do}
+    Delete "$INSTDIR\node.exe"
+    ${IfNot} ${FileExists} "$INSTDIR\node.exe"
+      ${Break}
+    ${EndIf}
+    ${If} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION \
+      "Orvanta is running. Close it, then choose Retry. Nothing has been changed." /SD IDCANCEL IDCANCEL`
+      SetErrorLevel 2
+      Quit
+    ${EndIf}
+  ${Loop}
+  RMDir /r "$INSTDIR\assets"
+  RMDir /r "$INSTDIR\dist"
+  RMDir /r "$INSTDIR\node_modules"
+  RMDir /r "$INSTDIR\src"
+  Delete "$INSTDIR\LICENSES.txt"
+  Delete "$INSTDIR\Orvanta.exe"
+  Delete "$INSTDIR\package.json"
+  Delete "$INSTDIR\package-lock.json"
+!macroend
+
+; Makes the shortcut whose path is in $9. It carries the window's identity: by that the taskbar takes the two for one.
+Function MakeShortcut
+  CreateShortcut "$9" "$INSTDIR\Orvanta.exe"
+  !insertmacro ComHlpr_CreateInProcInstance ${CLSID_ShellLink} ${IID_IPersistFile} r0 ""
+  ${If} $0 P= 0
+    Return
+  ${EndIf}
+  ${IPersistFile::Load} $0 '(r9, ${STGM_READWRITE})'
+  ${IUnknown::QueryInterface} $0 '("${IID_IPropertyStore}", .r1)'
+  ${If} $1 P<> 0
+    System::Call '*${SYSSTRUCT_PROPERTYKEY}(${PKEY_AppUserModel_ID}) p.r2'
+    System::Call '*(&w128 "${IDENTITY}") p.r3'
+    System::Call '*${SYSSTRUCT_PROPVARIANT}(${VT_LPWSTR},,&i8 $3) p.r4'
+    ${IPropertyStore::SetValue} $1 '(r2, r4)'
+    ${IPropertyStore::Commit} $1 ""
+    ${IPersistFile::Save} $0 '(r9, 1)'
+    ${IUnknown::Release} $1 ""
+    System::Free $2
+    System::Free $3
+    System::Free $4
+  ${EndIf}
+  ${IUnknown::Release} $0 ""
+FunctionEnd
+
+Function .onInit
+  ${IfNot} ${RunningX64}
+  ${OrIfNot} ${AtLeastWin10}
+    MessageBox MB_ICONSTOP "Orvanta needs the 64-bit edition of Windows 10 or later." /SD IDOK
+    Abort
+  ${EndIf}
+FunctionEnd
+
+Section
+  !insertmacro RemoveProgram
+  SetOutPath "$INSTDIR"
+  ; The runtime comes last: half a program must not start.
+  File /r /x node.exe "${PROGRAM}/*"
+  File "${PROGRAM}/node.exe"
+  WriteUninstaller "$INSTDIR\Uninstall.exe"
+
+  StrCpy $9 "$SMPROGRAMS\Orvanta.lnk"
+  Call MakeShortcut
+  StrCpy $9 "$DESKTOP\Orvanta.lnk"
+  Call MakeShortcut
+
+  WriteRegStr HKCU "${ENTRY}" DisplayName "Orvanta"
+  WriteRegStr HKCU "${ENTRY}" DisplayVersion "${VERSION}"
+  WriteRegStr HKCU "${ENTRY}" DisplayIcon "$INSTDIR\Orvanta.exe"
+  WriteRegStr HKCU "${ENTRY}" InstallLocation "$INSTDIR"
+  WriteRegStr HKCU "${ENTRY}" UninstallString '"$INSTDIR\Uninstall.exe"'
+  WriteRegStr HKCU "${ENTRY}" QuietUninstallString '"$INSTDIR\Uninstall.exe" /S'
+  WriteRegDWORD HKCU "${ENTRY}" EstimatedSize ${KILOBYTES}
+  WriteRegDWORD HKCU "${ENTRY}" NoModify 1
+  WriteRegDWORD HKCU "${ENTRY}" NoRepair 1
+SectionEnd
+
+Section Uninstall
+  !insertmacro RemoveProgram
+  Delete "$SMPROGRAMS\Orvanta.lnk"
+  Delete "$DESKTOP\Orvanta.lnk"
+  DeleteRegKey HKCU "${ENTRY}"
+  Delete "$INSTDIR\Uninstall.exe"
+  RMDir "$INSTDIR"
+SectionEnd

@@ -1,0 +1,105 @@
+import assert from 'node:assert/strict'
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { test } from 'node:test'
+import { chromium } from 'playwright-core'
+import { refuseMissingLibraries, stage } from '../../scripts/installer/stage.ts'
+import { temporaryFolder } from '../support/folder.ts'
+import { driversAddress } from '../support/window.ts'
+
+/** Loaded before the application: its browser then opens a port for the test. */
+const withPort = `
+  import processes from 'node:child_process'
+  import { syncBuiltinESMExports } from 'node:module'
+  const { spawn } = processes
+  processes.spawn = (program, args, options) => spawn(program, [...args, '--remote-debugging-port=0'], options)
+  syncBuiltinESMExports()`
+
+test('the staged program runs far from the project', { skip: process.platform !== 'linux' }, async (t) => {
+  const home = temporaryFolder()
+  const program = join(home, 'Aimé’s programs #1')
+  stage(join(home, 'staged'), 'linux', process.arch)
+  renameSync(join(home, 'staged'), program)
+  const node = join(program, 'node')
+  const options = { cwd: program, env: { HOME: home, PATH: '/usr/bin:/bin' } }
+
+  await t.test('it holds every library whole, and the licences of all that it ships', () => {
+    const { dependencies } = JSON.parse(readFileSync(join(program, 'package.json'), 'utf8'))
+    const libraries = Object.keys(dependencies).filter((name) => name !== '@primno/dpapi')
+    const entries = libraries.map((name) => (name === 'pdfjs-dist' ? `${name}/legacy/build/pdf.mjs` : name))
+    const script = [...entries, 'tesseract.js-core/tesseract-core-simd-lstm.js'].map((entry) => `import '${entry}'`)
+    execFileSync(node, ['--input-type=module', '--eval', script.join('\n')], options)
+    const licences = readFileSync(join(program, 'LICENSES.txt'), 'utf8')
+    for (const name of ['Node.js', 'react', '@fontsource-variable/inter', ...libraries])
+      assert.match(licences, new RegExp(`^=+\n${name}\\s`, 'm'))
+    assert.ok(!existsSync(join(program, 'src/ui')) && !existsSync(join(program, 'node_modules/react')))
+  })
+
+  const preload = `--import=data:text/javascript,${encodeURIComponent(withPort)}`
+  const app = spawn(node, [preload, 'src/app/main.ts', '--installed'], options)
+  t.after(() => app.kill())
+  const ended = Promise.all([once(app, 'close'), text(app.stderr)])
+  const data = join(home, '.config/Quillmart')
+  const address = await Promise.race([
+    driversAddress(join(data, 'chromium-session')),
+    ended.then(([, said]) => assert.fail(said)),
+  ])
+  const driver = await chromium.connectOverCDP(address)
+  const browser = await driver.newBrowserCDPSession()
+  const page = driver.contexts()[0]?.pages()[0] ?? assert.fail('The window shows no page')
+  page.setDefaultTimeout(60_000)
+
+  await t.test('it reaches its first screen, and keeps its data with the user’s', async () => {
+    await page.getByRole('button').first().waitFor()
+    assert.ok(existsSync(join(data, 'quillmart.db')))
+    assert.ok(!existsSync(join(program, '.uat')))
+  })
+
+  await t.test('keys that would lose the cart are refused, and editing stays', async () => {
+    const refused = (key: string, ctrlKey = false) =>
+      page.evaluate((init) => !dispatchEvent(new KeyboardEvent('keydown', init)), { key, ctrlKey, cancelable: true })
+    const keys = [refused('BrowserRefresh'), refused('F3'), refused('f', true), refused('w', true), refused('v', true)]
+    assert.deepEqual(await Promise.all(keys), [true, true, true, true, false])
+  })
+
+  const { targetId } = (await (await page.context().newCDPSession(page)).send('Target.getTargetInfo')).targetInfo
+  await browser.send('Target.setDiscoverTargets', { discover: true })
+
+  await t.test('the developer tools are closed as they open', async () => {
+    const closed = new Promise<{ targetId: string }>((resolve) => browser.once('Target.targetDestroyed', resolve))
+    const tools = await browser.send('Target.openDevTools', { targetId })
+    assert.equal((await closed).targetId, tools.targetId)
+  })
+
+  const kill = async (kind: string) => {
+    const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
+    for (const { type, id } of processInfo) if (type === kind) process.kill(id, 'SIGKILL')
+  }
+
+  await t.test('a killed page comes back', async () => {
+    const session = await page.context().newCDPSession(page)
+    await session.send('Inspector.enable')
+    const back = new Promise((resolve) => session.once('Inspector.targetReloadedAfterCrash', resolve))
+    await kill('renderer')
+    await back
+  })
+
+  await t.test('a killed browser is a failure that is told', async () => {
+    await kill('browser')
+    const [[code], said] = await ended
+    assert.equal(code, 1)
+    assert.match(said, /browser ended unexpectedly/)
+  })
+})
+
+test('a binary that needs a library which Windows lacks is not shipped', () => {
+  const folder = temporaryFolder()
+  mkdirSync(join(folder, 'reader'))
+  writeFileSync(join(folder, 'node.exe'), 'MZ\0KERNEL32.dll\0')
+  refuseMissingLibraries(folder)
+  writeFileSync(join(folder, 'reader/reader.node'), 'MZ\0KERNEL32.dll\0VCRUNTIME140_1.dll\0')
+  assert.throws(() => refuseMissingLibraries(folder), /reader\.node needs VCRUNTIME140_1\.dll/)
+})
