@@ -14,6 +14,7 @@ import { createHotIndexes } from '../db/indexes.ts'
 import type { Chain } from '../db/open.ts'
 import { rememberReferences } from '../db/references.ts'
 import { migrateSyncV201 } from '../journal/journal.ts'
+import { migrateCustomerAccountsV24 } from '../sales/credit/collections.ts'
 import { migrateSales } from '../sales/tables.ts'
 
 /**
@@ -36,6 +37,7 @@ const migrations: Chain['migrations'] = [
   migrateTaxBulkV24,
   migrateTaxSaleSnapshotsV24,
   migrateTaxDelegationsV24,
+  migrateCustomerAccountsV24,
   createHotIndexes,
 ]
 

@@ -6,12 +6,17 @@ import { settings } from '../business/settings/settings.ts'
 import { taxPolicy } from '../business/tax/operations.ts'
 import { taxProfileOperations } from '../business/tax/taxProfiles.ts'
 import { categories } from '../catalog/categories.ts'
+import { preparedMenu } from '../catalog/menu/dayReport.ts'
+import { menu } from '../catalog/menu/items.ts'
 import { pricing } from '../catalog/pricing.ts'
 import { products } from '../catalog/products.ts'
 import { catalog } from '../catalog/sellable.ts'
 import { subcategories } from '../catalog/subcategories.ts'
 import type { Bridge } from '../gateway/operation.ts'
 import { sales } from '../sales/checkout.ts'
+import { credit } from '../sales/credit/operations.ts'
+import { customers } from '../sales/customers.ts'
+import { orders } from '../sales/orders/requests.ts'
 import { shiftOperations } from '../sales/shifts.ts'
 import { inventory } from '../stock/movements.ts'
 import { bootstrap, setup } from './setup.ts'
@@ -33,10 +38,15 @@ export const registry = {
   categories,
   products,
   catalog,
+  menu,
+  preparedMenu,
+  orders,
   pricing,
   inventory,
   sales,
   control: { ...shiftOperations },
+  credit,
+  customers,
   payments,
   system,
 }

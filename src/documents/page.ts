@@ -86,7 +86,7 @@ export function labelled(look: Look, lines: readonly (readonly Pair[])[], separa
  * "num" and "amount" both stand at the right, but only a "num" becomes a number in a workbook. A "code", such as a date
  * or a sale's number, is never broken.
  */
-export type Column = readonly [title: string, kind?: 'num' | 'amount' | 'code']
+export type Column = readonly [title: string, kind?: 'num' | 'amount' | 'code' | undefined]
 
 /** `empty` stands across a table without rows; `total` closes it, once, however many sheets it takes. */
 export function table(

@@ -8,6 +8,9 @@ import { type Db, get, update } from '../db/sql.ts'
 /** Written as the index of credit sales has it, so that a query over all of them reads no other sale. */
 export const isCreditSale = (sale: string) => `${sale}.credit_customer_name IS NOT NULL`
 
+/** The note of a payment that was taken at the till, with the sale itself. */
+export const PAID_AT_SALE = 'Initial payment at sale'
+
 /** What was received against the debt, at the till or later. */
 export const paidSql = (sale: string) =>
   `(SELECT COALESCE(SUM(paid.amount), 0) FROM customer_credit_payments paid WHERE paid.sale_id = ${sale}.id)`

@@ -7,7 +7,9 @@ import { audit } from '../gateway/audit.ts'
 import { enqueueSaleV201 } from '../journal/saleEvents.ts'
 import { ensureSaleValuationSyncedV24 } from '../journal/valuations.ts'
 import type { TaxParts } from '../shared/tax/policy.ts'
+import { PAID_AT_SALE } from './balance.ts'
 import type { CheckoutLine } from './lines.ts'
+import { markCheckedOut } from './orders/checkingOut.ts'
 import type { PricedSale } from './pricing.ts'
 import { auditDetails, type CheckoutResult, checkoutResult, type MoneyParts } from './result.ts'
 
@@ -32,6 +34,7 @@ export function postSale(db: Db, sale: PricedSale): CheckoutResult {
   if (settlement.debtor) insertCreditPayments(db, sale, id, createdAt)
   stock.post(db, { id, number, userId: session.userId })
   insertPayments(db, sale, id, createdAt)
+  if (sale.order) markCheckedOut(db, sale.order, { id, number, userId: session.userId })
   const result = checkoutResult(sale, { id, number, createdAt, header, money, lines })
   audit(db, { user: session.userId, action: 'SALE_COMPLETED', type: 'sale', id, details: auditDetails(sale, result) })
   return result
@@ -128,7 +131,7 @@ function insertCreditPayments(db: Db, sale: PricedSale, saleId: number, createdA
       shift_id: payment.method === 'cash' ? sale.shiftId : null,
       received_by: sale.session.userId,
       reference: payment.reference,
-      note: 'Initial payment at sale',
+      note: PAID_AT_SALE,
       created_at: createdAt,
     })
 }

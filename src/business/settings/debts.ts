@@ -1,4 +1,6 @@
 import { type Db, value } from '../../db/sql.ts'
+import { isCreditSale, outstandingSql } from '../../sales/balance.ts'
+import { payablePosition } from '../../stock/payablePosition.ts'
 import { baseCurrency } from '../money/currencies.ts'
 
 export interface DebtPosition {
@@ -12,21 +14,11 @@ export interface DebtPosition {
 export function outstandingDebtPosition(db: Db): DebtPosition {
   const receivables = value<number>(
     db,
-    `SELECT COALESCE(SUM(MAX(0, s.total - COALESCE(paid.amount, 0) - COALESCE(returned.amount, 0))), 0)
-     FROM sales s
-     LEFT JOIN (SELECT sale_id, SUM(amount) AS amount FROM customer_credit_payments GROUP BY sale_id) paid
-       ON paid.sale_id = s.id
-     LEFT JOIN (SELECT sale_id, SUM(credit_adjustment_amount) AS amount FROM sale_returns GROUP BY sale_id) returned
-       ON returned.sale_id = s.id
-     WHERE s.status = 'completed' AND s.credit_customer_name IS NOT NULL`,
+    `SELECT COALESCE(SUM(${outstandingSql('s')}), 0) FROM sales s WHERE ${isCreditSale('s')}`,
   )
   const payables = value<number>(
     db,
-    `SELECT COALESCE(SUM(MAX(0, r.total_purchase_value - COALESCE(paid.amount, 0))), 0)
-     FROM stock_receipts r
-     LEFT JOIN (SELECT receipt_id, SUM(amount) AS amount FROM supplier_credit_payments GROUP BY receipt_id) paid
-       ON paid.receipt_id = r.id
-     WHERE r.credit_opened = 1`,
+    `SELECT SUM(${payablePosition('r').outstanding}) FROM stock_receipts r WHERE r.credit_opened = 1`,
   )
   return { receivables: receivables ?? 0, payables: payables ?? 0 }
 }
