@@ -13,6 +13,8 @@ import { migrateFoundation } from '../db/identity.ts'
 import { createHotIndexes } from '../db/indexes.ts'
 import type { Chain } from '../db/open.ts'
 import { rememberReferences } from '../db/references.ts'
+import { migratePurchasingAdvanceSyncV12, migratePurchasingAdvancesV24 } from '../finance/advances/tables.ts'
+import { migrateStaffOperatingExpensesV24 } from '../finance/staff/tables.ts'
 import { migrateSyncV201 } from '../journal/journal.ts'
 import { migrateCustomerAccountsV24 } from '../sales/credit/collections.ts'
 import { migrateSales } from '../sales/tables.ts'
@@ -24,6 +26,7 @@ import { migrateSales } from '../sales/tables.ts'
 const migrations: Chain['migrations'] = [
   dropOrphanedV2CaptureTriggers,
   ensureSchema,
+  migrateStaffOperatingExpensesV24,
   migrateFoundation,
   migrateTradingMoneyV24,
   migrateTenderPolicyV24,
@@ -38,6 +41,8 @@ const migrations: Chain['migrations'] = [
   migrateTaxSaleSnapshotsV24,
   migrateTaxDelegationsV24,
   migrateCustomerAccountsV24,
+  migratePurchasingAdvancesV24,
+  migratePurchasingAdvanceSyncV12,
   createHotIndexes,
 ]
 

@@ -12,6 +12,11 @@ import { pricing } from '../catalog/pricing.ts'
 import { products } from '../catalog/products.ts'
 import { catalog } from '../catalog/sellable.ts'
 import { subcategories } from '../catalog/subcategories.ts'
+import { purchasingAdvances } from '../finance/advances/commands.ts'
+import { expenseCategoryOperations } from '../finance/categories.ts'
+import { expenseOperations } from '../finance/expenses.ts'
+import { staffOperating } from '../finance/staff/requests.ts'
+import { summaryOperations } from '../finance/summary.ts'
 import type { Bridge } from '../gateway/operation.ts'
 import { sales } from '../sales/checkout.ts'
 import { credit } from '../sales/credit/operations.ts'
@@ -48,6 +53,9 @@ export const registry = {
   credit,
   customers,
   payments,
+  finance: { ...expenseCategoryOperations, ...expenseOperations, ...summaryOperations },
+  staffOperating,
+  purchasingAdvances,
   system,
 }
 

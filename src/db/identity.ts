@@ -24,6 +24,11 @@ export function readIdentity(db: Db): InstallationIdentity | undefined {
 
 const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/
 
+/** An id as every device writes it. */
+export function isUuid(value: unknown): value is string {
+  return typeof value === 'string' && uuid.test(value)
+}
+
 /** Only reads: at start-up it runs before anything is copied or changed. */
 export function checkFoundationCompatibility(db: Db): void {
   if (!hasTable(db, 'v2_foundation')) return
@@ -166,6 +171,15 @@ const factTables = [
   'v2_sync_inbox',
 ]
 
+/** Also where the enrolment was revoked since, or was never completed. */
+export function wasEverConnected(db: Db): boolean {
+  const enrolled = "enrolled_at IS NOT NULL OR TRIM(COALESCE(server_url, '')) <> ''"
+  return (
+    hasTable(db, 'v2_sync_enrollment') &&
+    get(db, `SELECT 1 FROM v2_sync_enrollment WHERE id = 1 AND (${enrolled})`) !== undefined
+  )
+}
+
 export interface FreshPeerEligibility {
   readonly eligible: boolean
   readonly connected: boolean
@@ -177,12 +191,7 @@ export function freshPeerEligibility(db: Db): FreshPeerEligibility {
     .filter((table) => hasTable(db, table))
     .map((table) => ({ table, count: value<number>(db, `SELECT COUNT(*) FROM ${table}`) ?? 0 }))
     .filter(({ count }) => count > 0)
-  const connected =
-    hasTable(db, 'v2_sync_enrollment') &&
-    get(
-      db,
-      "SELECT 1 FROM v2_sync_enrollment WHERE id = 1 AND (enrolled_at IS NOT NULL OR TRIM(COALESCE(server_url, '')) <> '')",
-    ) !== undefined
+  const connected = wasEverConnected(db)
   return { eligible: !connected && populated.length === 0, connected, populated }
 }
 

@@ -49,6 +49,21 @@ export function isRecord(value: unknown): value is Readonly<Record<string, unkno
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
+export function hasControlCharacter(text: string): boolean {
+  return controlCharacter.test(text)
+}
+
+/** The record that a JSON text holds, or nothing. The reader's own error would quote the text, which may be a secret. */
+export function jsonRecord(text: string): Readonly<Record<string, unknown>> | undefined {
+  try {
+    // Windows' editors put a mark before the text.
+    const parsed: unknown = JSON.parse(text.replace(/^\ufeff/, ''))
+    return isRecord(parsed) ? parsed : undefined
+  } catch {
+    return undefined
+  }
+}
+
 export function safeText(value: unknown, name: string, max = 120): string {
   const text = asText(value).normalize('NFKC').trim()
   if (!text) throw new Error(`${name} is required`)

@@ -47,9 +47,9 @@ const chosenCurrency = `SELECT c.code, c.decimal_precision AS decimalPrecision
   FROM business_currencies b JOIN currency_catalog c ON c.code = b.currency_code`
 
 /** The currency of the business's own books. */
-export function baseCurrency(db: Db): CurrencyUnit {
+export function baseCurrency(db: Db, refusal = 'Business base currency is not configured'): CurrencyUnit {
   const base = get<CurrencyUnit>(db, `${chosenCurrency} WHERE b.is_base = 1`)
-  if (!base) throw new Error('Business base currency is not configured')
+  if (!base) throw new Error(refusal)
   return base
 }
 
