@@ -18,10 +18,14 @@ import { expenseOperations } from '../finance/expenses.ts'
 import { staffOperating } from '../finance/staff/requests.ts'
 import { summaryOperations } from '../finance/summary.ts'
 import type { Bridge } from '../gateway/operation.ts'
+import { reportExportOperations } from '../reports/exports.ts'
 import { sales } from '../sales/checkout.ts'
 import { credit } from '../sales/credit/operations.ts'
 import { customers } from '../sales/customers.ts'
+import { closingOperations } from '../sales/day/closing.ts'
+import { historyOperations } from '../sales/history/list.ts'
 import { orders } from '../sales/orders/requests.ts'
+import { returnOperations } from '../sales/returns/operations.ts'
 import { shiftOperations } from '../sales/shifts.ts'
 import { inventory } from '../stock/movements.ts'
 import { bootstrap, setup } from './setup.ts'
@@ -48,14 +52,15 @@ export const registry = {
   orders,
   pricing,
   inventory,
-  sales,
-  control: { ...shiftOperations },
+  sales: { ...sales, ...historyOperations },
+  control: { ...shiftOperations, ...returnOperations, ...closingOperations },
   credit,
   customers,
   payments,
   finance: { ...expenseCategoryOperations, ...expenseOperations, ...summaryOperations },
   staffOperating,
   purchasingAdvances,
+  reports: reportExportOperations,
   system,
 }
 

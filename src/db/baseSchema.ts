@@ -164,15 +164,16 @@ function upgradeColumns(db: Db): void {
     'sale_returns',
     'cash_refund_amount credit_adjustment_amount tax_net_refund tax_refund tax_gross_refund',
   )
+  addBaseColumns(db, 'sale_return_items', 'tax_net_total tax_amount tax_gross_total')
+  // A line of zeros alone isn't an old one: the last piece of a line may have nothing left to refund.
+  const untaxedReturn = 'tax_refund = 0 AND tax_net_refund = 0 AND tax_gross_refund = 0 AND total_refund <> 0'
   db.exec(`
     UPDATE sale_returns SET cash_refund_amount = total_refund
       WHERE cash_refund_amount = 0 AND credit_adjustment_amount = 0 AND total_refund <> 0;
-    UPDATE sale_returns SET tax_net_refund = total_refund, tax_gross_refund = total_refund
-      WHERE tax_refund = 0 AND tax_net_refund = 0 AND tax_gross_refund = 0 AND total_refund <> 0;`)
-  addBaseColumns(db, 'sale_return_items', 'tax_net_total tax_amount tax_gross_total')
-  db.exec(`
     UPDATE sale_return_items SET tax_net_total = line_total, tax_gross_total = line_total
-      WHERE tax_amount = 0 AND tax_net_total = 0 AND tax_gross_total = 0 AND line_total <> 0;`)
+      WHERE tax_amount = 0 AND tax_net_total = 0 AND tax_gross_total = 0
+        AND return_id IN (SELECT id FROM sale_returns WHERE ${untaxedReturn});
+    UPDATE sale_returns SET tax_net_refund = total_refund, tax_gross_refund = total_refund WHERE ${untaxedReturn};`)
   addBaseColumns(db, 'stock_counts', 'cancelled_at cancelled_by cancel_reason superseded_by_count_id')
   addBaseColumns(db, 'stock_receipts', 'payment_status payment_method payment_method_label shift_id')
   db.exec(`UPDATE stock_receipts SET credit_opened = 1 WHERE payment_status = 'credit' AND credit_opened <> 1`)
@@ -268,7 +269,7 @@ const defaultPaymentMethods = [
   ['other', 'Other'],
 ] as const
 
-function seedDefaults(db: Db): void {
+export function seedDefaults(db: Db): void {
   for (const name of defaultExpenseCategories)
     run(
       db,

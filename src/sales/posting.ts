@@ -2,13 +2,14 @@ import { baseAnchoredSnapshots } from '../business/money/snapshots.ts'
 import { recordSaleReceiptHeaderV24 } from '../business/tax/receiptHeader.ts'
 import { recordSaleLineTaxV24 } from '../business/tax/saleSnapshots.ts'
 import { localDateIso, now, sqlTime } from '../db/clock.ts'
-import { type Db, insert, update } from '../db/sql.ts'
+import { type Db, insert } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { enqueueSaleV201 } from '../journal/saleEvents.ts'
 import { ensureSaleValuationSyncedV24 } from '../journal/valuations.ts'
 import type { TaxParts } from '../shared/tax/policy.ts'
 import { PAID_AT_SALE } from './balance.ts'
 import type { CheckoutLine } from './lines.ts'
+import { giveNumber } from './numbers.ts'
 import { markCheckedOut } from './orders/checkingOut.ts'
 import type { PricedSale } from './pricing.ts'
 import { auditDetails, type CheckoutResult, checkoutResult, type MoneyParts } from './result.ts'
@@ -23,8 +24,7 @@ export function postSale(db: Db, sale: PricedSale): CheckoutResult {
   const createdAt = sqlTime(time)
   const id = insertSale(db, sale, createdAt)
   const header = recordSaleReceiptHeaderV24(db, id)
-  const number = `S-${localDateIso(time).replaceAll('-', '')}-${String(id).padStart(6, '0')}`
-  update(db, 'sales', id, { sale_number: number })
+  const number = giveNumber(db, 'sales', id, localDateIso(time))
   const stored = sale.lines.map((line) => ({ line, id: insertLine(db, sale, id, line) }))
   const freeze = baseAnchoredSnapshots(db, sale.currency)
   const money = freezeSaleMoney(freeze, sale, id)

@@ -111,15 +111,19 @@ export function originalTaxRefundV24(db: Db, saleItemId: number, quantity: numbe
   const sold = millionths(line.quantity)
   const left = sold - millionths(line.returned)
   if (!(asked > 0 && asked <= left)) throw new Error('Return quantity exceeds original posted line')
-  const leftNet = line.net - line.returnedNet
-  const leftTax = line.tax - line.returnedTax
-  if (asked === left) return { net: leftNet, tax: leftTax, gross: leftNet + leftTax }
+  const [net, tax] = [line.net - line.returnedNet, line.tax - line.returnedTax]
+  const rest = { net, tax, gross: net + tax }
+  if (asked === left) return rest
+  return refundWithin(rest, { net: shareHalfUp(line.net, asked, sold), tax: shareHalfUp(line.tax, asked, sold) })
+}
 
-  // Each share is rounded on its own, so several small returns may add up to more than the line: the last ones make do
-  // with what is left, in total first and then in tax.
-  const shareOfTax = shareHalfUp(line.tax, asked, sold)
-  const gross = Math.min(shareHalfUp(line.net, asked, sold) + shareOfTax, leftNet + leftTax)
-  const tax = Math.min(Math.max(shareOfTax, gross - leftNet), leftTax)
+/**
+ * Each share is rounded on its own, so several small returns may add up to more than the line: the last ones make do
+ * with what is left, in total first and then in tax.
+ */
+export function refundWithin(left: TaxParts, share: Pick<TaxParts, 'net' | 'tax'>): TaxParts {
+  const gross = Math.min(share.net + share.tax, left.gross)
+  const tax = Math.min(Math.max(share.tax, gross - left.net), left.tax)
   return { net: gross - tax, tax, gross }
 }
 

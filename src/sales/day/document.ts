@@ -1,0 +1,168 @@
+import type { BusinessSettings } from '../../business/settings/record.ts'
+import { isColour } from '../../gateway/input.ts'
+import { platform } from '../../platform/platform.ts'
+import { accountabilityRows, cashFlowRows } from '../../shared/closingTables.ts'
+import { csvText } from '../../shared/format/csv.ts'
+import { escapeHtml, htmlTable } from '../../shared/format/html.ts'
+import { formatMoney } from '../../shared/format/numbers.ts'
+import type { BusinessDaySummary } from './summary.ts'
+
+type Figure = readonly [label: string, value: number, kind?: 'count']
+
+interface Section {
+  readonly key: string
+  readonly title: string
+  readonly note?: string
+  readonly figures: readonly Figure[]
+  readonly table?: {
+    readonly title?: string
+    readonly heads: readonly string[]
+    /** Paper is narrower than a spreadsheet. */
+    readonly printedHeads: readonly string[]
+    readonly rows: readonly (readonly (string | number)[])[]
+  }
+}
+
+/** What the owner chose to have in the closing, for both of its files. */
+function sectionsOf(day: BusinessDaySummary, { closingReportSections, debtsEnabled }: BusinessSettings): Section[] {
+  const debts: Figure[] = [
+    ['Credit sales', day.creditSalesCreated],
+    ['Customer collections', day.creditCollections],
+    ['Outstanding receivables', day.outstandingReceivables],
+    ['Overdue receivables', day.overdueReceivables, 'count'],
+    ['Supplier credit purchases', day.supplierCreditPurchases],
+    ['Supplier debt payments', day.supplierDebtPayments],
+    ['Outstanding payables', day.outstandingPayables],
+    ['Overdue payables', day.overduePayables, 'count'],
+  ]
+  const sections: Section[] = [
+    {
+      key: 'performance',
+      title: 'Operating performance',
+      figures: [
+        ['Revenue', day.revenue],
+        ['COGS', day.cogs],
+        ['Gross profit', day.grossProfit],
+        ['Operating expenses', day.operatingExpenses],
+        ['Net operating profit', day.netOperatingProfit],
+        ['Transactions', day.transactions, 'count'],
+      ],
+    },
+    {
+      key: 'purchases',
+      title: 'Purchases & inventory',
+      note: 'Stock purchases are inventory movement, not immediate operating expense. Their cost enters COGS as stock is sold or consumed.',
+      figures: [
+        ['Stock purchased today', day.stockPurchases],
+        ['Ingredients purchased', day.ingredientPurchases],
+        ['Retail stock purchased', day.retailPurchases],
+        ['Supplier purchases paid', day.paidSupplierPurchases],
+        ['Supplier purchases on credit', day.supplierCreditPurchases],
+        ['Closing stock value', day.closingStockValue],
+      ],
+    },
+    {
+      key: 'cash',
+      title: 'Cash & payments',
+      figures: [
+        ['Expected till cash', day.cashExpected],
+        ['Counted till cash', day.cashCounted],
+        ['Till cash variance', day.cashVariance],
+      ],
+      table: {
+        title: 'Cash movement by method',
+        heads: ['Payment method', 'Net sales inflow', 'Supplier payments', 'Operating expenses', 'Net cash movement'],
+        printedHeads: ['Method', 'Net sales', 'Supplier payments', 'Operating expenses', 'Net movement'],
+        rows: cashFlowRows(day),
+      },
+    },
+    {
+      key: 'control',
+      title: 'Control & exceptions',
+      figures: [
+        ['Refunds', day.refundsTotal],
+        ['Voids', day.voids, 'count'],
+        ['Inventory losses', day.lossesTotal],
+        ['Stock variance value', day.stockVarianceValue],
+        ['Price variance', day.priceVariance],
+        ...(debtsEnabled ? debts : []),
+      ],
+    },
+    {
+      key: 'staff',
+      title: 'Employee accountability',
+      figures: [],
+      table: {
+        heads: ['Employee', 'Transactions', 'Sales', 'Refunds', 'Price variance', 'Cash shortage', 'Cash overage'],
+        printedHeads: ['Employee', 'Transactions', 'Sales', 'Refunds', 'Price variance', 'Shortage', 'Overage'],
+        rows: accountabilityRows(day),
+      },
+    },
+  ]
+  return sections.filter(({ key }) => key === 'performance' || closingReportSections.includes(key))
+}
+
+const shopNameOf = (settings: BusinessSettings) => settings.shopName || 'Quillmart'
+
+export function closingCsv(day: BusinessDaySummary, settings: BusinessSettings): string {
+  const sections = sectionsOf(day, settings).flatMap(({ title, figures, table }) => [
+    [],
+    [title.toUpperCase(), ''],
+    ...figures.map(([label, value]) => [label, value]),
+    ...(table && figures.length > 0 ? [[]] : []),
+    ...(table ? [table.heads, ...table.rows] : []),
+  ])
+  // The mark in front tells a spreadsheet that the text is UTF-8.
+  return `\uFEFF${csvText([['Orvanta Daily Closing', shopNameOf(settings)], ['Date', day.businessDate], ...sections])}`
+}
+
+const style = (brand: string) => `
+  @page { size: A4; margin: 10mm }
+  body { margin: 0; color: #0f172a; font: 11px/1.4 'Segoe UI', Arial, sans-serif; font-variant-numeric: tabular-nums }
+  header { display: flex; align-items: center; gap: 12px; padding-bottom: 10px; border-bottom: 3px solid ${brand} }
+  header img { max-width: 64px; max-height: 64px; object-fit: contain }
+  header div { flex: 1 }
+  h1 { margin: 0; font-size: 20px; line-height: 1.2; overflow-wrap: anywhere }
+  h2 { margin: 12px 0 3px; font-size: 13px }
+  h3 { margin: 8px 0 2px; font-size: 11px }
+  p { margin: 2px 0; color: #475569 }
+  section, tr { break-inside: avoid }
+  table { width: 100%; border-collapse: collapse }
+  th, td { padding: 2.5px 6px; border-bottom: 1px solid #e2e8f0; text-align: right }
+  th { background: #f1f5f9; color: #475569 }
+  tr > :first-child { text-align: left; overflow-wrap: anywhere }
+  td:last-child { white-space: nowrap }
+  .figures td:last-child { font-weight: 600 }
+  footer { margin-top: 12px; color: #475569; font-size: 9px; text-align: center }`
+
+/** The page that becomes the closing's PDF. */
+export function closingPage(day: BusinessDaySummary, settings: BusinessSettings): string {
+  const { businessLogoDataUrl: logo, primaryColor, currency } = settings
+  const title = escapeHtml(`Orvanta Daily Closing · ${day.businessDate}`)
+  return `<!doctype html><html lang="en"><head><meta charset="utf-8"><title>${title}</title>
+<style>${style(isColour(primaryColor) ? primaryColor : '#1D4ED8')}</style></head><body>
+<header>${logo ? `<img src="${escapeHtml(logo)}" alt="">` : ''}
+<div><h1>${escapeHtml(shopNameOf(settings))}</h1><p>${title}</p></div>
+<p>Quillmart ${escapeHtml(platform().version)}</p></header>
+${sectionsOf(day, settings)
+  .map((section) => sectionHtml(section, currency))
+  .join('\n')}
+<footer>Powered by Orvanta · Canonical profit formulas remain unchanged by report visibility preferences.</footer>
+</body></html>`
+}
+
+function sectionHtml({ title, note, figures, table }: Section, currency: string): string {
+  const element = (tag: string, text: unknown) => `<${tag}>${escapeHtml(text)}</${tag}>`
+  const rows = figures.map(
+    ([label, value, kind]) =>
+      `<tr>${element('td', label)}${element('td', kind === 'count' ? value : formatMoney(value, currency))}</tr>`,
+  )
+  const parts = [
+    element('h2', title),
+    note && element('p', note),
+    rows.length > 0 && `<table class="figures">${rows.join('')}</table>`,
+    table?.title && element('h3', table.title),
+    table && htmlTable([table.printedHeads, ...table.rows]),
+  ]
+  return `<section>${parts.filter(Boolean).join('')}</section>`
+}

@@ -1,0 +1,120 @@
+import { type DayRange, oneDay, onLocalDays } from '../../db/localDay.ts'
+import { all, type Db } from '../../db/sql.ts'
+import { payableFigures, receivableFigures } from '../figures/debts.ts'
+import { lossTypes, lossValue, stockVarianceValue } from '../figures/losses.ts'
+import {
+  amountBy,
+  expensesByMethod,
+  methodsAmong,
+  moneyByMethod,
+  supplierPaymentsByMethod,
+} from '../figures/methods.ts'
+import { sellerFigures } from '../figures/sellers.ts'
+import { purchaseFigures, stockValue } from '../figures/stock.ts'
+import { sums } from '../figures/sums.ts'
+import { tradingFigures, voidCount } from '../figures/trading.ts'
+import { type ShiftMoneySummary, shiftMoneySummary } from '../shifts.ts'
+
+export type BusinessDaySummary = ReturnType<typeof businessDaySummary>
+
+/** One local day, as a closing freezes it. Old closings and other devices hold these fields: their names stay. */
+export function businessDaySummary(db: Db, businessDate: string) {
+  const day = oneDay(businessDate)
+  const trading = tradingFigures(db, day)
+  const receivables = receivableFigures(db, day)
+  const payables = payableFigures(db, day)
+  const purchases = purchaseFigures(db, day)
+  const money = moneyOf(db, day)
+  const shifts = shiftsStartedOn(db, day)
+  const closedShifts = shifts.filter(({ status }) => status === 'closed')
+  const ofTills = (figure: (shift: ShiftMoneySummary) => number) =>
+    closedShifts.reduce((sum, shift) => sum + figure(shift), 0)
+  return {
+    businessDate,
+    grossRevenue: trading.salesWithTax,
+    grossRevenueWithTax: trading.salesWithTax,
+    refundsTotal: trading.refundsTotal,
+    revenue: trading.netSales,
+    salesTax: trading.salesTax,
+    taxRefunds: trading.taxRefunds,
+    cogs: trading.cogs,
+    grossProfit: trading.grossProfit,
+    operatingExpenses: trading.operatingExpenses,
+    netOperatingProfit: trading.netOperatingProfit,
+    priceVariance: trading.priceVariance,
+    transactions: trading.transactions,
+    returnCount: trading.returns,
+    voids: voidCount(db, day),
+    lossesTotal: Math.round(lossValue(db, day, lossTypes)),
+    stockVarianceValue: Math.round(stockVarianceValue(db, day)),
+    cashExpected: ofTills(({ expectedCash }) => expectedCash),
+    cashCounted: ofTills(({ countedCash, expectedCash }) => countedCash ?? expectedCash),
+    cashVariance: ofTills(({ variance }) => variance ?? 0),
+    openShifts: shifts.length - closedShifts.length,
+    pendingCounts: pendingCounts(db, day),
+    paymentBreakdown: money.received,
+    shiftSummaries: closedShifts,
+    creditSalesCreated: receivables.opened,
+    creditCollections: receivables.payments,
+    outstandingReceivables: receivables.outstanding,
+    outstandingCreditAccounts: receivables.open,
+    overdueReceivables: receivables.overdue,
+    stockPurchases: purchases.stockPurchases,
+    paidSupplierPurchases: purchases.paidSupplierPurchases,
+    supplierCreditPurchases: payables.opened,
+    supplierDebtPayments: payables.payments,
+    outstandingPayables: payables.outstanding,
+    outstandingPayableAccounts: payables.open,
+    overduePayables: payables.overdue,
+    ingredientPurchases: purchases.ingredientPurchases,
+    retailPurchases: purchases.retailPurchases,
+    closingStockValue: Math.round(stockValue(db)),
+    supplierPaymentBreakdown: money.toSuppliers,
+    cashFlowBreakdown: money.flow,
+    employeeAccountability: accountability(db, day),
+  }
+}
+
+/** A till that is open past midnight belongs to the day on which it was opened. */
+function shiftsStartedOn(db: Db, day: DayRange): ShiftMoneySummary[] {
+  const shifts = all<{ id: number }>(db, `SELECT id FROM shifts WHERE ${onLocalDays('started_at', day)} ORDER BY +id`)
+  return shifts.map(({ id }) => shiftMoneySummary(db, id))
+}
+
+function pendingCounts(db: Db, day: DayRange): number {
+  const waiting = `status = 'submitted' AND cancelled_at IS NULL AND ${onLocalDays('created_at', day)}`
+  return sums(db, { counts: '1' }, `stock_counts WHERE ${waiting}`).counts
+}
+
+function moneyOf(db: Db, day: DayRange) {
+  const received = moneyByMethod(db, day)
+    .filter(({ gross, refunds }) => gross > 0 || refunds > 0)
+    .map(({ method, label, gross, refunds, net }) => ({ method, label, gross, refunds, net }))
+  const fromSales = received.map(({ method, label, net }) => ({ method, label, amount: net }))
+  const toSuppliers = supplierPaymentsByMethod(db, day)
+  const expenses = expensesByMethod(db, day)
+  const flow = methodsAmong([...fromSales, ...toSuppliers, ...expenses]).map(({ method, label }) => {
+    const salesNet = amountBy(method, fromSales)
+    const supplierPayments = amountBy(method, toSuppliers)
+    const operatingExpensePayments = amountBy(method, expenses)
+    const netMovement = salesNet - supplierPayments - operatingExpensePayments
+    return { method, label, salesNet, supplierPayments, operatingExpensePayments, netMovement }
+  })
+  return { received, toSuppliers, flow }
+}
+
+/** The salespeople who have anything to answer for. A refund counts against whoever made the sale. */
+function accountability(db: Db, day: DayRange) {
+  return sellerFigures(db, day)
+    .filter(({ role }) => role === 'salesperson')
+    .map(({ fullName, transactions, sales, priceVariance, refundsOfOwnSales, cashShortage, cashOverage }) => ({
+      employee: fullName,
+      transactions,
+      sales,
+      priceVariance,
+      refunds: refundsOfOwnSales,
+      cashShortage,
+      cashOverage,
+    }))
+    .filter((row) => row.transactions || row.refunds || row.cashShortage || row.cashOverage)
+}

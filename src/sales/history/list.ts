@@ -1,0 +1,49 @@
+import { type DayRange, onLocalDays } from '../../db/localDay.ts'
+import { all, value } from '../../db/sql.ts'
+import { idOf, reportRange } from '../../gateway/input.ts'
+import { onValue, operation, type Request, type Untrusted } from '../../gateway/operation.ts'
+import { type Page, type PageInput, readPage } from '../../shared/paging.ts'
+import { type SaleHead, saleHead } from './head.ts'
+import { saleView } from './view.ts'
+
+export interface SaleHistoryRow extends SaleHead {
+  /** Quantities in their own units, added as plain numbers. */
+  readonly itemsSold: number
+  readonly lineCount: number
+}
+
+const found = `(s.sale_number LIKE ?1 OR s.payment_method LIKE ?1 OR s.payment_method_label LIKE ?1
+  OR s.credit_customer_name LIKE ?1 OR s.credit_customer_phone LIKE ?1
+  OR s.salesperson_id IN (SELECT id FROM users WHERE full_name LIKE ?1)
+  OR EXISTS (SELECT 1 FROM service_orders WHERE sale_id = s.id AND order_number LIKE ?1))`
+
+/** The sales of some days, voided ones too, the newest first. */
+function listSales({ db }: Request, input: Untrusted<PageInput & Partial<DayRange>>): Page<SaleHistoryRow> {
+  const days = onLocalDays('s.created_at', reportRange(input))
+  const { search, page, pageSize, offset } = readPage(input)
+  const matching = `sales s WHERE ${days}${search && ` AND ${found}`}`
+  const pattern = search ? [`%${search}%`] : []
+  // Lines and balances are summed for the page's sales alone. The plus has them found by their days and then sorted:
+  // else the way to an old day leads through every later sale.
+  const rows = all<SaleHistoryRow>(
+    db,
+    `SELECT ${saleHead}, (SELECT ROUND(TOTAL(quantity), 6) FROM sale_items WHERE sale_id = s.id) AS itemsSold,
+       (SELECT COUNT(*) FROM sale_items WHERE sale_id = s.id) AS lineCount
+     FROM sales s WHERE s.id IN (SELECT s.id FROM ${matching} ORDER BY +s.id DESC LIMIT ? OFFSET ?)
+     ORDER BY s.id DESC`,
+    ...pattern,
+    pageSize,
+    offset,
+  )
+  return { rows, total: value<number>(db, `SELECT COUNT(*) FROM ${matching}`, ...pattern) ?? 0, page, pageSize }
+}
+
+function getSale({ db }: Request, id: unknown) {
+  const sale = saleView(db, idOf(id))
+  return { ...sale, initialPayment: sale.payments.reduce((sum, { amount }) => sum + amount, 0) }
+}
+
+export const historyOperations = {
+  list: operation({ roles: ['owner'] }, listSales),
+  get: onValue<number>()({ roles: ['owner'] }, getSale),
+}

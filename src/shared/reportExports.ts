@@ -1,0 +1,13 @@
+/** The longest content, in characters, that the back end takes for each kind of report file, and its refusal. */
+const limits = {
+  csv: { longest: 5_000_000, refusal: 'Invalid CSV report' },
+  xlsx: { longest: 20_000_000, refusal: 'Invalid Excel report' },
+  pdf: { longest: 5_000_000, refusal: 'Invalid PDF report' },
+} as const
+
+/** The page asks this too before it sends: a request far beyond the limit would only hold up the till. */
+export function checkedReportContent(extension: keyof typeof limits, content: string): string {
+  const { longest, refusal } = limits[extension]
+  if (!content || content.length > longest) throw new Error(refusal)
+  return content
+}
