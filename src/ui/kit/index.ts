@@ -2,6 +2,7 @@
 export { printOnly, reloadPageSoon, saveExport } from './actions.ts'
 export { useHotkey } from './hooks/layers.ts'
 export { PageErrorProvider, usePageError } from './hooks/pageError.tsx'
+export { type PaymentMethodChoice, usePaymentMethod } from './hooks/paymentMethod.ts'
 export { useAction, useLoad, useRequestId } from './hooks/requests.ts'
 export { type Session, SessionProvider, useApi, useSession } from './hooks/session.tsx'
 export { type Language, TextProvider, useText } from './hooks/text.tsx'
@@ -23,6 +24,7 @@ export {
 } from './widgets/choices.tsx'
 export { DateField } from './widgets/DateField.tsx'
 export { Dialog, Drawer } from './widgets/Dialog.tsx'
+export { DocumentFormatSelect } from './widgets/DocumentFormatSelect.tsx'
 export {
   Field,
   FieldFrame,

@@ -7,6 +7,8 @@ import { Overlay } from './Overlay.tsx'
 
 interface DialogProps {
   readonly title: string
+  /** The small line above the title. */
+  readonly eyebrow?: string
   readonly description?: ReactNode
   /** What cancel, the cross and Escape do. */
   readonly onClose: () => void
@@ -36,6 +38,7 @@ export function Drawer(props: Omit<DialogProps, 'size'>) {
 
 function Sheet({
   title,
+  eyebrow,
   description,
   onClose,
   onSubmit,
@@ -83,6 +86,7 @@ function Sheet({
     <>
       <header className="dialog-head">
         <div>
+          {eyebrow && <small className="eyebrow">{eyebrow}</small>}
           <h2 id={heading}>{title}</h2>
           {description && <p>{description}</p>}
         </div>

@@ -44,6 +44,8 @@ export function Page({ title, eyebrow, subtitle, actions, children }: PageProps)
 
 interface PanelProps {
   readonly title?: string
+  /** The small line above the title. */
+  readonly eyebrow?: string
   readonly description?: ReactNode
   readonly actions?: ReactNode
   /** Takes the height that the page has left; its table scrolls inside. */
@@ -54,12 +56,13 @@ interface PanelProps {
 }
 
 /** A white area with one subject. */
-export function Panel({ title, description, actions, fill = false, flush = fill, children }: PanelProps) {
+export function Panel({ title, eyebrow, description, actions, fill = false, flush = fill, children }: PanelProps) {
   return (
     <section className={fill ? 'panel fill' : 'panel'}>
       {(title || actions) && (
         <header>
           <div>
+            {eyebrow && <small className="eyebrow">{eyebrow}</small>}
             {title && <h2>{title}</h2>}
             {description && <p>{description}</p>}
           </div>

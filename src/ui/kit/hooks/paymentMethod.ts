@@ -1,0 +1,24 @@
+import { useState } from 'react'
+import type { PaymentMethodCode } from '../../../business/paymentMethods.ts'
+import type { Option } from '../widgets/fields.tsx'
+import { useLoad } from './requests.ts'
+import { useApi } from './session.tsx'
+
+export interface PaymentMethodChoice {
+  /** Empty until the methods have arrived. */
+  readonly value: PaymentMethodCode | ''
+  readonly onChange: (code: PaymentMethodCode | '') => void
+  readonly options: readonly Option<PaymentMethodCode>[]
+}
+
+/**
+ * One of the methods that are switched on, under the owner's names for them: `<SelectField label={…} {...method} />`.
+ * Cash at first, or the first that there is.
+ */
+export function usePaymentMethod(): PaymentMethodChoice {
+  const api = useApi()
+  const { data: methods = [] } = useLoad(() => api.payments.list(false), [api])
+  const [wanted, onChange] = useState<PaymentMethodChoice['value']>('cash')
+  const chosen = methods.find(({ code }) => code === wanted) ?? methods[0]
+  return { value: chosen?.code ?? '', onChange, options: methods.map(({ code, label }) => [code, label]) }
+}
