@@ -27,7 +27,10 @@ import { historyOperations } from '../sales/history/list.ts'
 import { orders } from '../sales/orders/requests.ts'
 import { returnOperations } from '../sales/returns/operations.ts'
 import { shiftOperations } from '../sales/shifts.ts'
+import { countOperations } from '../stock/counts.ts'
 import { inventory } from '../stock/movements.ts'
+import { deliveryOperations, payables } from '../suppliers/operations.ts'
+import { suppliers } from '../suppliers/register.ts'
 import { bootstrap, setup } from './setup.ts'
 import { system } from './system.ts'
 import { workspace } from './workspaceRequests.ts'
@@ -52,8 +55,10 @@ export const registry = {
   orders,
   pricing,
   inventory,
+  suppliers,
+  payables,
   sales: { ...sales, ...historyOperations },
-  control: { ...shiftOperations, ...returnOperations, ...closingOperations },
+  control: { ...shiftOperations, ...countOperations, ...deliveryOperations, ...returnOperations, ...closingOperations },
   credit,
   customers,
   payments,

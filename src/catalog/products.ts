@@ -7,6 +7,7 @@ import { idOf } from '../gateway/input.ts'
 import { onValue, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { createProduct } from './productCreation.ts'
 import { updateRetailProductLocal } from './productEdit.ts'
+import { importCsv, selectCsv } from './productImport.ts'
 import type { ItemType, ProductInput } from './productInput.ts'
 import { readSelection, type Selection, selected } from './selection.ts'
 import { disableUnit, listUnits, type PricedUnit, saveUnit, withoutPurchaseCost } from './unitConversions.ts'
@@ -100,6 +101,7 @@ function deleteUnusedProduct({ db, session }: Request, input: Untrusted<{ produc
          OR EXISTS (SELECT 1 FROM sale_items WHERE product_id = ?1)
          OR EXISTS (SELECT 1 FROM service_order_items WHERE product_id = ?1)
          OR EXISTS (SELECT 1 FROM menu_recipes WHERE ingredient_product_id = ?1)
+         OR EXISTS (SELECT 1 FROM stock_count_items WHERE product_id = ?1)
          OR EXISTS (SELECT 1 FROM price_history WHERE product_id = ?1)`,
       id,
     )
@@ -154,4 +156,6 @@ export const products = {
   unitConversions: operation({ roles: ['owner', 'housekeeper'] }, listUnits),
   saveUnitConversion: operation({ roles: ['owner'] }, saveUnit),
   disableUnitConversion: operation({ roles: ['owner'] }, disableUnit),
+  selectCsv: operation({ roles: ['owner', 'housekeeper'] }, selectCsv),
+  importCsv: operation({ roles: ['owner', 'housekeeper'] }, importCsv),
 }

@@ -1,6 +1,6 @@
 import { joinGlobalId, mapped, maybeUnmapped, mintGlobalId } from '../db/globalIds.ts'
 import { ensureTrigger } from '../db/schema.ts'
-import type { Db } from '../db/sql.ts'
+import { type Db, value } from '../db/sql.ts'
 import type { SyncEntityType, SyncEventType, SyncOperation } from './events.ts'
 
 /** A column of the row under its own name, or a name with the SQL text of its value. In the order of the wire. */
@@ -49,27 +49,40 @@ const raiseVersion = (entity: SyncEntityType, id: string, created: boolean) =>
       created ? 'NOTHING' : 'UPDATE SET entity_version = entity_version + 1, updated_at = excluded.updated_at'
     };`
 
+function payloadJson({ payload }: Capture): string {
+  const members = payload.map((field) => {
+    const [name, sql] = typeof field === 'string' ? [field, `NEW.${field}`] : field
+    return `'${name}', ${sql}`
+  })
+  return `json_object(${members.join(', ')})`
+}
+
+function payloadJoins({ needs = {}, joins }: Capture): string[] {
+  return [...Object.entries(needs).map(([type, local]) => joinGlobalId(type, local)), ...(joins ? [joins] : [])]
+}
+
+/** What the trigger would have told of a row that it never saw. The global ids that it needs must exist. */
+export function capturedPayload(db: Db, change: Capture, id: number): Record<string, unknown> {
+  const table = change.after.split(' ON ').at(-1)
+  const query = `SELECT ${payloadJson(change)} FROM ${table} AS NEW ${payloadJoins(change).join(' ')} WHERE NEW.id = ?`
+  const json = value<string>(db, query, id)
+  if (json === undefined) throw new Error('Quillmart V2 identity is unavailable')
+  return JSON.parse(json)
+}
+
 /**
  * Writes the trigger that queues the event within the very statement that changes the row. It is silent while changes
  * of other devices are being written.
  */
 export function capture(db: Db, change: Capture): void {
-  const { entity, id = 'NEW.id', mints = [entity], event, operation, needs = {} } = change
+  const { entity, id = 'NEW.id', mints = [entity], event, operation } = change
   const steps = mints.map((type) => mint(type, '', 'true'))
   if (operation === 'CREATE' || operation === 'UPDATE') steps.push(raiseVersion(entity, id, operation === 'CREATE'))
   const version =
     operation === 'UPDATE'
       ? `(SELECT v.entity_version FROM v2_entity_versions v WHERE v.entity_type = '${entity}' AND v.entity_id = self.global_id)`
       : '1'
-  const payload = change.payload.map((field) => {
-    const [name, sql] = typeof field === 'string' ? [field, `NEW.${field}`] : field
-    return `'${name}', ${sql}`
-  })
-  const joins = [
-    `JOIN sync_entity_map self ON ${mapped('self', entity, id)}`,
-    ...Object.entries(needs).map(([type, local]) => joinGlobalId(type, local)),
-  ]
-  if (change.joins) joins.push(change.joins)
+  const joins = [`JOIN sync_entity_map self ON ${mapped('self', entity, id)}`, ...payloadJoins(change)]
   ensureTrigger(
     db,
     change.trigger,
@@ -84,7 +97,7 @@ BEGIN
       ${change.actor ? globalId('staff', change.actor) : 'NULL'}, b.data_epoch, '${entity}', self.global_id,
       ${typeof event === 'string' ? `'${event}'` : event.sql}, '${operation}', ${version},
       v2_utc_timestamp(${change.at ?? 'NULL'}), v2_utc_timestamp(NULL),
-      json_object(${payload.join(', ')})
+      ${payloadJson(change)}
     FROM business_identity b
     JOIN mobile_sync_state d ON d.id = 1
     ${joins.join('\n    ')}

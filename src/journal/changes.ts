@@ -63,8 +63,63 @@ export const sharedRecords: readonly SharedRecord[] = [
   },
 ]
 
+/** A delivery that opened a debt, also one that has been paid since. */
+export const onCredit = "(NEW.payment_status = 'credit' OR NEW.credit_opened = 1)"
+
+export const payableCreated: Capture = {
+  trigger: 'v202_payable_insert',
+  after: 'INSERT ON stock_receipts',
+  when: `${onCredit} AND NEW.receipt_number IS NOT NULL`,
+  entity: 'payable',
+  mints: ['stock_receipt', 'payable'],
+  event: 'payable.created',
+  operation: 'POST',
+  actor: 'NEW.received_by',
+  at: 'NEW.created_at',
+  payload: [
+    ['receipt_id', globalId('stock_receipt', 'NEW.id')],
+    'receipt_number',
+    ['supplier_id', globalId('supplier', 'NEW.supplier_id')],
+    ['supplier_name', 'NEW.supplier_name_snapshot'],
+    'supplier_reference',
+    ['amount', 'NEW.total_purchase_value'],
+    ['due_date', 'NEW.credit_due_date'],
+    ['note', 'NEW.credit_note'],
+  ],
+}
+
+export const payablePaymentPosted: Capture = {
+  trigger: 'v202_payable_payment',
+  after: 'INSERT ON supplier_credit_payments',
+  entity: 'payable_payment',
+  event: 'payable.payment_posted',
+  operation: 'POST',
+  actor: 'NEW.paid_by',
+  at: 'NEW.created_at',
+  needs: { payable: 'NEW.receipt_id', stock_receipt: 'NEW.receipt_id' },
+  payload: [
+    ['payable_id', 'payable.global_id'],
+    ['receipt_id', 'stock_receipt.global_id'],
+    'amount',
+    'payment_method',
+    'payment_method_label',
+    'reference',
+    'note',
+  ],
+}
+
 /** Facts are told once and never change. */
 export const facts: readonly Capture[] = [
+  payableCreated,
+  // A delivery's number is made from its id, one statement later, and the event must not leave without it.
+  {
+    ...payableCreated,
+    trigger: 'v202_payable_numbered',
+    after: 'UPDATE OF receipt_number ON stock_receipts',
+    when: `${payableCreated.when} AND OLD.receipt_number IS NULL AND NOT EXISTS (
+      SELECT 1 FROM v2_sync_outbox WHERE entity_id = ${globalId('payable', 'NEW.id')} AND event_type = 'payable.created')`,
+  },
+  payablePaymentPosted,
   {
     trigger: 'v201_movement_insert',
     after: 'INSERT ON inventory_movements',
@@ -130,6 +185,49 @@ export const facts: readonly Capture[] = [
     at: 'NEW.created_at',
     needs: { sale: 'NEW.sale_id' },
     payload: [['sale_id', 'sale.global_id'], 'payment_method', 'payment_method_label', 'amount', 'reference'],
+  },
+  {
+    trigger: 'v202_expense_insert',
+    after: 'INSERT ON expenses',
+    entity: 'expense',
+    event: 'expense.posted',
+    operation: 'POST',
+    actor: 'NEW.recorded_by',
+    at: 'NEW.created_at',
+    joins: 'JOIN expense_categories category ON category.id = NEW.category_id',
+    payload: [
+      'expense_date',
+      ['category_name', 'category.name'],
+      'amount',
+      'payment_method',
+      'payment_method_label',
+      'reference',
+      'description',
+      'from_till',
+      ['correction_of_expense_id', globalId('expense', 'NEW.correction_of_expense_id')],
+    ],
+  },
+  {
+    trigger: 'v202_expense_reverse',
+    after: 'UPDATE OF status ON expenses',
+    when: "OLD.status <> 'voided' AND NEW.status = 'voided'",
+    entity: 'expense',
+    mints: [],
+    event: 'expense.reversed',
+    operation: 'REVERSE',
+    actor: 'NEW.voided_by',
+    at: 'NEW.voided_at',
+    // A correction writes its revision before it reverses; a plain void has none.
+    joins: `LEFT JOIN expense_revisions revision
+      ON revision.id = (SELECT MAX(r.id) FROM expense_revisions r WHERE r.expense_id = NEW.id)`,
+    payload: [
+      ['original_expense_id', 'self.global_id'],
+      ['amount', 'OLD.amount'],
+      ['old_amount', 'OLD.amount'],
+      ['new_amount', "json_extract(revision.new_values, '$.amount')"],
+      ['reason', 'NEW.void_reason'],
+      ['correction_reason', 'revision.reason'],
+    ],
   },
   {
     trigger: 'v202_receivable_payment',

@@ -1,7 +1,7 @@
 import { addColumns } from '../db/schema.ts'
 import type { Db } from '../db/sql.ts'
 import { capture, captureRecord, identify } from './capture.ts'
-import { facts, sharedRecords } from './changes.ts'
+import { facts, onCredit, sharedRecords } from './changes.ts'
 import { repairIndex, repairPendingOutboxTimestamps } from './repair.ts'
 
 const tables = `
@@ -158,6 +158,13 @@ export function migrateSyncV201(db: Db): void {
     when: "NEW.status = 'closed'",
     types: ['shift_summary'],
   })
+  identify(db, {
+    trigger: 'v2_id_payable',
+    table: 'stock_receipts',
+    when: onCredit,
+    types: ['stock_receipt', 'payable'],
+  })
+  identify(db, { trigger: 'v2_id_payable_payment', table: 'supplier_credit_payments', types: ['payable_payment'] })
   for (const record of sharedRecords) captureRecord(db, record)
   for (const fact of facts) capture(db, fact)
   // Older versions captured returns here; a return now tells of itself once all its lines stand.

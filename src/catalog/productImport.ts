@@ -1,0 +1,108 @@
+import { readFileSync } from 'node:fs'
+import { basename } from 'node:path'
+import { type Db, tx, unlessTaken } from '../db/sql.ts'
+import { audit } from '../gateway/audit.ts'
+import { isRecord, optionalAmount } from '../gateway/input.ts'
+import type { Request, Untrusted } from '../gateway/operation.ts'
+import { platform } from '../platform/platform.ts'
+import { insertProduct } from './productCreation.ts'
+import { type ProductValues, parseProductInput } from './productInput.ts'
+
+const MOST_ROWS = 10_000
+
+/** Each field of a product with its column in the file, and what an empty cell means. */
+const columns = {
+  name: ['name', ''],
+  sku: ['sku', ''],
+  barcode: ['barcode', ''],
+  category: ['category', ''],
+  itemType: ['item_type', 'retail'],
+  unit: ['unit', 'pcs'],
+  costPrice: ['cost_price', '0'],
+  sellingPrice: ['selling_price', '0'],
+  openingStock: ['opening_stock', '0'],
+  lowStockThreshold: ['low_stock_threshold', '5'],
+} as const
+
+/** A line of the file as it was read, unchecked. The header is row 1, and blank lines are not counted. */
+export type ProductCsvRow = { readonly row: number } & Readonly<Record<keyof typeof columns, string>>
+
+/** Forgiving, as files from spreadsheets need it: a quote may open anywhere, and one left open runs to the end. */
+function parseCsv(text: string): string[][] {
+  const records: string[][] = []
+  let record: string[] = []
+  let field = ''
+  let quoted = false
+  const endField = () => {
+    record.push(field.trim())
+    field = ''
+  }
+  const endRecord = () => {
+    endField()
+    if (record.some(Boolean)) records.push(record)
+    record = []
+  }
+  for (let at = 0; at < text.length; at++) {
+    const character = text[at]
+    if (character === '"') {
+      if (quoted && text[at + 1] === '"') field += text[++at]
+      else quoted = !quoted
+    } else if (quoted) field += character
+    else if (character === ',') endField()
+    else if (character === '\n') endRecord()
+    else if (character !== '\r') field += character
+  }
+  endRecord()
+  return records
+}
+
+function csvPreview(text: string): ProductCsvRow[] {
+  const [header = [], ...records] = parseCsv(text)
+  if (records.length === 0) throw new Error('CSV must contain a header row and at least one product')
+  const heads = header.map((head) => head.toLowerCase())
+  if (!heads.includes('name')) throw new Error('CSV is missing required column: name')
+  const fields = Object.entries(columns).map(([field, [head, empty]]) => ({ field, place: heads.indexOf(head), empty }))
+  return records.map((record, index) => ({
+    row: index + 2,
+    ...Object.fromEntries(fields.map(({ field, place, empty }) => [field, record[place] || empty])),
+  })) as ProductCsvRow[]
+}
+
+export async function selectCsv(
+  request: Request,
+): Promise<{ canceled: true; rows: [] } | { canceled: false; fileName: string; rows: ProductCsvRow[] }> {
+  const again = request.hold('Business changed while choosing the file. Try again.')
+  const path = await platform().chooseFile({ types: [{ name: 'CSV files', extensions: ['csv'] }] })
+  if (!path) return { canceled: true, rows: [] }
+  again()
+  // Spreadsheets put a mark before the text.
+  const rows = csvPreview(readFileSync(path, 'utf8').replace(/^\ufeff/, ''))
+  return { canceled: false, fileName: basename(path), rows }
+}
+
+function readRow(db: Db, row: unknown): ProductValues {
+  const input = isRecord(row) ? row : {}
+  const product = parseProductInput(db, input)
+  // A form can't hold a price such as "5,000", but a file can, and it must not pass for 0.
+  optionalAmount(input.costPrice, 'Cost price')
+  if (product.itemType !== 'stock') optionalAmount(input.sellingPrice, 'Selling price')
+  return product
+}
+
+/** All rows or none. */
+export function importCsv(
+  { db, session }: Request,
+  { rows }: Untrusted<{ rows: readonly ProductCsvRow[] }>,
+): { count: number } {
+  if (!Array.isArray(rows) || rows.length === 0) throw new Error('There are no products to import')
+  if (rows.length > MOST_ROWS) throw new Error('Import is limited to 10,000 products at a time')
+  const products = rows.map((row) => readRow(db, row))
+  const count = products.length
+  return unlessTaken('Import stopped because a SKU or barcode is duplicated. No rows were imported.', () =>
+    tx(db, () => {
+      for (const product of products) insertProduct(db, product, session.userId)
+      audit(db, { user: session.userId, action: 'PRODUCTS_IMPORTED', type: 'product', details: { count } })
+      return { count }
+    }),
+  )
+}

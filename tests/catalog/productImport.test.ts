@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { openShop, refuses, type TestShop } from '../support/business.ts'
+import { rowsOf } from '../support/purchases.ts'
+
+function choose(shop: TestShop, text: string) {
+  const file = join(shop.folder, 'products.csv')
+  writeFileSync(file, text)
+  shop.platform.chooseFile(file)
+  return shop.asOwner('products', 'selectCsv')
+}
+
+test('a file is read as spreadsheets write it', async () => {
+  const shop = await openShop()
+  assert.deepEqual(await shop.asOwner('products', 'selectCsv'), { canceled: true, rows: [] })
+  const text = '\ufeff Unit ,colour,NAME,name\r\nkg,red,"Rice, 5"" bag",x\r\n,,\r\n\r\n,,"Two\nlines",\r\n,,a"b,"c"d'
+  const { fileName, rows } = await choose(shop, text)
+  assert.equal(fileName, 'products.csv')
+  assert.partialDeepStrictEqual(rows, [
+    { row: 2, name: 'Rice, 5" bag', unit: 'kg', sku: '', itemType: 'retail', costPrice: '0', lowStockThreshold: '5' },
+    { row: 3, name: 'Two\nlines', unit: 'pcs' },
+    { row: 4, name: 'ab,cd' },
+  ])
+  await refuses(choose(shop, 'name\n,\n'), 'CSV must contain a header row and at least one product')
+  await refuses(choose(shop, 'name;sku\nRice;1'), 'CSV is missing required column: name')
+})
+
+test('an import makes all its products or none', async () => {
+  const shop = await openShop()
+  const importing = async (last: string) => {
+    const text = `name,barcode,category,item_type,cost_price,selling_price,opening_stock\nRice,600,Food,,900,1200,4\n${last}`
+    return shop.asOwner('products', 'importCsv', await choose(shop, text))
+  }
+  const refused: [line: string, message: string][] = [
+    ['Oil,,,,"2,400"', 'Cost price must be zero or greater'],
+    ['Oil,,,,,-5', 'Selling price must be zero or greater'],
+    ['Oil,,,menu', 'Inventory item type must be retail or stock'],
+    ['Oil,600', 'Import stopped because a SKU or barcode is duplicated. No rows were imported.'],
+  ]
+  for (const [line, message] of refused) await refuses(importing(line), message, line)
+  await refuses(shop.asOwner('products', 'importCsv', { rows: [] }), 'There are no products to import')
+  await refuses(shop.asOwner('products', 'importCsv', { rows: Array(10_001).fill(0) }), /limited to 10,000 products/)
+  assert.deepEqual(rowsOf(shop, 'SELECT id FROM products UNION SELECT id FROM categories'), [])
+
+  assert.deepEqual(await importing('Flour,,food,stock,700,n/a'), { count: 2 })
+  assert.deepEqual(rowsOf(shop, 'SELECT sku, category_id, cost_price, selling_price, stock_quantity FROM products'), [
+    ['ORVA-000001', 1, 900, 1200, 4],
+    ['ORVA-000002', 1, 700, 0, 0],
+  ])
+  assert.deepEqual(rowsOf(shop, "SELECT details FROM audit_logs WHERE action = 'PRODUCTS_IMPORTED'"), [['{"count":2}']])
+})

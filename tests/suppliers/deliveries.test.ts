@@ -1,0 +1,145 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { refuses } from '../support/business.ts'
+import { openBuyingShop, rowsOf } from '../support/purchases.ts'
+
+process.env.TZ = 'Africa/Kigali'
+// Already the 15th in the shop.
+const now = new Date('2026-03-14T22:30:00Z')
+
+test('a delivery on debt spreads its transport, raises the stock and is partly paid from a till', async () => {
+  const shop = await openBuyingShop({ now })
+  const { supplierId, oil, box, sugar } = shop
+  const cashier = await shop.staff('salesperson')
+  await shop.call('control', 'openShift', cashier, { openingFloat: 30_000 })
+  const [[shiftId]] = rowsOf(shop, 'SELECT id FROM shifts') as [[number]]
+  const [[before]] = rowsOf(shop, 'SELECT MAX(rowid) FROM v2_sync_outbox') as [[number]]
+  const answer = await shop.asOwner('control', 'createReceipt', {
+    supplierId,
+    supplierReference: 'INV-7',
+    paymentMode: 'debt',
+    initialPaymentAmount: '20000.9',
+    fromTill: true,
+    shiftId,
+    acquisitionCosts: [{ type: 'TRANSPORT', amount: '2500' }],
+    items: [
+      { productId: oil, unitId: box, quantity: 3, unitCost: '10800' },
+      { productId: sugar, quantity: '12.5', unitCost: '1240' },
+      { productId: oil, quantity: 2, unitCost: '1950' },
+    ],
+  })
+  const receiptNumber = 'GRN-20260314-00001'
+  assert.partialDeepStrictEqual(answer, {
+    receiptNumber,
+    total: 51_800,
+    paidAmount: 20_000,
+    outstanding: 31_800,
+    landedTotal: 54_300,
+    paymentStatus: 'credit',
+    dueDate: '2026-03-15',
+  })
+  assert.deepEqual(
+    rowsOf(shop, 'SELECT acquisition_cost_allocated_minor, landed_unit_cost_base FROM stock_receipt_landed_costs'),
+    [
+      [1563, 1887],
+      [748, 1300],
+      [189, 2045],
+    ],
+  )
+  assert.deepEqual(rowsOf(shop, 'SELECT stock_quantity, cost_price, preferred_supplier_id FROM products'), [
+    [27, 2045, supplierId],
+    [12.5, 1300, supplierId],
+  ])
+  assert.deepEqual(rowsOf(shop, 'SELECT product_id, old_cost, new_cost FROM cost_history'), [
+    [oil, 1700, 1887],
+    [oil, 1700, 2045],
+  ])
+  assert.deepEqual(rowsOf(shop, 'SELECT amount, shift_id, reference, note FROM supplier_credit_payments'), [
+    [20_000, shiftId, 'INV-7', 'Initial payment at receipt'],
+  ])
+  assert.equal((await shop.call('control', 'activeShift', cashier)).expectedCash, 10_000)
+
+  const events = shop.sql('SELECT event_type, payload_json FROM v2_sync_outbox WHERE rowid > ? ORDER BY rowid', before)
+  const line = ['product.updated', 'inventory.received']
+  assert.deepEqual(
+    events.map(({ event_type }) => event_type),
+    [
+      'payable.created',
+      ...line,
+      ...line,
+      ...line,
+      'purchase.valued',
+      'payable.payment_posted',
+      'payable.payment_valued',
+    ],
+  )
+  const payloads = events.map(({ payload_json }) => JSON.parse(payload_json))
+  assert.partialDeepStrictEqual(payloads[0], { receipt_number: receiptNumber, amount: 51_800 })
+  assert.partialDeepStrictEqual(payloads[2], { receipt_number: receiptNumber, quantity_delta: 18, display_quantity: 3 })
+  assert.partialDeepStrictEqual(payloads[7], {
+    receipt_id: payloads[0].receipt_id,
+    acquisition_costs: [{ cost_type: 'TRANSPORT', amount_minor: 2500 }],
+    lines: [33_963, 16_248, 4089].map((landed) => ({ landed_cost: { landed_base_amount_minor: landed } })),
+  })
+  assert.partialDeepStrictEqual(await shop.asOwner('control', 'listReceipts'), [
+    { lineCount: 3, paidAmount: 20_000, settlementStatus: 'part_paid', acquisitionCost: 2500, landedTotal: 54_300 },
+  ])
+})
+
+test('what is paid at the door opens no debt, whatever the currency', async () => {
+  const shop = await openBuyingShop()
+  const manager = await shop.staff('housekeeper')
+  const deliver = (unitCost: string, terms: object) =>
+    shop.call('control', 'createReceipt', manager, {
+      items: [{ productId: shop.oil, quantity: 1, unitCost }],
+      ...terms,
+    })
+  // Only cash can come from a till, so the wish is passed over and not refused.
+  await deliver('25.95', { currency: 'usd', exchangeRate: '1300.5', paymentMethod: 'momo', fromTill: true })
+  await deliver('0', { fromTill: true })
+  await deliver('900', { supplierId: shop.supplierId, paymentStatus: 'credit', initialPaymentAmount: 900 })
+  const paid = { paymentStatus: 'paid', settlementStatus: 'paid', outstanding: 0 }
+  assert.partialDeepStrictEqual(await shop.call('control', 'listReceipts', manager), [
+    { ...paid, creditOpened: 1, paidAmount: 900, paymentMethodLabel: null },
+    { ...paid, creditOpened: 0, totalPurchaseValue: 0, paymentMethodLabel: null },
+    { ...paid, creditOpened: 0, paidAmount: 33_748, originalTotal: '25.95', originalCurrency: 'USD', shiftId: null },
+  ])
+  assert.deepEqual(rowsOf(shop, "SELECT local_id FROM sync_entity_map WHERE entity_type = 'payable'"), [['3']])
+})
+
+test('a refused delivery leaves nothing behind', async () => {
+  const shop = await openBuyingShop()
+  const manager = await shop.staff('housekeeper')
+  const item = { productId: shop.oil, quantity: 2, unitCost: '1500' }
+  const good = { supplierId: shop.supplierId, items: [item] }
+  await shop.asOwner('payments', 'update', { code: 'card', label: 'Card', isActive: false })
+  const refused: [changes: object, message: string][] = [
+    [{ supplierId: 99 }, 'Supplier is unavailable'],
+    [{ items: [] }, 'Add at least one item to the supplier delivery'],
+    [{ paymentMode: 'debt', supplierId: null }, 'Choose the supplier before recording a supplier debt'],
+    [{ items: [item, null] }, 'A selected inventory item is unavailable'],
+    [{ items: [{ ...item, quantity: 1.5 }] }, 'Oil quantity must be a whole number for pcs'],
+    [{ items: [{ ...item, unitCost: ' ' }] }, 'Oil: purchase unit cost is required'],
+    [{ currency: 'USD' }, 'Exchange rate must be a non-negative decimal amount'],
+    [
+      { paymentMode: 'debt', initialPaymentAmount: 3001 },
+      'Amount paid now cannot exceed the supplier purchase total of 3000 RWF',
+    ],
+    [{ paymentMethod: 'cash', initialPaymentMethod: 'card' }, 'Selected payment method is disabled'],
+    [{ fromTill: true, shiftId: 5 }, 'Choose an open cashier till for this supplier payment'],
+  ]
+  const deliver = (changes: object, token = shop.owner) =>
+    shop.call('control', 'createReceipt', token, { ...good, ...changes })
+  for (const [changes, message] of refused) await refuses(deliver(changes), message, message)
+  await refuses(deliver({ fromTill: true }, manager), 'Only the Owner can link a supplier payment to a cashier till')
+  await refuses(deliver({}, await shop.staff('salesperson')), 'Access denied')
+  shop.sql('UPDATE business_settings SET debts_enabled = 0')
+  await refuses(deliver({ paymentMode: 'debt' }), 'Supplier credit is disabled by the Owner in Settings')
+  // Also when it fails after its stock has moved.
+  shop.sql("CREATE TRIGGER full BEFORE INSERT ON cost_history BEGIN SELECT RAISE(ABORT, 'disk full'); END")
+  await refuses(deliver({}), 'disk full')
+  assert.deepEqual(
+    rowsOf(shop, 'SELECT stock_quantity, cost_price, (SELECT COUNT(*) FROM stock_receipts) FROM products LIMIT 1'),
+    [[7, 1700, 0]],
+  )
+})
