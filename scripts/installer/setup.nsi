@@ -21,11 +21,12 @@ AllowSkipFiles off
 
 !define MUI_ICON "${ICON}"
 !define MUI_UNICON "${ICON}"
+!define MUI_WELCOMEFINISHPAGE_BITMAP side.bmp
 !define MUI_WELCOMEPAGE_TITLE "Install Orvanta ${VERSION}"
 !define MUI_WELCOMEPAGE_TEXT "Orvanta will be installed for you on this computer. It needs no internet connection.$\n$\n\
   If an earlier version is there, close it first. Your business data stay as they are."
 !define MUI_FINISHPAGE_TITLE "Orvanta is ready"
-!define MUI_FINISHPAGE_TEXT "You find it on the desktop and in the Start menu."
+!define MUI_FINISHPAGE_TEXT "You will find it on the desktop and in the Start menu."
 !define MUI_FINISHPAGE_RUN "$INSTDIR\Orvanta.exe"
 !define MUI_FINISHPAGE_RUN_TEXT "Start Orvanta"
 !define MUI_UNCONFIRMPAGE_TEXT_TOP "Orvanta will be removed from this computer. Your business data and backups stay."
