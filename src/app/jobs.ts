@@ -1,4 +1,7 @@
 import type { Job } from '../gateway/scheduler.ts'
+import { mailedBackupsJob } from '../services/backups/mailed.ts'
+import { continuityJob } from '../services/backups/vault.ts'
+import { noticesJob } from '../services/notices/sender.ts'
 
 /** What runs in the background, in the order in which it is started: sync, vault, mailed backups, reports, notices. */
-export const jobs: readonly Job[] = []
+export const jobs: readonly Job[] = [continuityJob, mailedBackupsJob, noticesJob]

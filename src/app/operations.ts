@@ -27,10 +27,17 @@ import { historyOperations } from '../sales/history/list.ts'
 import { orders } from '../sales/orders/requests.ts'
 import { returnOperations } from '../sales/returns/operations.ts'
 import { shiftOperations } from '../sales/shifts.ts'
+import { backup } from '../services/backups/local.ts'
+import { mailedBackupOperations } from '../services/backups/mailed.ts'
+import { continuity } from '../services/backups/vault.ts'
+import { ownerAddressOperations } from '../services/mail/ownerAddress.ts'
+import { policyOperations } from '../services/mail/policy.ts'
+import { provisioningOperations } from '../services/mail/provisioning.ts'
 import { countOperations } from '../stock/counts.ts'
 import { inventory } from '../stock/movements.ts'
 import { deliveryOperations, payables } from '../suppliers/operations.ts'
 import { suppliers } from '../suppliers/register.ts'
+import { resetOperations } from './reset.ts'
 import { bootstrap, setup } from './setup.ts'
 import { system } from './system.ts'
 import { workspace } from './workspaceRequests.ts'
@@ -41,7 +48,7 @@ export const registry = {
   workspace,
   setup,
   auth,
-  settings,
+  settings: { ...settings, ...resetOperations },
   trading,
   taxPolicy,
   tenders: taxProfileOperations,
@@ -66,6 +73,9 @@ export const registry = {
   staffOperating,
   purchasingAdvances,
   reports: reportExportOperations,
+  online: { ...policyOperations, ...provisioningOperations, ...ownerAddressOperations, ...mailedBackupOperations },
+  continuity,
+  backup,
   system,
 }
 

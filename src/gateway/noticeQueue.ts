@@ -1,4 +1,5 @@
 import { now, sqlTime } from '../db/clock.ts'
+import { keepLogo } from '../db/logos.ts'
 import { type Db, get, run, value } from '../db/sql.ts'
 import { isRecord } from './input.ts'
 import { businessLogoPart } from './noticeLogo.ts'
@@ -31,25 +32,31 @@ export const TRANSACTION_EMAIL_KEYS = [
 type PolicyKey = (typeof TRANSACTION_EMAIL_KEYS)[number]
 export type TransactionEmailPolicy = Readonly<Record<PolicyKey, boolean>>
 
-const ACTION_POLICY: ReadonlyMap<string, PolicyKey> = new Map([
-  ['SALE_COMPLETED', 'saleCompleted'],
-  ['SALE_RETURNED', 'saleReturned'],
-  ['SALE_VOIDED', 'saleVoided'],
-  ['CUSTOMER_CREDIT_PAYMENT_RECORDED', 'customerCreditPayment'],
-  ['STOCK_RECEIPT_CREATED', 'stockReceived'],
-  ['INVENTORY_ADJUSTED', 'inventoryAdjusted'],
-  ['STOCK_COUNT_SUBMITTED', 'stockCountSubmitted'],
-  ['STOCK_COUNT_RECONCILED', 'stockCountReconciled'],
-  ['EXPENSE_RECORDED', 'expenseRecorded'],
-  ['EXPENSE_CORRECTED', 'expenseCorrected'],
-  ['EXPENSE_VOIDED', 'expenseVoided'],
-  ['SUPPLIER_CREDIT_PAYMENT_RECORDED', 'supplierCreditPayment'],
-  ['SHIFT_CLOSED', 'shiftClosed'],
-  ['BUSINESS_DAY_CLOSED', 'businessDayClosed'],
-  ['SERVICE_ORDER_SENT', 'serviceOrderSent'],
-  ['MENU_BATCH_PREPARED', 'menuBatchPrepared'],
-  ['PREPARED_MENU_REPORT_SUBMITTED', 'preparedMenuSubmitted'],
-])
+const ACTION_POLICY = {
+  SALE_COMPLETED: 'saleCompleted',
+  SALE_RETURNED: 'saleReturned',
+  SALE_VOIDED: 'saleVoided',
+  CUSTOMER_CREDIT_PAYMENT_RECORDED: 'customerCreditPayment',
+  STOCK_RECEIPT_CREATED: 'stockReceived',
+  INVENTORY_ADJUSTED: 'inventoryAdjusted',
+  STOCK_COUNT_SUBMITTED: 'stockCountSubmitted',
+  STOCK_COUNT_RECONCILED: 'stockCountReconciled',
+  EXPENSE_RECORDED: 'expenseRecorded',
+  EXPENSE_CORRECTED: 'expenseCorrected',
+  EXPENSE_VOIDED: 'expenseVoided',
+  SUPPLIER_CREDIT_PAYMENT_RECORDED: 'supplierCreditPayment',
+  SHIFT_CLOSED: 'shiftClosed',
+  BUSINESS_DAY_CLOSED: 'businessDayClosed',
+  SERVICE_ORDER_SENT: 'serviceOrderSent',
+  MENU_BATCH_PREPARED: 'menuBatchPrepared',
+  PREPARED_MENU_REPORT_SUBMITTED: 'preparedMenuSubmitted',
+} as const satisfies Readonly<Record<string, PolicyKey>>
+
+export type NoticeAction = keyof typeof ACTION_POLICY
+
+export function isNoticeAction(action: unknown): action is NoticeAction {
+  return typeof action === 'string' && Object.hasOwn(ACTION_POLICY, action)
+}
 
 /** What an audit entry tells the notices. */
 export interface TransactionNotificationInput {
@@ -59,6 +66,30 @@ export interface TransactionNotificationInput {
   readonly entityType: string
   readonly entityId: string | null
   readonly details: unknown
+}
+
+/** A queued notice. */
+export interface TransactionEmailPayload {
+  readonly auditId: number
+  readonly action: string
+  readonly entityType: string
+  readonly entityId: string
+  readonly details: unknown
+  readonly actorName: string
+  readonly actorRole: string
+  readonly shopName: string
+  readonly language: string
+  readonly primaryColor: string
+  readonly secondaryColor: string
+  /** In the queue only older rows hold the logo itself; the others name the kept one. */
+  readonly logoDataUrl: string
+  readonly logoSha256?: string
+  readonly contactPhone: string
+  readonly contactEmail: string
+  readonly address: string
+  readonly tin: string
+  readonly recordedAt: string
+  readonly eventAt: string
 }
 
 /** Always all kinds, in their fixed order. Only true and 1 switch one on. */
@@ -123,8 +154,7 @@ function recipientFor(db: Db, kind: PolicyKey): string | undefined {
 }
 
 export function enqueueTransactionNotification(db: Db, input: TransactionNotificationInput): void {
-  const kind = ACTION_POLICY.get(input.action)
-  const recipient = kind && recipientFor(db, kind)
+  const recipient = isNoticeAction(input.action) && recipientFor(db, ACTION_POLICY[input.action])
   if (!recipient) return
   const actor = get<{ full_name: string; role: string }>(
     db,
@@ -133,7 +163,7 @@ export function enqueueTransactionNotification(db: Db, input: TransactionNotific
   )
   const brand = get<BrandRow>(db, 'SELECT * FROM business_settings WHERE id = 1')
   const logo = brand?.business_logo_data_url ?? ''
-  const payload = {
+  const payload: TransactionEmailPayload = {
     auditId: input.auditId,
     action: input.action,
     entityType: input.entityType,
@@ -145,7 +175,8 @@ export function enqueueTransactionNotification(db: Db, input: TransactionNotific
     language: brand?.language || 'en',
     primaryColor: brand?.primary_color || '#1D4ED8',
     secondaryColor: brand?.secondary_color || '#0F172A',
-    logoDataUrl: logo.length <= 440_100 && businessLogoPart(logo) ? logo : '',
+    logoDataUrl: '',
+    logoSha256: logo.length <= 440_100 && businessLogoPart(logo) ? keepLogo(db, logo) : undefined,
     contactPhone: brand?.contact_phone ?? '',
     contactEmail: brand?.contact_email ?? '',
     address: brand?.address ?? '',

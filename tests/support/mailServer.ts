@@ -47,7 +47,8 @@ export async function startMailServer(): Promise<TestMailServer> {
       else answer(refused(535, 'Username and password not accepted'))
     },
     async onData(stream, { envelope: { mailFrom, rcptTo } }, answer) {
-      const raw = await buffer(stream)
+      const raw = await buffer(stream).catch(() => undefined)
+      if (!raw) return answer(refused(451, 'The message broke off'))
       await handle.beforeAnswer?.()
       if (handle.refusal) return answer(refused(550, handle.refusal))
       const envelope = { from: mailFrom ? mailFrom.address : '', to: rcptTo.map(({ address }) => address).join() }

@@ -1,7 +1,7 @@
-import { hash } from 'node:crypto'
 import { sqlTime } from '../../db/clock.ts'
+import { keepLogo, keptLogo } from '../../db/logos.ts'
 import { immutable } from '../../db/schema.ts'
-import { type Db, get, insert, run, value } from '../../db/sql.ts'
+import { type Db, get, insert, value } from '../../db/sql.ts'
 
 /** The business as its receipts name it. */
 export interface ReceiptBusinessHeader {
@@ -15,7 +15,7 @@ export interface ReceiptBusinessHeader {
   readonly language: 'rw' | 'en'
 }
 
-/** Every sale has a header but few businesses ever change their logo, so each logo is kept once, by its hash. */
+/** A header names its logo by the hash under which db/logos.ts keeps it. */
 export function createReceiptHeaderTables(db: Db): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS v24_sale_business_headers (
@@ -75,10 +75,7 @@ interface StoredHeader extends ReceiptBusinessHeader {
 
 function withoutLogo(db: Db, header: ReceiptBusinessHeader): StoredHeader {
   const logo = header.businessLogoDataUrl
-  if (!logo) return header
-  const logoSha256 = hash('sha256', logo)
-  run(db, 'INSERT OR IGNORE INTO receipt_logos (sha256, data_url) VALUES (?, ?)', logoSha256, logo)
-  return { ...header, businessLogoDataUrl: null, logoSha256 }
+  return logo ? { ...header, businessLogoDataUrl: null, logoSha256: keepLogo(db, logo) } : header
 }
 
 /** None for a sale posted before headers were frozen: it prints the business as it is today. */
@@ -86,7 +83,5 @@ export function saleReceiptHeaderV24(db: Db, saleId: number): ReceiptBusinessHea
   const text = value<string>(db, 'SELECT header_json FROM v24_sale_business_headers WHERE sale_id = ?', saleId)
   if (text === undefined) return undefined
   const { logoSha256, ...header }: StoredHeader = JSON.parse(text)
-  if (!logoSha256) return header
-  const logo = value<string>(db, 'SELECT data_url FROM receipt_logos WHERE sha256 = ?', logoSha256)
-  return { ...header, businessLogoDataUrl: logo ?? null }
+  return logoSha256 ? { ...header, businessLogoDataUrl: keptLogo(db, logoSha256) ?? null } : header
 }

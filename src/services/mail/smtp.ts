@@ -4,6 +4,7 @@ import { connect, type TLSSocket } from 'node:tls'
 import { now } from '../../db/clock.ts'
 import type { Db } from '../../db/sql.ts'
 import { asText } from '../../gateway/input.ts'
+import { networkError } from '../../platform/https.ts'
 import { build } from '../../shared/build.ts'
 import { mailCredentials, reportSettings } from './record.ts'
 
@@ -90,8 +91,7 @@ export async function deliver(config: SmtpConfig, to: string, message: RawMessag
     server.quit()
   } catch (error) {
     server.abandon()
-    // For a host with several addresses the error itself has no words.
-    throw error instanceof AggregateError ? error.errors[0] : error
+    throw networkError(error)
   }
 }
 

@@ -1,0 +1,133 @@
+/** Mails the queued notices to the owner, a few at a time, and tries a failed one again after ever longer pauses. */
+import { baseCurrency } from '../../business/money/currencies.ts'
+import { now, sqlTime } from '../../db/clock.ts'
+import { getDb } from '../../db/connection.ts'
+import { holdDatabase } from '../../db/hold.ts'
+import { keptLogo } from '../../db/logos.ts'
+import { all, type Db, run, tx, update, value } from '../../db/sql.ts'
+import { audit } from '../../gateway/audit.ts'
+import { safeDetails, type TransactionEmailPayload } from '../../gateway/noticeQueue.ts'
+import type { Job } from '../../gateway/scheduler.ts'
+import { sendSimpleEmail } from '../mail/message.ts'
+import { onlineStatus } from '../mail/policy.ts'
+import { updateOnline } from '../mail/record.ts'
+import { render } from './render.ts'
+
+interface QueuedNotice {
+  readonly id: number
+  readonly recipient: string
+  readonly payload_json: string
+  readonly attempts: number
+}
+
+const MINUTE = 60_000
+/** Mail services lock a mailbox that sends in bursts. */
+const BATCH = 10
+const MOST_ATTEMPTS = 12
+
+const minutesFromNow = (minutes: number) => new Date(now().getTime() + minutes * MINUTE)
+
+async function processOutbox(db: Db): Promise<void> {
+  releaseInterrupted(db)
+  const due = dueNotices(db)
+  // Before the status, which asks the keyring: most checks find nothing to send.
+  if (due.length === 0) return
+  const { mailerConfigured, reportVerified } = onlineStatus(db)
+  if (!mailerConfigured || !reportVerified) return
+  // After a restore or a reset, these ids belong to other rows.
+  const sameDatabase = holdDatabase(db)
+  for (const row of due) {
+    if (!claim(db, row.id)) continue
+    try {
+      const payload = payloadOf(db, row)
+      const { shopName: businessName, logoDataUrl } = payload
+      const mail = render(payload, baseCurrency(db).code)
+      await sendSimpleEmail(db, { ...mail, to: row.recipient, logoDataUrl, businessName })
+      if (!sameDatabase()) return
+      markSent(db, row, payload)
+    } catch (error) {
+      if (!sameDatabase()) return
+      markFailed(db, row, (error as Error).message)
+    }
+  }
+}
+
+/** The application ended during these sends. That is no fault of the notice, so no attempt is counted. */
+function releaseInterrupted(db: Db): void {
+  run(
+    db,
+    `UPDATE transaction_email_outbox
+     SET status = 'failed', last_error = COALESCE(NULLIF(last_error, ''), 'Interrupted while sending')
+     WHERE status = 'sending' AND datetime(COALESCE(NULLIF(last_attempt_at, ''), created_at)) < ?`,
+    sqlTime(minutesFromNow(-10)),
+  )
+}
+
+/** Names its index: in the order of the ids, the planner might walk through every notice that was ever sent. */
+function dueNotices(db: Db): QueuedNotice[] {
+  return all<QueuedNotice>(
+    db,
+    `SELECT id, recipient, payload_json, attempts
+     FROM transaction_email_outbox INDEXED BY idx_transaction_email_outbox_status
+     WHERE status IN ('pending', 'failed') AND attempts < ? AND COALESCE(datetime(next_attempt_at), '') <= ?
+     ORDER BY id LIMIT ?`,
+    MOST_ATTEMPTS,
+    sqlTime(),
+    BATCH,
+  )
+}
+
+/** Another copy of the application may have taken the row since it was read. */
+function claim(db: Db, id: number): boolean {
+  const claimed = run(
+    db,
+    `UPDATE transaction_email_outbox SET status = 'sending', last_attempt_at = ?
+     WHERE id = ? AND status IN ('pending', 'failed')`,
+    sqlTime(),
+    id,
+  )
+  return claimed.changes > 0
+}
+
+function payloadOf(db: Db, row: QueuedNotice): TransactionEmailPayload {
+  const payload: TransactionEmailPayload = JSON.parse(row.payload_json || '{}')
+  const logoDataUrl = payload.logoSha256 ? (keptLogo(db, payload.logoSha256) ?? '') : payload.logoDataUrl
+  return { ...payload, logoDataUrl, details: recordedDetails(db, payload.auditId) ?? payload.details }
+}
+
+/** The activity log has the last word on what happened. */
+function recordedDetails(db: Db, auditId: number): unknown {
+  const text = value<string>(db, 'SELECT details FROM audit_logs WHERE id = ? AND json_valid(details)', auditId)
+  return text ? safeDetails(JSON.parse(text)) : undefined
+}
+
+function markSent(db: Db, { id, recipient }: QueuedNotice, { auditId, action }: TransactionEmailPayload): void {
+  tx(db, () => {
+    update(db, 'transaction_email_outbox', id, { status: 'sent', sent_at: sqlTime(), last_error: null })
+    updateOnline(db, { transaction_email_last_error: null })
+    const details = { recipient, sourceAuditId: auditId, sourceAction: action }
+    audit(db, { user: null, action: 'TRANSACTION_EMAIL_SENT', type: 'transaction_email', id, details })
+  })
+}
+
+/** The pause doubles from 5 minutes up to 320. */
+function markFailed(db: Db, { id, attempts }: QueuedNotice, message: string): void {
+  const error = message.slice(0, 1000)
+  tx(db, () => {
+    update(db, 'transaction_email_outbox', id, {
+      status: 'failed',
+      attempts: attempts + 1,
+      next_attempt_at: minutesFromNow(5 * 2 ** Math.min(attempts, 6)).toISOString(),
+      last_error: error,
+    })
+    updateOnline(db, { transaction_email_last_error: error })
+  })
+}
+
+export const noticesJob: Job = {
+  name: 'notices',
+  label: 'transaction mailer',
+  first: 20_000,
+  every: 5 * MINUTE,
+  run: () => processOutbox(getDb()),
+}
