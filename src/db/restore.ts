@@ -19,7 +19,7 @@ const requiredTables = [
 ]
 
 /** Whose backup it must be. Without a data epoch, one from before or after a business reset will do, too. */
-type ExpectedIdentity = Omit<InstallationIdentity, 'dataEpoch'> & Partial<Pick<InstallationIdentity, 'dataEpoch'>>
+export type ExpectedIdentity = Omit<InstallationIdentity, 'dataEpoch'> & { readonly dataEpoch?: number }
 
 const notABackup = 'Selected file is not a valid Quillmart backup'
 const damaged = 'Selected backup failed SQLite integrity check'
@@ -69,6 +69,17 @@ function checkCandidate(db: Db, expected: ExpectedIdentity | undefined): void {
     throw new Error(
       'This backup belongs to a different Quillmart business, branch, device, or data epoch. Use Replacement Device Recovery instead of same-device restore.',
     )
+  checkSharedStaff(db)
+}
+
+/** The marker beside the database admits only the shared staff, for good: with a backup that knows none, nobody. */
+function checkSharedStaff(db: Db): void {
+  if (!existsSync(`${getDatabasePath()}.shared-staff.bin`)) return
+  if (hasTable(db, 'offline_staff_recipient_v24') && get(db, 'SELECT 1 FROM offline_staff_recipient_v24 WHERE id = 1'))
+    return
+  throw new Error(
+    'This backup was made before shared staff access was set up on this computer and cannot be restored here',
+  )
 }
 
 /** Writes what the backup holds to a new file, from the very handle that passed the checks. */

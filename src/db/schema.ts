@@ -45,3 +45,25 @@ export function immutable(db: Db, table: string, message: string, names = `${tab
     )
   }
 }
+
+/**
+ * Runs work, inside a transaction, without the triggers of these tables. They come back as they were stored, and in
+ * their order, on which their firing depends; after a failure the rollback brings them back.
+ */
+export function withGuardsLifted(db: Db, tables: readonly string[], work: () => void): void {
+  if (!db.isTransaction) throw new Error('Guards can be lifted only inside a transaction')
+  const triggers = all<{ name: string; sql: string }>(
+    db,
+    `SELECT name, sql FROM sqlite_master
+     WHERE type = 'trigger' AND tbl_name IN (SELECT value FROM json_each(?)) ORDER BY rowid`,
+    JSON.stringify(tables),
+  )
+  for (const { name } of triggers) db.exec(`DROP TRIGGER ${quotedName(name)}`)
+  work()
+  for (const { sql } of triggers) db.exec(sql)
+}
+
+/** For a name that was read from a database, which may have come from anywhere. */
+export function quotedName(name: string): string {
+  return `"${name.replaceAll('"', '""')}"`
+}

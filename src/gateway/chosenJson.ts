@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from 'node:fs'
 import { type Platform, platform } from '../platform/platform.ts'
-import { isRecord } from './input.ts'
+import { jsonRecord } from './input.ts'
 import type { Request, Untrusted } from './operation.ts'
 
 /** Such files hold a few lines. A film chosen by mistake must not be read into memory. */
@@ -16,17 +16,7 @@ export async function readChosenJson(
   const path = await platform().chooseFile(dialog)
   if (!path) return undefined
   again()
-  const record = statSync(path).size <= LARGEST ? parsed(readFileSync(path, 'utf8')) : undefined
-  if (!isRecord(record)) throw new Error(invalidMessage)
+  const record = statSync(path).size <= LARGEST ? jsonRecord(readFileSync(path, 'utf8')) : undefined
+  if (!record) throw new Error(invalidMessage)
   return { path, record }
-}
-
-function parsed(text: string): unknown {
-  try {
-    // Windows' editors put a mark before the text.
-    return JSON.parse(text.replace(/^\ufeff/, ''))
-  } catch {
-    // The reader's own message quotes the text around the fault, which may be part of a password.
-    return undefined
-  }
 }

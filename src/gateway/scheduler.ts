@@ -31,6 +31,10 @@ export function runJob(name: string): Promise<void> {
   return check
 }
 
+export function isJobRunning(name: string): boolean {
+  return running.has(name)
+}
+
 async function checkOnce({ label, run }: Job): Promise<void> {
   try {
     await run()

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { now, readSqlTime } from '../../db/clock.ts'
 import { type Db, get, tx, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asNumber } from '../../gateway/input.ts'
@@ -104,6 +105,11 @@ export function continuityStatus(db: Db): ContinuityStatus {
 export function recoveryReadyForOffDeviceBackup(db: Db): boolean {
   const { recoveryKeyReady, recoveryKeyExportedAt } = continuityConfig(db)
   return recoveryKeyReady && recoveryKeyExportedAt !== ''
+}
+
+/** A business that has no backup yet is due at once. */
+export function isBackupDue(lastSuccess: string | null, intervalHours: number): boolean {
+  return now().getTime() - (readSqlTime(lastSuccess)?.getTime() ?? 0) >= intervalHours * 60 * 60_000
 }
 
 /** The name under which all encrypted copies of this business belong together; made at first need. */

@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
+import { request } from '../../src/platform/https.ts'
+import { refuses } from '../support/business.ts'
+import { temporaryFolder } from '../support/folder.ts'
+
+const timeLimit = 30_000
+const file = join(temporaryFolder(), 'container')
+
+/** The time limits run on a clock that the test moves. */
+async function serve(t: TestContext, answer: RequestListener): Promise<string> {
+  const server = createServer(answer).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  t.after(() => server.close().closeAllConnections())
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+test('a redirect, and an answer that is cut off or late, fail the call', async (t) => {
+  const url = await serve(t, ({ url }, response) => {
+    if (url === '/moved') response.writeHead(307, { location: '/refused' }).end()
+    else if (url === '/refused') response.writeHead(403).end('No')
+    else response.write('{', () => (url === '/cut' ? response.destroy() : t.mock.timers.tick(timeLimit)))
+  })
+  const { status, ok, body } = await request(`${url}/refused`, { timeLimit, saveTo: file })
+  assert.deepEqual({ status, ok, body }, { status: 403, ok: false, body: 'No' })
+  await refuses(request(`${url}/moved`, { timeLimit }), /redirect/)
+  await refuses(request(`${url}/cut`, { timeLimit }), /connection was lost/)
+  await refuses(request(`${url}/cut`, { timeLimit, saveTo: file }), /connection was lost/)
+  await refuses(request(`${url}/late`, { timeLimit }), /did not answer in time/)
+  await refuses(request(`${url}/late`, { timeLimit, saveTo: file }), /did not answer in time/)
+})
+
+test('a file may take longer than the limit while its bytes move', async (t) => {
+  const url = await serve(t, async (_request, response) => {
+    for (const arrived of ['a', 'aa', 'aaa']) {
+      response.write('a')
+      while (readFileSync(file, 'utf8') !== arrived) await setImmediate()
+      t.mock.timers.tick(timeLimit - 1)
+    }
+    response.end()
+  })
+  writeFileSync(file, '')
+  assert.ok((await request(url, { timeLimit, saveTo: file })).ok)
+})
+
+test('a refusal that comes while a file is still being sent is heard', async (t) => {
+  const url = await serve(t, (_request, response) => response.writeHead(413).end('Too large'))
+  writeFileSync(file, Buffer.alloc(20_000_000))
+  assert.equal((await request(url, { method: 'POST', timeLimit, sendFile: file })).body, 'Too large')
+})

@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict'
+import { createDecipheriv } from 'node:crypto'
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { type TestContext, test } from 'node:test'
+import { openShop, refuses, type TestShop } from '../support/business.ts'
+import { provisionMailer, startMailServer } from '../support/mailServer.ts'
+import { importRecord, sha256 } from '../support/vault.ts'
+
+const key = 'BwcHBwcHBwcHBwcHBwcHBwcHBwcHBwcHBwcHBwcHBwc'
+const vaultId = 'vault_0123456789abcdef0123456789abcdef'
+const importKey = (shop: TestShop) =>
+  importRecord(shop, 'importRecoveryKey', { format: 'Quillmart-Recovery-Key', key, vaultId })
+const state = (shop: TestShop) =>
+  shop.sql('SELECT backup_pending AS pending, backup_last_error AS error FROM online_services')[0]
+const log = (shop: TestShop) =>
+  shop.sql("SELECT reason || ' ' || status AS line FROM offsite_backup_log ORDER BY id").map(({ line }) => line)
+
+async function mailingShop(t: TestContext, custodyEmail = 'keep@Example.com') {
+  const server = await startMailServer()
+  const shop = await openShop({ now: new Date('2026-05-04T08:00:00Z'), trust: server.cert })
+  t.after(() => Promise.all([shop.stop(), server.stop()]))
+  await provisionMailer(shop, server, { custodyEmail })
+  return { shop, server }
+}
+
+test('the mailed file opens with the recovery key and nothing else of ours', async (t) => {
+  const { shop, server } = await mailingShop(t)
+  await refuses(shop.asOwner('online', 'backupNow'), /Export the recovery key .* an off-device backup/)
+  assert.equal(state(shop).pending, 0)
+  await importKey(shop)
+  const { sizeBytes } = await shop.asOwner('online', 'backupNow')
+
+  const [mail] = server.mails
+  const [attachment] = mail?.attachments ?? []
+  assert.ok(mail && attachment)
+  assert.equal(mail.envelope.to, 'keep+backup-89abcdef0123456789abcdef@example.com')
+  assert.equal(mail.subject, `[ORVANTA-BACKUP] Kigali Corner Shop | ${vaultId} | 2026-05-04T08:00:00.000Z`)
+  assert.equal(attachment.filename, 'Orvanta_Kigali-Corner-Shop_456789abcdef_2026-05-04T08-00-00-000Z.orvabackup')
+  const blob = Buffer.from(attachment.content as ArrayBuffer)
+  const told = `Size: ${sizeBytes} bytes\nCipher SHA-256: ${sha256(blob)}\nRecovery fingerprint: 4bb06f8e4e3a7715d201d573`
+  assert.ok(mail.text?.includes(told), mail.text)
+
+  assert.equal(blob.toString('latin1', 0, 8), 'ORVABK1\n')
+  const end = 12 + blob.readUInt32BE(8)
+  const { iv, tag, authenticatedMetadata, ...clear } = JSON.parse(blob.toString('utf8', 12, end))
+  const bytes = (text: string) => Buffer.from(text, 'base64url')
+  assert.equal(String(bytes(authenticatedMetadata)), JSON.stringify(clear))
+  const decipher = createDecipheriv('aes-256-gcm', bytes(key), bytes(iv))
+  decipher.setAuthTag(bytes(tag)).setAAD(bytes(authenticatedMetadata))
+  const plain = Buffer.concat([decipher.update(blob.subarray(end)), decipher.final()])
+  assert.equal(clear.plainSha256, sha256(plain))
+  writeFileSync(join(shop.folder, 'opened.db'), plain)
+  using opened = new DatabaseSync(join(shop.folder, 'opened.db'))
+  assert.equal(opened.prepare('SELECT shop_name FROM business_settings').get()?.shop_name, 'Kigali Corner Shop')
+})
+
+test('a due backup is mailed once, again after a refusal, and waits for the owner when the key is lost', async (t) => {
+  const { shop, server } = await mailingShop(t, 'keep@shop.rw')
+  await importKey(shop)
+  const check = (time: string) => {
+    shop.at(new Date(`2026-05-${time}:00Z`))
+    return shop.runJob('mailedBackups')
+  }
+  await check('04T08:00')
+  assert.deepEqual(log(shop), [])
+  await shop.asOwner('online', 'setPolicy', { backupEnabled: true })
+  server.beforeAnswer = () => shop.runJob('mailedBackups')
+  await shop.asOwner('online', 'backupNow')
+  server.beforeAnswer = undefined
+
+  await check('05T07:59')
+  server.refusal = 'Mailbox full'
+  await check('05T08:00')
+  assert.deepEqual(state(shop), { pending: 1, error: 'SMTP rejected request: 550 Mailbox full' })
+  server.refusal = undefined
+  await Promise.all([check('05T08:10'), check('05T08:10')])
+  await check('05T08:20')
+  assert.deepEqual(state(shop), { pending: 0, error: null })
+
+  rmSync(join(shop.folder, 'continuity-secrets.bin'))
+  await check('06T09:00')
+  assert.match(state(shop).error, /before automatic off-device backup can run/)
+  assert.deepEqual(log(shop), ['manual sent', 'automatic failed', 'retry sent'])
+  assert.deepEqual(
+    server.mails.map(({ envelope }) => envelope.to),
+    ['keep@shop.rw', 'keep@shop.rw'],
+  )
+})
+
+test('a business that has outgrown the mail is told so before any copy', async (t) => {
+  const { shop } = await mailingShop(t)
+  await importKey(shop)
+  shop.sql('CREATE TABLE filler AS SELECT zeroblob(17 * 1024 * 1024)')
+  // A copy would fail for this.
+  shop.sql("UPDATE v2_sync_cursor SET cursor = '12a'")
+  await refuses(shop.asOwner('online', 'backupNow'), /too large for email custody/)
+  assert.equal(state(shop).pending, 1)
+})
