@@ -4,6 +4,7 @@
  */
 import { type ReactNode, useState } from 'react'
 import { createRoot } from 'react-dom/client'
+import type { DocumentFormat } from '../shared/format/documentFormat.ts'
 import type { BusinessSettings } from './bridge.ts'
 import {
   askConfirm,
@@ -19,6 +20,7 @@ import {
   DateField,
   Dialog,
   Disclosure,
+  DocumentFormatSelect,
   Drawer,
   EmptyState,
   Facts,
@@ -35,6 +37,7 @@ import {
   PaginationBar,
   Panel,
   PasswordField,
+  PeriodFilter,
   ProductField,
   ProductPicker,
   printOnly,
@@ -47,6 +50,7 @@ import {
   Select,
   SelectField,
   SessionProvider,
+  SignedAmount,
   Switch,
   TableToolbar,
   Tabs,
@@ -130,6 +134,7 @@ function Controls() {
     barcode: '',
     productId: '',
     unit: 'pcs',
+    format: 'pdf' as DocumentFormat,
     password: '',
     note: '',
     shift: true,
@@ -224,6 +229,9 @@ function Controls() {
           <TextAreaField label="Note" wide {...field('note')} />
           <Button type="submit">Send it as it is</Button>
         </form>
+      </Sample>
+      <Sample name="The format of a document" code={`<DocumentFormatSelect {...field('format')} />`}>
+        <DocumentFormatSelect {...field('format')} />
       </Sample>
       <Sample
         name="One product of 50,000"
@@ -336,6 +344,12 @@ function Lists() {
         <Panel flush>
           <DataTable label="Products" columns={columns} rows={undefined} rowKey={(row) => row.id} empty={null} />
         </Panel>
+      </Sample>
+      <Sample name="A period, and differences" code="<PeriodFilter period onChange onApply /> <SignedAmount amount />">
+        <PeriodFilter period={{ from: '2026-03-01', to: '2026-03-09' }} onChange={() => {}} onApply={() => {}} />
+        <Facts
+          rows={[-700, 0, 1500].map((amount) => [String(amount), <SignedAmount key={amount} amount={amount} />])}
+        />
       </Sample>
       <Sample name="Figures" code="<MetricCard label value />">
         <div className="metrics">

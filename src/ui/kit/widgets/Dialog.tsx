@@ -21,6 +21,8 @@ interface DialogProps {
   /** Something that cannot be undone: a red button. */
   readonly danger?: boolean
   readonly size?: 'narrow' | 'wide'
+  /** For a record that is only read: nothing typed is lost by a press beside it. */
+  readonly closeOnBackdrop?: boolean
   /** Takes the place of cancel and submit. */
   readonly actions?: ReactNode
   readonly children: ReactNode
@@ -48,6 +50,7 @@ function Sheet({
   busyLabel,
   danger = false,
   size,
+  closeOnBackdrop = false,
   actions,
   children,
   drawer,
@@ -104,7 +107,7 @@ function Sheet({
     onSubmit?.()
   }
   return (
-    <Overlay onClose={onClose} busy={busy} atSide={drawer}>
+    <Overlay onClose={onClose} busy={busy} closeOnBackdrop={closeOnBackdrop} atSide={drawer}>
       <div
         role="dialog"
         aria-modal="true"

@@ -10,6 +10,7 @@ import { type Translate, translator } from '../../text/index.ts'
 import {
   formatLineUnitPrice,
   formatOriginalMoney,
+  paymentsAtSale,
   type ReceiptHeader,
   type ReceiptLine,
   type ReceiptSale,
@@ -46,7 +47,7 @@ export function CustomerReceipt({ sale, paymentMethods = [], copy = false }: Cus
     [lang, base],
   )
   const { t, amount } = words
-  const payments = sale.payments ?? []
+  const payments = paymentsAtSale(sale)
   const isCredit = sale.paymentMethod === 'credit'
   return (
     <article className="receipt" lang={lang} aria-label={t('customerReceipt')}>
@@ -62,8 +63,9 @@ export function CustomerReceipt({ sale, paymentMethods = [], copy = false }: Cus
         <>
           <h3>{t('salePaymentBreakdown')}</h3>
           <dl>
-            {payments.map(({ method, methodLabel, reference, amount: paid }) => (
-              <Row key={method} label={(methodLabel || method) + (reference ? ` · ${reference}` : '')}>
+            {payments.map(({ method, methodLabel, reference, amount: paid }, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: they never change, and one method may have several
+              <Row key={index} label={(methodLabel || method) + (reference ? ` · ${reference}` : '')}>
                 {amount(paid)}
               </Row>
             ))}
@@ -148,10 +150,11 @@ function Line({ line, sale, words }: { line: ReceiptLine; sale: ReceiptSale; wor
 function Totals({ sale, words }: { sale: ReceiptSale; words: Words }) {
   const { t, base, amount } = words
   const { net, tax, gross, outstanding } = sale.customerMoney ?? {}
-  const { taxAmount, taxRateBps, payments = [] } = sale
+  const { taxAmount, taxRateBps } = sale
+  const payments = paymentsAtSale(sale)
   const taxName = sale.taxName?.trim()
   const isTaxed = Boolean(taxName) || (taxAmount ?? 0) > 0
-  const paid = (payments ?? []).reduce((sum, payment) => sum + Math.max(0, payment.amount), 0)
+  const paid = payments.reduce((sum, payment) => sum + Math.max(0, payment.amount), 0)
   const foreign = gross && gross.originalCurrency !== gross.baseCurrency ? gross : undefined
   return (
     <dl className="receipt-totals">
@@ -174,7 +177,7 @@ function Totals({ sale, words }: { sale: ReceiptSale; words: Words }) {
           </Row>
         </>
       )}
-      {payments && payments.length > 0 && (
+      {payments.length > 0 && (
         <Row label={t('amountPaidNow')}>
           {base} {formatQuantity(Math.round(paid))}
         </Row>

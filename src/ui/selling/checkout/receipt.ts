@@ -57,6 +57,21 @@ export interface ReceiptLine {
   readonly customerMoney?: Optional<Record<'net' | 'gross', FrozenMoney>> | null
 }
 
+/**
+ * A copy's payments also hold what was collected later. Where the amount due was frozen with the sale, only the first
+ * ones belong on the paper: those that make up the rest of the total.
+ */
+export function paymentsAtSale(sale: Pick<ReceiptSale, 'payments' | 'total' | 'customerMoney'>) {
+  const payments = sale.payments ?? []
+  const due = sale.customerMoney?.outstanding
+  if (!due) return payments
+  let left = (sale.total ?? 0) - due.baseAmountMinor
+  return payments.filter(({ amount }) => {
+    left -= amount
+    return left >= 0
+  })
+}
+
 /** "USD 12.50", or nothing for a sale without frozen amounts. */
 export function formatOriginalMoney(money: FrozenMoney | null | undefined): string | undefined {
   if (!money || !Number.isFinite(money.originalAmountMinor)) return undefined

@@ -1,0 +1,34 @@
+import type { FormEvent } from 'react'
+import { useText } from '../hooks/text.tsx'
+import { Button } from './Button.tsx'
+import { DateField } from './DateField.tsx'
+
+interface Period {
+  readonly from: string
+  readonly to: string
+}
+
+interface PeriodFilterProps {
+  readonly period: Period
+  readonly onChange: (period: Period) => void
+  readonly onApply: () => void
+  readonly busy?: boolean
+}
+
+/** The days of a list or report. Nothing is loaded before "Apply": a period half typed may be years long. */
+export function PeriodFilter({ period, onChange, onApply, busy = false }: PeriodFilterProps) {
+  const { t } = useText()
+  const apply = (event: FormEvent) => {
+    event.preventDefault()
+    onApply()
+  }
+  return (
+    <form className="period" onSubmit={apply}>
+      <DateField label={t('from')} value={period.from} onChange={(from) => onChange({ ...period, from })} />
+      <DateField label={t('to')} value={period.to} onChange={(to) => onChange({ ...period, to })} />
+      <Button type="submit" busy={busy} busyLabel={t('processing')}>
+        {t('apply')}
+      </Button>
+    </form>
+  )
+}
