@@ -132,7 +132,7 @@ async function* writeBase64(content: Content): RawMessage {
   yield lines(wrapBase64(rest))
 }
 
-export function simpleMessage(db: Db, mail: SimpleMail): RawMessage {
+function simpleMessage(db: Db, mail: SimpleMail): RawMessage {
   const { to, subject, text, html } = mail
   const attachment = mail.attachment && { ...mail.attachment, name: sanitizeFilename(mail.attachment.name) }
   return writeMessage(

@@ -2,7 +2,7 @@
 import { asText } from '../../gateway/input.ts'
 import { escapeHtml } from '../../shared/format/html.ts'
 import { INK, layoutTable, textBlock } from '../mail/frame.ts'
-import type { Badge, Fact, Hero, Items, Layout } from './notice.ts'
+import type { Fact, Hero, Items, Layout } from './notice.ts'
 
 const GREY = '#667085'
 const tones = { good: 'color:#067647;background:#ecfdf3', attention: 'color:#b45309;background:#fff7ed' }
@@ -26,31 +26,33 @@ function section(heading: string, body: string): string {
 }
 
 function heroPanel(hero: Hero): string {
-  const labelled = (label: string, size: number, figure: unknown) =>
-    textBlock(label, `margin-bottom:5px;font-size:${size}px;color:${GREY}`) +
-    textBlock(
-      asText(figure),
-      `font-size:${hero.size}px;line-height:1.2;font-weight:850;color:${INK};overflow-wrap:anywhere`,
-    )
-  const inside =
-    'figures' in hero
-      ? hero.figures
-          .map(([label, figure]) => {
-            const width = Math.floor(100 / hero.figures.length)
-            return `<td width="${width}%" valign="top" style="padding-right:6px">${labelled(label, 10, figure)}</td>`
-          })
-          .join('')
-      : `<td>${labelled(hero.reference, 12, hero.figure)}</td>${hero.badge ? badge(hero.badge) : ''}`
   return layoutTable(
-    `<tr><td style="padding:18px">${layoutTable(`<tr>${inside}</tr>`)}</td></tr>`,
+    `<tr><td style="padding:15px 18px">${'figures' in hero ? sideBySide(hero.figures, hero.size) : oneFigure(hero)}</td></tr>`,
     'margin-bottom:20px;background:#F3F7F5;border:1px solid #E3ECE7;border-radius:12px',
   )
 }
 
-function badge({ text, tone }: Badge): string {
-  const pill =
-    'display:inline-block;padding:6px 11px;border:1px solid;border-radius:999px;font-size:11px;font-weight:800'
-  return `<td align="right" style="padding-left:10px">${textBlock(text, `${pill};text-align:center;${tones[tone]}`)}</td>`
+function bigFigure(figure: unknown, size: number): string {
+  const type = `font-size:${size}px;line-height:1.2;font-weight:850;color:${INK}`
+  return textBlock(asText(figure), `margin-top:4px;${type};overflow-wrap:anywhere`)
+}
+
+/** The badge shares its line with the reference: on a phone the figure needs the whole width. */
+function oneFigure({ reference, figure, size, badge }: Extract<Hero, { figure: string }>): string {
+  const pill = 'display:inline-block;padding:4px 10px;border:1px solid;border-radius:999px;white-space:nowrap'
+  const mark = badge ? textBlock(badge.text, `${pill};font-size:11px;font-weight:800;${tones[badge.tone]}`) : ''
+  const above = textBlock(reference, `font-size:12px;line-height:18px;color:${GREY};overflow-wrap:anywhere`)
+  return layoutTable(`<tr><td>${above}</td><td align="right">${mark}</td></tr>`) + bigFigure(figure, size)
+}
+
+/** No table: a figure without room moves to the next line whole, where a cell would break it between two digits. */
+function sideBySide(figures: readonly Fact[], size: number): string {
+  const column = `display:inline-block;box-sizing:border-box;min-width:${Math.floor(100 / figures.length)}%`
+  const drawn = figures.map(([label, figure]) => {
+    const inside = textBlock(label, `font-size:10px;color:${GREY}`) + bigFigure(figure, size)
+    return `<div style="${column};padding:4px 10px 4px 0;vertical-align:top">${inside}</div>`
+  })
+  return drawn.join('')
 }
 
 function detailsTable(facts: readonly Fact[]): string {
