@@ -1,9 +1,11 @@
 import type { BusinessSettings } from '../../business/settings/record.ts'
+import { acceptedLogo } from '../../documents/logo.ts'
+import { type Markup, markup } from '../../documents/page.ts'
 import { isColour } from '../../gateway/input.ts'
 import { platform } from '../../platform/platform.ts'
 import { accountabilityRows, cashFlowRows } from '../../shared/closingTables.ts'
 import { csvText } from '../../shared/format/csv.ts'
-import { escapeHtml, htmlTable } from '../../shared/format/html.ts'
+import { htmlTable } from '../../shared/format/html.ts'
 import { formatMoney } from '../../shared/format/numbers.ts'
 import type { BusinessDaySummary } from './summary.ts'
 
@@ -137,32 +139,25 @@ const style = (brand: string) => `
 
 /** The page that becomes the closing's PDF. */
 export function closingPage(day: BusinessDaySummary, settings: BusinessSettings): string {
-  const { businessLogoDataUrl: logo, primaryColor, currency } = settings
-  const title = escapeHtml(`Orvanta Daily Closing · ${day.businessDate}`)
-  return `<!doctype html><html lang="en"><head><meta charset="utf-8"><title>${title}</title>
-<style>${style(isColour(primaryColor) ? primaryColor : '#1D4ED8')}</style></head><body>
-<header>${logo ? `<img src="${escapeHtml(logo)}" alt="">` : ''}
-<div><h1>${escapeHtml(shopNameOf(settings))}</h1><p>${title}</p></div>
-<p>Quillmart ${escapeHtml(platform().version)}</p></header>
-${sectionsOf(day, settings)
-  .map((section) => sectionHtml(section, currency))
-  .join('\n')}
+  const { primaryColor, currency } = settings
+  const logo = acceptedLogo(settings.businessLogoDataUrl)
+  const title = `Orvanta Daily Closing · ${day.businessDate}`
+  return markup`<!doctype html><html lang="en"><head><meta charset="utf-8"><title>${title}</title>
+<style>${{ html: style(isColour(primaryColor) ? primaryColor : '#1D4ED8') }}</style></head><body>
+<header>${logo && markup`<img src="${logo}" alt="">`}
+<div><h1>${shopNameOf(settings)}</h1><p>${title}</p></div><p>Quillmart ${platform().version}</p></header>
+${sectionsOf(day, settings).map((section) => printedSection(section, currency))}
 <footer>Powered by Orvanta · Canonical profit formulas remain unchanged by report visibility preferences.</footer>
-</body></html>`
+</body></html>`.html
 }
 
-function sectionHtml({ title, note, figures, table }: Section, currency: string): string {
-  const element = (tag: string, text: unknown) => `<${tag}>${escapeHtml(text)}</${tag}>`
+function printedSection({ title, note, figures, table }: Section, currency: string): Markup {
   const rows = figures.map(
     ([label, value, kind]) =>
-      `<tr>${element('td', label)}${element('td', kind === 'count' ? value : formatMoney(value, currency))}</tr>`,
+      markup`<tr><td>${label}</td><td>${kind === 'count' ? value : formatMoney(value, currency)}</td></tr>`,
   )
-  const parts = [
-    element('h2', title),
-    note && element('p', note),
-    rows.length > 0 && `<table class="figures">${rows.join('')}</table>`,
-    table?.title && element('h3', table.title),
-    table && htmlTable([table.printedHeads, ...table.rows]),
-  ]
-  return `<section>${parts.filter(Boolean).join('')}</section>`
+  return markup`<section><h2>${title}</h2>${note && markup`<p>${note}</p>`}
+${rows.length > 0 && markup`<table class="figures">${rows}</table>`}
+${table?.title && markup`<h3>${table.title}</h3>`}
+${table && { html: htmlTable([table.printedHeads, ...table.rows]) }}</section>`
 }

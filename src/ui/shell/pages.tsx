@@ -1,10 +1,12 @@
 import type { ReactNode } from 'react'
 import { DashboardPage } from '../backoffice/dashboard/DashboardPage.tsx'
+import { FinancePage } from '../backoffice/finance/FinancePage.tsx'
 import { UsersPage } from '../backoffice/staff/UsersPage.tsx'
 import type { BusinessSettings } from '../bridge.ts'
 import { PosPage } from '../selling/checkout/PosPage.tsx'
 import { ControlPage } from '../selling/control/ControlPage.tsx'
 import { InventoryPage } from '../selling/inventory/InventoryPage.tsx'
+import { SalesHistoryPage } from '../selling/sales/SalesHistoryPage.tsx'
 import type { PageKey } from './navigation.ts'
 
 /** What the shell offers its pages; the session itself comes from `useSession`. */
@@ -26,8 +28,10 @@ export interface ShellActions {
 const pages: { readonly [Page in PageKey]?: (shell: ShellActions) => ReactNode } = {
   control: ({ controlTab }) => <ControlPage initialTab={controlTab} />,
   dashboard: ({ navigate }) => <DashboardPage navigate={navigate} />,
+  finance: () => <FinancePage />,
   inventory: () => <InventoryPage />,
   pos: () => <PosPage />,
+  sales: () => <SalesHistoryPage />,
   users: ({ renamed }) => <UsersPage onRenamed={renamed} />,
 }
 

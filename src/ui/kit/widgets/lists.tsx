@@ -79,11 +79,13 @@ interface DataTableProps<Row> {
   readonly rowKey: (row: Row) => string | number
   /** Makes each row a way to its details. */
   readonly onOpen?: (row: Row) => void
+  /** The row whose details are open. */
+  readonly currentKey?: string | number | undefined
   /** Stands in the place of a table without rows. */
   readonly empty: ReactNode
 }
 
-export function DataTable<Row>({ label, columns, rows, rowKey, onOpen, empty }: DataTableProps<Row>) {
+export function DataTable<Row>({ label, columns, rows, rowKey, onOpen, currentKey, empty }: DataTableProps<Row>) {
   const shown = columns.filter((column) => !column.hidden)
   const { error } = usePageError()
   // After a failure nothing more is on its way.
@@ -117,7 +119,11 @@ export function DataTable<Row>({ label, columns, rows, rowKey, onOpen, empty }: 
               </tr>
             ))}
           {rows?.map((row) => (
-            <tr key={rowKey(row)} {...(onOpen && opens(() => onOpen(row)))}>
+            <tr
+              key={rowKey(row)}
+              aria-current={rowKey(row) === currentKey || undefined}
+              {...(onOpen && opens(() => onOpen(row)))}
+            >
               {shown.map((column, index) => (
                 <td key={column.title ?? index} className={className(column)}>
                   {column.actions ? <div>{column.cell(row)}</div> : column.cell(row)}

@@ -1,6 +1,12 @@
 import type { ReactNode } from 'react'
 import type { UserRole } from '../../../shared/roles.ts'
+import { StaffExpensesPanel } from '../../backoffice/finance/staff/StaffExpensesPanel.tsx'
 import type { Session } from '../../kit/index.ts'
+import { CashierShiftsTab } from './CashierShiftsTab.tsx'
+import { DailyClosingTab } from './closing/DailyClosingTab.tsx'
+import { CustomerCreditTab } from './credit/CustomerCreditTab.tsx'
+import { LossControlTab } from './LossControlTab.tsx'
+import { ReturnsTab } from './returns/ReturnsTab.tsx'
 
 export type ControlTab =
   | 'shift'
@@ -29,9 +35,15 @@ const withDebts = ({ settings }: Session) => settings.debtsEnabled
 
 /** In the order of their buttons. */
 export const controlTabs: readonly Tab[] = [
-  { key: 'shift', label: ({ t }) => t('cashierShifts'), roles: cashiers, content: null },
-  { key: 'returns', label: ({ t }) => t('returnsRefunds'), roles: cashiers, content: null },
-  { key: 'credit', label: ({ t }) => t('customerCredit'), roles: cashiers, when: withDebts, content: null },
+  { key: 'shift', label: ({ t }) => t('cashierShifts'), roles: cashiers, content: <CashierShiftsTab /> },
+  { key: 'returns', label: ({ t }) => t('returnsRefunds'), roles: cashiers, content: <ReturnsTab /> },
+  {
+    key: 'credit',
+    label: ({ t }) => t('customerCredit'),
+    roles: cashiers,
+    when: withDebts,
+    content: <CustomerCreditTab />,
+  },
   { key: 'payables', label: ({ t }) => t('supplierPayables'), roles: stockKeepers, when: withDebts, content: null },
   {
     key: 'prepared',
@@ -41,14 +53,14 @@ export const controlTabs: readonly Tab[] = [
     content: null,
   },
   { key: 'stocktake', label: ({ t }) => t('stocktaking'), roles: stockKeepers, content: null },
-  { key: 'closing', label: ({ t }) => t('dailyClosing'), roles: ['owner'], content: null },
+  { key: 'closing', label: ({ t }) => t('dailyClosing'), roles: ['owner'], content: <DailyClosingTab /> },
   { key: 'receiving', label: ({ t }) => t('supplierDeliveries'), roles: stockKeepers, content: null },
-  { key: 'losses', label: ({ t }) => t('lossControl'), roles: ['owner'], content: null },
+  { key: 'losses', label: ({ t }) => t('lossControl'), roles: ['owner'], content: <LossControlTab /> },
   {
     key: 'expenses',
     label: ({ l }) => l('Expenses', 'Amafaranga yakoreshejwe'),
     roles: [...cashiers, 'housekeeper'],
     when: (_, mayRecordExpenses) => mayRecordExpenses,
-    content: null,
+    content: <StaffExpensesPanel />,
   },
 ]

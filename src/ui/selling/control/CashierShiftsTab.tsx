@@ -1,0 +1,210 @@
+import './cashControl.css'
+import { type FormEvent, useState } from 'react'
+import type { Answer } from '../../bridge.ts'
+import { formatDateTime } from '../../kit/format/dates.ts'
+import {
+  Badge,
+  Button,
+  type Column,
+  DataTable,
+  EmptyState,
+  Facts,
+  Field,
+  MetricCard,
+  NumberField,
+  PaginationBar,
+  Panel,
+  SelectField,
+  SignedAmount,
+  toast,
+  useAction,
+  useApi,
+  useFields,
+  useLoad,
+  usePaged,
+  useSession,
+} from '../../kit/index.ts'
+import type { TextKey } from '../../text/index.ts'
+
+type Till = Answer<'control', 'openShift'>
+type Shift = Answer<'control', 'listShifts'>[number]
+
+interface Commands {
+  /** The handler that sends a command, says that it is done and shows the shifts as they then stand. */
+  readonly send: (done: TextKey, command: () => Promise<unknown>) => (event: FormEvent) => void
+  readonly busy: boolean
+}
+
+/** The signed-in person's own till, from the float to the count, and the shifts before it. */
+export function CashierShiftsTab() {
+  const api = useApi()
+  const { t } = useSession()
+  const { data, reload } = useLoad(
+    async () => ({ till: await api.control.activeShift(), shifts: await api.control.listShifts({ status: 'all' }) }),
+    [],
+  )
+  const [run, busy] = useAction()
+  const send: Commands['send'] = (done, command) => (event) => {
+    event.preventDefault()
+    run(async () => {
+      await command()
+      toast.success(t(done))
+      await reload()
+    })
+  }
+  const commands = { send, busy }
+  return (
+    <>
+      {data?.till === null && <OpenShift {...commands} />}
+      {data?.till && (
+        <div className="desk">
+          <ActiveShift till={data.till} {...commands} />
+          <CloseShift till={data.till} {...commands} />
+        </div>
+      )}
+      <RecentShifts shifts={data?.shifts} {...commands} />
+    </>
+  )
+}
+
+function OpenShift({ send, busy }: Commands) {
+  const api = useApi()
+  const { t } = useSession()
+  const [float, setFloat] = useState('0')
+  const open = send('shiftOpened', () => api.control.openShift({ openingFloat: Number(float) }))
+  return (
+    <Panel flush>
+      <EmptyState
+        icon="sales"
+        title={t('noOpenShift')}
+        description={t('openShiftHelp')}
+        action={
+          <form className="desk-form shift-opening" onSubmit={open}>
+            <NumberField label={t('openingFloat')} min={0} value={float} onChange={setFloat} />
+            <Button type="submit" look="primary" busy={busy}>
+              {t('openShift')}
+            </Button>
+          </form>
+        }
+      />
+    </Panel>
+  )
+}
+
+const tillFigures = ['openingFloat', 'cashSales', 'cashIn', 'cashOut', 'cashRefunds', 'expectedCash'] as const
+const noMovement = { movementType: 'OUT' as 'OUT' | 'IN', amount: '', reason: '' }
+
+function ActiveShift({ till, send, busy }: Commands & { readonly till: Till }) {
+  const api = useApi()
+  const { t, l, money } = useSession()
+  const { values, field, set } = useFields(noMovement)
+  const record = send('cashMovementRecorded', async () => {
+    await api.control.cashMovement({ ...values, amount: Number(values.amount) })
+    set(noMovement)
+  })
+  const collected = money(till.creditCashCollections)
+  return (
+    <Panel eyebrow={t('activeShift')} title={till.userName} actions={<Badge tone="good">{t('open')}</Badge>}>
+      <div className="stack">
+        <div className="metrics desk-figures">
+          {tillFigures.map((figure) => (
+            <MetricCard key={figure} label={t(figure)} value={money(till[figure])} />
+          ))}
+        </div>
+        {till.creditCashCollections > 0 && (
+          <p className="small muted">
+            {l(
+              `Expected cash includes ${collected} collected on customer credit.`,
+              `Cash iteganyijwe irimo ${collected} yishyuwe ku madeni y’abakiriya.`,
+            )}
+          </p>
+        )}
+        <h3>{t('tillMovement')}</h3>
+        <form className="desk-form" noValidate onSubmit={record}>
+          <SelectField
+            label={t('type')}
+            options={[
+              ['OUT', t('cashOut')],
+              ['IN', t('cashIn')],
+            ]}
+            {...field('movementType')}
+          />
+          <NumberField label={t('amount')} min={1} {...field('amount')} />
+          <Field wide label={t('reason')} {...field('reason')} />
+          <Button type="submit" disabled={busy || !values.amount || !values.reason}>
+            {t('record')}
+          </Button>
+        </form>
+      </div>
+    </Panel>
+  )
+}
+
+function CloseShift({ till, send, busy }: Commands & { readonly till: Till }) {
+  const api = useApi()
+  const { t, money } = useSession()
+  const { values, field } = useFields({ counted: '', reason: '' })
+  const countedCash = Math.trunc(Number(values.counted))
+  const variance = values.counted ? <SignedAmount amount={countedCash - till.expectedCash} /> : '—'
+  const close = send('shiftClosed', () => api.control.closeShift({ countedCash, reason: values.reason }))
+  return (
+    <Panel title={t('closeShift')}>
+      <form className="stack" onSubmit={close}>
+        <Facts rows={[[t('expectedCash'), money(till.expectedCash)]]} />
+        <NumberField label={t('countedCash')} min={0} {...field('counted')} />
+        <Facts rows={[[t('cashVariance'), variance]]} />
+        <Field label={t('varianceReason')} help={t('varianceReasonHelp')} {...field('reason')} />
+        <Button type="submit" look="primary" disabled={busy || !values.counted}>
+          {t('closeShift')}
+        </Button>
+      </form>
+    </Panel>
+  )
+}
+
+function RecentShifts({ shifts, send, busy }: Commands & { readonly shifts: readonly Shift[] | undefined }) {
+  const api = useApi()
+  const { t, lang, money, user } = useSession()
+  const { visible, bar } = usePaged(shifts ?? [])
+  const onceClosed = (amount: number | null) => (amount === null ? '—' : money(amount))
+  const approve = (shiftId: number) => send('shiftApproved', () => api.control.approveShift({ shiftId }))
+  const awaitsOwner = ({ status, approvedBy }: Shift) => status === 'closed' && approvedBy === null
+  const columns: Column<Shift>[] = [
+    { title: t('cashier'), cell: ({ userName }) => <b className="strong">{userName}</b> },
+    { title: t('opened'), cell: ({ startedAt }) => formatDateTime(startedAt, lang) },
+    { title: t('openingFloat'), number: true, cell: ({ openingFloat }) => money(openingFloat) },
+    { title: t('expectedCash'), number: true, cell: ({ expectedCash }) => onceClosed(expectedCash) },
+    { title: t('countedCash'), number: true, cell: ({ countedCash }) => onceClosed(countedCash) },
+    {
+      title: t('cashVariance'),
+      number: true,
+      cell: ({ variance }) => (variance === null ? '—' : <SignedAmount amount={variance} />),
+    },
+    {
+      title: t('status'),
+      cell: ({ status }) => (status === 'open' ? <Badge tone="warn">{t('open')}</Badge> : <Badge>{t('closed')}</Badge>),
+    },
+    {
+      actions: true,
+      hidden: user.role !== 'owner' || !visible.some(awaitsOwner),
+      cell: (shift) =>
+        awaitsOwner(shift) && (
+          <Button look="text" disabled={busy} onClick={approve(shift.id)}>
+            {t('approve')}
+          </Button>
+        ),
+    },
+  ]
+  return (
+    <Panel fill title={t('recentShifts')} actions={shifts && <Badge>{shifts.length}</Badge>}>
+      <DataTable
+        label={t('recentShifts')}
+        columns={columns}
+        rows={shifts && visible}
+        rowKey={({ id }) => id}
+        empty={<EmptyState icon="sales" title={t('noShiftsYet')} />}
+      />
+      {bar.total > 10 && <PaginationBar {...bar} />}
+    </Panel>
+  )
+}

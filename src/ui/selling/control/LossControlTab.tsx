@@ -1,0 +1,63 @@
+import { useState } from 'react'
+import type { Answer } from '../../bridge.ts'
+import { todayIsoDate } from '../../kit/format/dates.ts'
+import {
+  type Column,
+  DataTable,
+  EmptyState,
+  MetricCard,
+  Panel,
+  PeriodFilter,
+  TwoLines,
+  useApi,
+  useLoad,
+  usePageError,
+  useSession,
+} from '../../kit/index.ts'
+import { movementTypeTextKey } from '../../text/codeKeys.ts'
+
+type StockLoss = Answer<'control', 'lossSummary'>['inventory'][number]
+
+/** What the business lost over some days: stock, refunds, voided sales and cash. */
+export function LossControlTab() {
+  const api = useApi()
+  const { t, money } = useSession()
+  const { clearError } = usePageError()
+  const [period, setPeriod] = useState(() => ({ from: todayIsoDate(), to: todayIsoDate() }))
+  const { data: losses, loading, reload } = useLoad(() => api.control.lossSummary(period), [])
+  const apply = () => {
+    clearError()
+    reload()
+  }
+  const columns: Column<StockLoss>[] = [
+    { title: t('type'), cell: ({ type }) => <TwoLines title={t(movementTypeTextKey(type))} detail={type} /> },
+    { title: t('events'), number: true, cell: ({ events }) => events },
+    { title: t('amount'), number: true, cell: ({ amount }) => money(amount) },
+  ]
+  return (
+    <>
+      <PeriodFilter period={period} onChange={setPeriod} onApply={apply} busy={loading} />
+      {losses && (
+        <div className="metrics">
+          <MetricCard
+            label={t('inventoryLosses')}
+            value={money(losses.inventory.reduce((sum, { amount }) => sum + amount, 0))}
+          />
+          <MetricCard label={t('refunds')} value={money(losses.refunds.amount)} />
+          <MetricCard label={t('voids')} value={losses.voids.events} />
+          <MetricCard label={t('cashShortages')} value={money(losses.cash.shortages)} />
+          <MetricCard label={t('cashOverages')} value={money(losses.cash.overages)} />
+        </div>
+      )}
+      <Panel fill title={t('inventoryLossBreakdown')}>
+        <DataTable
+          label={t('inventoryLossBreakdown')}
+          columns={columns}
+          rows={losses?.inventory}
+          rowKey={({ type }) => type}
+          empty={<EmptyState icon="reports" title={t('noLosses')} />}
+        />
+      </Panel>
+    </>
+  )
+}

@@ -1,0 +1,91 @@
+import '../cashControl.css'
+import { useState } from 'react'
+import { todayIsoDate } from '../../../kit/format/dates.ts'
+import { workbookBase64 } from '../../../kit/format/workbook.ts'
+import {
+  Button,
+  DateField,
+  EmptyState,
+  Notice,
+  saveExport,
+  toast,
+  useAction,
+  useApi,
+  useLoad,
+  usePageError,
+  useSession,
+} from '../../../kit/index.ts'
+import { ClosingSection } from './ClosingSection.tsx'
+import { type Closing, chosenSections, closingWorkbookRows } from './closingRows.ts'
+
+const exportButtons = [
+  ['csv', 'exportCsv'],
+  ['excel', 'exportExcel'],
+  ['pdf', 'exportPdf'],
+] as const
+
+/** One day's figures, to be looked through, frozen and saved as a file. */
+export function DailyClosingTab() {
+  const api = useApi()
+  const { t, settings } = useSession()
+  const { error, clearError } = usePageError()
+  const [date, setDate] = useState(todayIsoDate)
+  const { data: shown, reload } = useLoad(() => api.control.closingPreview({ date }), [date])
+  const [run, busy] = useAction()
+  // The figures of the day before stay in sight for a while, but only a day that was seen is closed or saved.
+  const day = shown?.businessDate === date ? shown : undefined
+
+  const choose = (next: string) => {
+    clearError()
+    setDate(next || todayIsoDate())
+  }
+  const close = () =>
+    run(async () => {
+      await api.control.closeDay({ date })
+      toast.success(t('businessDayClosed'))
+      await reload()
+    })
+  const save = (day: Closing, format: (typeof exportButtons)[number][0]) => {
+    if (format !== 'excel') return api.control.exportClosing({ date, format })
+    const base64 = workbookBase64([{ name: t('dailyClosing'), rows: closingWorkbookRows(day, settings, t) }])
+    return api.reports.exportExcel({ base64, fileName: `ORVANTA_Daily_Closing_${date}.xlsx` })
+  }
+  const obstacles = [
+    day?.openShifts && `${day.openShifts} ${t('openShiftsBlockClosing')}`,
+    day?.pendingCounts && `${day.pendingCounts} ${t('pendingCountsBlockClosing')}`,
+  ].filter(Boolean)
+  return (
+    <>
+      <div className="desk-form closing-bar">
+        <DateField label={t('date')} value={date} onChange={choose} />
+        <div className="row end">
+          {exportButtons.map(([format, label]) => (
+            <Button
+              key={format}
+              disabled={!day || busy}
+              onClick={() => day && run(() => saveExport(save(day, format), t('exported')))}
+            >
+              {t(label)}
+            </Button>
+          ))}
+        </div>
+        {!day?.closed && (
+          <Button look="primary" disabled={!day || busy || obstacles.length > 0} onClick={close}>
+            {t('closeBusinessDay')}
+          </Button>
+        )}
+      </div>
+      <Notice type="warning" message={obstacles.join(' ')} />
+      {day?.closed && <Notice type="success" message={t('businessDayAlreadyClosed')} />}
+      {shown ? (
+        <div className="stack closing-sections" aria-busy={!day}>
+          {chosenSections(settings).map((section) => (
+            <ClosingSection key={section} section={section} day={shown} />
+          ))}
+        </div>
+      ) : (
+        !error && <EmptyState icon="reports" title={t('loading')} />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,54 @@
+import '../cashControl.css'
+import { useState } from 'react'
+import { formatDateTime } from '../../../kit/format/dates.ts'
+import { Button, EmptyState, Panel, SearchField, TwoLines, useSession } from '../../../kit/index.ts'
+import { SaleCard } from './SaleCard.tsx'
+import { type FoundSale, useReturnDesk } from './useReturnDesk.ts'
+
+/** All that is done to a sale after the fact: a return, a void, another copy of its receipt. */
+export function ReturnsTab() {
+  const { t } = useSession()
+  const desk = useReturnDesk()
+  const { sale } = desk
+  const [number, setNumber] = useState('')
+  const find = () => desk.run(() => desk.lookUp(number))
+  return (
+    <div className="desk return-desk">
+      <div className="stack">
+        <Panel title={t('findTransaction')} description={t('returnHelp')}>
+          <div className="row">
+            <SearchField autoFocus placeholder="S-20260819-000001" value={number} onChange={setNumber} onEnter={find} />
+            <Button look={sale ? 'plain' : 'primary'} disabled={desk.busy || !number.trim()} onClick={find}>
+              {t('find')}
+            </Button>
+          </div>
+        </Panel>
+        {sale && <SaleCard key={sale.id} sale={sale} desk={desk} />}
+      </div>
+      <ReturnHistory returns={sale?.returns ?? []} />
+    </div>
+  )
+}
+
+function ReturnHistory({ returns }: Pick<FoundSale, 'returns'>) {
+  const { t, lang, money } = useSession()
+  return (
+    <Panel flush title={t('returnHistory')}>
+      {returns.length === 0 ? (
+        <EmptyState icon="sales" title={t('noReturnsYet')} />
+      ) : (
+        <ul className="return-history">
+          {returns.map(({ id, returnNumber, reason, totalRefund, createdAt }) => (
+            <li key={id}>
+              <div>
+                <TwoLines title={returnNumber} detail={formatDateTime(createdAt, lang)} />
+                <p>{reason}</p>
+              </div>
+              <b className="strong num">{money(totalRefund)}</b>
+            </li>
+          ))}
+        </ul>
+      )}
+    </Panel>
+  )
+}

@@ -1,0 +1,171 @@
+import { formatQuantity } from '../../../../shared/format/numbers.ts'
+import { countsWholePieces } from '../../../../shared/units.ts'
+import { formatDateTime } from '../../../kit/format/dates.ts'
+import {
+  Badge,
+  Button,
+  type Column,
+  DataTable,
+  Facts,
+  Field,
+  Notice,
+  Panel,
+  PasswordField,
+  Select,
+  SelectField,
+  TwoLines,
+  useSession,
+} from '../../../kit/index.ts'
+import { CustomerReceipt } from '../../checkout/CustomerReceipt.tsx'
+import { useReprint } from '../../sales/useReprint.ts'
+import { type FoundSale, type ReturnDesk, refundMethods, type SoldLine } from './useReturnDesk.ts'
+import { VoidSale } from './VoidSale.tsx'
+
+interface Props {
+  readonly sale: FoundSale
+  readonly desk: ReturnDesk
+}
+
+export function SaleCard({ sale, desk }: Props) {
+  const { t, l, lang, money, user } = useSession()
+  const { paper, reprint, printing } = useReprint(sale.id)
+  const stands = sale.status === 'completed'
+  return (
+    <Panel
+      flush
+      title={sale.saleNumber}
+      description={`${formatDateTime(sale.createdAt, lang)} · ${sale.salesperson}`}
+      actions={stands ? <Badge tone="good">{l('Completed', 'Ryarangiye')}</Badge> : <Badge>{t('voided')}</Badge>}
+    >
+      <dl className="sale-facts">
+        {[
+          [t('total'), money(sale.total)],
+          [t('paymentMethod'), sale.paymentMethodLabel],
+          [t('returnsRefunds'), sale.returns.length],
+        ].map(([label, value]) => (
+          <div key={label}>
+            <dt className="small muted">{label}</dt>
+            <dd className="strong">{value}</dd>
+          </div>
+        ))}
+      </dl>
+      <Lines sale={sale} desk={desk} />
+      <div className="return-form">
+        {stands && <ReturnFields desk={desk} />}
+        {stands && <RefundPreview sale={sale} desk={desk} />}
+        <footer className="row wrap">
+          <Button icon="print" busy={printing} onClick={reprint}>
+            {t('reprintReceipt')}
+          </Button>
+          {stands && user.role === 'owner' && <VoidSale sale={sale} desk={desk} />}
+          <Button look="primary" className="end" disabled={!desk.ready} busy={desk.busy} onClick={desk.submit}>
+            {t('processReturn')}
+          </Button>
+        </footer>
+      </div>
+      <div ref={paper} hidden>
+        <CustomerReceipt sale={sale} copy />
+      </div>
+    </Panel>
+  )
+}
+
+function Lines({ sale, desk }: Props) {
+  const { t, money } = useSession()
+  const isSpent = (line: SoldLine) => sale.status !== 'completed' || line.returnableQuantity <= 0
+  const columns: Column<SoldLine>[] = [
+    { title: t('productName'), cell: (line) => <TwoLines title={line.productName} detail={money(line.unitPrice)} /> },
+    { title: t('soldQuantity'), number: true, cell: ({ quantity, unit }) => `${formatQuantity(quantity)} ${unit}` },
+    { title: t('returnable'), number: true, cell: (line) => `${formatQuantity(line.returnableQuantity)} ${line.unit}` },
+    {
+      title: t('returnQuantity'),
+      cell: (line) => (
+        <input
+          type="number"
+          className="input"
+          aria-label={`${t('returnQuantity')}: ${line.productName}`}
+          placeholder="0"
+          min={0}
+          max={line.returnableQuantity}
+          step={line.itemType === 'menu' || countsWholePieces(line.unit) ? 1 : 0.001}
+          disabled={isSpent(line)}
+          value={desk.entryOf(line).quantity}
+          onChange={(event) => desk.enter(line, { quantity: event.target.value })}
+        />
+      ),
+    },
+    {
+      title: t('condition'),
+      cell: (line) => (
+        <Select
+          aria-label={`${t('condition')}: ${line.productName}`}
+          options={[
+            ['restock', t('returnToStock')],
+            ['damaged', t('returnedDamaged')],
+            ['no_restock', t('doNotRestock')],
+          ]}
+          disabled={isSpent(line) || line.itemType === 'menu'}
+          value={desk.entryOf(line).conditionType}
+          onChange={(conditionType) => desk.enter(line, { conditionType })}
+        />
+      ),
+    },
+  ]
+  return (
+    <DataTable
+      label={t('products')}
+      columns={columns}
+      rows={sale.items}
+      rowKey={(line) => line.saleItemId}
+      empty={null}
+    />
+  )
+}
+
+function ReturnFields({ desk: { field } }: Pick<Props, 'desk'>) {
+  const { t, l, money, user, settings } = useSession()
+  const threshold = money(settings.refundApprovalThreshold)
+  return (
+    <div className="fields">
+      <SelectField
+        label={t('refundMethod')}
+        options={refundMethods.map((method) => [method, t(method)] as const)}
+        {...field('refundMethod')}
+      />
+      <Field label={t('reason')} {...field('reason')} />
+      {user.role === 'salesperson' && (
+        <>
+          <Field
+            label={t('ownerUsername')}
+            help={l(`Needed for a refund above ${threshold}.`, `Rirakenewe iyo ayasubizwa arenze ${threshold}.`)}
+            {...field('username')}
+          />
+          <PasswordField label={t('ownerPassword')} {...field('password')} />
+        </>
+      )}
+    </div>
+  )
+}
+
+function RefundPreview({ sale, desk: { preview } }: Props) {
+  const { t, l, money } = useSession()
+  if (!preview) return null
+  const { refund, refusal } = preview
+  if (refusal) return <Notice message={refusal} />
+  if (!refund)
+    return (
+      <p className="muted" role="status">
+        {l('Checking original tax amounts…', 'Imisoro y’igurisha iragenzurwa…')}
+      </p>
+    )
+  const isTaxed = refund.tax > 0
+  return (
+    <Facts
+      rows={[
+        [t('netAmount'), money(refund.net)],
+        [sale.taxName || t('tax'), isTaxed ? money(refund.tax) : null],
+        [t(isTaxed ? 'grossTotal' : 'total'), money(refund.gross)],
+      ]}
+    />
+  )
+}

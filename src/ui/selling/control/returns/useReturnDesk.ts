@@ -1,0 +1,82 @@
+import { useState } from 'react'
+import type { Answer } from '../../../bridge.ts'
+import { toast, useAction, useApi, useFields, useLoad, useSession } from '../../../kit/index.ts'
+
+export type FoundSale = Answer<'control', 'saleLookup'>
+export type SoldLine = FoundSale['items'][number]
+export type ReturnDesk = ReturnType<typeof useReturnDesk>
+
+/** What comes back of one line, as it is typed. */
+interface Entry {
+  readonly quantity: string
+  readonly conditionType: 'restock' | 'damaged' | 'no_restock'
+}
+
+export const refundMethods = ['cash', 'momo', 'card', 'other'] as const
+const cleared = { reason: '', username: '', password: '' }
+
+/** The sale that was found, the return that is being put together for it, and what that would pay back. */
+export function useReturnDesk() {
+  const api = useApi()
+  const { t, money } = useSession()
+  const [run, busy] = useAction()
+  const [sale, setSale] = useState<FoundSale>()
+  const [entries, setEntries] = useState<Readonly<Record<number, Entry>>>({})
+  const { values, field, set } = useFields({ ...cleared, refundMethod: 'cash' as (typeof refundMethods)[number] })
+
+  const entryOf = ({ saleItemId, itemType }: SoldLine): Entry =>
+    entries[saleItemId] ?? { quantity: '', conditionType: itemType === 'menu' ? 'no_restock' : 'restock' }
+  const enter = (line: SoldLine, change: Partial<Entry>) =>
+    setEntries({ ...entries, [line.saleItemId]: { ...entryOf(line), ...change } })
+  const items = (sale?.items ?? [])
+    .map((line) => ({ ...entryOf(line), saleItemId: line.saleItemId, quantity: Number(entryOf(line).quantity) }))
+    .filter(({ quantity }) => quantity > 0)
+  const preview = useRefundPreview(sale, items)
+
+  const lookUp = async (saleNumber: string) => {
+    try {
+      setSale(await api.control.saleLookup({ saleNumber }))
+    } catch (error) {
+      setSale(undefined)
+      throw error
+    } finally {
+      setEntries({})
+    }
+  }
+  const { reason, refundMethod, username, password } = values
+  const ready = sale?.status === 'completed' && preview?.refund !== undefined && reason.trim() !== ''
+  const submit = () =>
+    ready &&
+    run(async () => {
+      const ownerApproval = { username, password }
+      const made = await api.control.returnSale({ saleId: sale.id, items, refundMethod, reason, ownerApproval })
+      toast.success(`${t('returnRecorded')} · ${made.returnNumber} · ${money(made.totalRefund)}`)
+      set(cleared)
+      await lookUp(sale.saleNumber)
+    })
+  return { sale, entryOf, enter, field, preview, ready, submit, lookUp, run, busy }
+}
+
+interface Preview {
+  readonly refund?: Answer<'control', 'previewReturn'>
+  readonly refusal?: unknown
+}
+
+/** None without a quantity; one with neither refund nor refusal while the answer to the last change is awaited. */
+function useRefundPreview(
+  sale: FoundSale | undefined,
+  lines: readonly { readonly saleItemId: number; readonly quantity: number }[],
+): Preview | undefined {
+  const api = useApi()
+  const items = lines.map(({ saleItemId, quantity }) => ({ saleItemId, quantity }))
+  const question = JSON.stringify(items)
+  const { data } = useLoad(async (): Promise<(Preview & { question: string }) | undefined> => {
+    if (!sale || items.length === 0) return undefined
+    return api.control.previewReturn({ saleId: sale.id, items }).then(
+      (refund) => ({ question, refund }),
+      (refusal) => ({ question, refusal }),
+    )
+  }, [sale, question])
+  if (items.length === 0) return undefined
+  return data?.question === question ? data : {}
+}

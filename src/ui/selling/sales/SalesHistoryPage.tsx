@@ -1,0 +1,125 @@
+import { useState } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import type { Answer } from '../../bridge.ts'
+import { formatDateTime, todayIsoDate } from '../../kit/format/dates.ts'
+import {
+  Badge,
+  Button,
+  type Column,
+  DataTable,
+  EmptyState,
+  Page,
+  PaginationBar,
+  Panel,
+  PeriodFilter,
+  SignedAmount,
+  TableToolbar,
+  useAction,
+  useApi,
+  useDebounced,
+  useLoad,
+  usePageError,
+  usePages,
+  useSession,
+} from '../../kit/index.ts'
+import { type SaleDetail, SaleDrawer } from './SaleDrawer.tsx'
+
+type Sale = Answer<'sales', 'list'>['rows'][number]
+
+/** The owner looks through the sales of some days and prints a receipt again. */
+export function SalesHistoryPage() {
+  const api = useApi()
+  const { t, lang, money } = useSession()
+  const { clearError } = usePageError()
+  const [period, setPeriod] = useState(() => ({ from: todayIsoDate(), to: todayIsoDate() }))
+  const [timesApplied, setTimesApplied] = useState(0)
+  const [typed, setTyped] = useState('')
+  const search = useDebounced(typed)
+  const { page, pageSize, bar } = usePages(25, [search, timesApplied])
+  const { data: sales, loading } = useLoad(() => {
+    clearError()
+    return api.sales.list({ ...period, search, page, pageSize })
+  }, [search, timesApplied, page, pageSize])
+  const [shown, setShown] = useState<SaleDetail>()
+  const [run] = useAction()
+  const open = ({ id }: Sale) => run(async () => setShown(await api.sales.get(id)))
+
+  const debtState = ({ status, outstanding }: Sale) =>
+    status === 'voided' ? t('voided') : outstanding > 0 ? `${t('outstanding')}: ${money(outstanding)}` : t('paid')
+  const columns: Column<Sale>[] = [
+    { title: t('date'), cell: ({ createdAt }) => formatDateTime(createdAt, lang) },
+    {
+      title: '#',
+      cell: ({ saleNumber, status }) => (
+        <span className="row wrap">
+          <b className="strong num">{saleNumber}</b>
+          {status === 'voided' && <Badge tone="danger">{t('voided')}</Badge>}
+        </span>
+      ),
+    },
+    { title: t('salespersonName'), cell: ({ salesperson }) => salesperson },
+    {
+      title: t('paymentMethod'),
+      cell: (sale) => (
+        <>
+          {sale.paymentMethodLabel}
+          {sale.creditCustomerName && (
+            <p className="small muted">
+              {sale.creditCustomerName} · {debtState(sale)}
+            </p>
+          )}
+        </>
+      ),
+    },
+    { title: t('itemsSold'), number: true, cell: ({ itemsSold }) => formatQuantity(itemsSold) },
+    { title: t('total'), number: true, cell: ({ total }) => <b className="strong">{money(total)}</b> },
+    { title: t('priceVariance'), number: true, cell: (sale) => <SignedAmount amount={sale.priceVarianceTotal} /> },
+    {
+      actions: true,
+      cell: (sale) => (
+        <Button look="text" onClick={() => open(sale)}>
+          {t('view')}
+        </Button>
+      ),
+    },
+  ]
+  return (
+    <Page
+      eyebrow={t('ownerOnly')}
+      title={t('sales')}
+      actions={
+        <PeriodFilter
+          period={period}
+          onChange={setPeriod}
+          onApply={() => setTimesApplied(timesApplied + 1)}
+          busy={loading}
+        />
+      }
+    >
+      <Panel fill>
+        <TableToolbar search={typed} onSearch={setTyped} placeholder={t('searchSales')}>
+          <span className="end row">
+            {t('sales')} <Badge>{formatQuantity(sales?.total)}</Badge>
+          </span>
+        </TableToolbar>
+        <DataTable
+          label={t('sales')}
+          columns={columns}
+          rows={sales?.rows}
+          rowKey={({ id }) => id}
+          onOpen={open}
+          currentKey={shown?.id}
+          empty={
+            search ? (
+              <EmptyState icon="search" title={t('noMatchingRows')} />
+            ) : (
+              <EmptyState icon="sales" title={t('noSalesYet')} description={t('noSalesYetHelp')} />
+            )
+          }
+        />
+        {sales && sales.total > 0 && <PaginationBar {...bar(sales.total)} />}
+      </Panel>
+      {shown && <SaleDrawer sale={shown} onClose={() => setShown(undefined)} />}
+    </Page>
+  )
+}
