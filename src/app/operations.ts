@@ -17,7 +17,8 @@ import { expenseCategoryOperations } from '../finance/categories.ts'
 import { expenseOperations } from '../finance/expenses.ts'
 import { staffOperating } from '../finance/staff/requests.ts'
 import { summaryOperations } from '../finance/summary.ts'
-import type { Bridge } from '../gateway/operation.ts'
+import { background } from '../gateway/context.ts'
+import { type Bridge, followedBy } from '../gateway/operation.ts'
 import { reportExportOperations } from '../reports/exports.ts'
 import { sales } from '../sales/checkout.ts'
 import { credit } from '../sales/credit/operations.ts'
@@ -28,7 +29,7 @@ import { orders } from '../sales/orders/requests.ts'
 import { returnOperations } from '../sales/returns/operations.ts'
 import { shiftOperations } from '../sales/shifts.ts'
 import { backup } from '../services/backups/local.ts'
-import { mailedBackupOperations } from '../services/backups/mailed.ts'
+import { mailedBackupOperations, sendBackupAfterClosing } from '../services/backups/mailed.ts'
 import { continuity } from '../services/backups/vault.ts'
 import { ownerAddressOperations } from '../services/mail/ownerAddress.ts'
 import { policyOperations } from '../services/mail/policy.ts'
@@ -41,6 +42,11 @@ import { resetOperations } from './reset.ts'
 import { bootstrap, setup } from './setup.ts'
 import { system } from './system.ts'
 import { workspace } from './workspaceRequests.ts'
+
+/** The closing is answered at once: what it sends out may take long, or fail. */
+const closeDay = followedBy(closingOperations.closeDay, () => {
+  background('off-device backup after closing', sendBackupAfterClosing)
+})
 
 /** Every operation of the application, by group and method, as the page calls them. One line a group. */
 export const registry = {
@@ -65,7 +71,14 @@ export const registry = {
   suppliers,
   payables,
   sales: { ...sales, ...historyOperations },
-  control: { ...shiftOperations, ...countOperations, ...deliveryOperations, ...returnOperations, ...closingOperations },
+  control: {
+    ...shiftOperations,
+    ...countOperations,
+    ...deliveryOperations,
+    ...returnOperations,
+    ...closingOperations,
+    closeDay,
+  },
   credit,
   customers,
   payments,

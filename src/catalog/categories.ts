@@ -91,10 +91,14 @@ function deleteUnusedCategory({ db, session }: Request, input: Untrusted<{ id: n
   })
 }
 
-/** The category of that name in any letter case, made when it is new. Naming one puts it back in use. */
+/** The category of that name in any letter case, made when it is new. One that was set aside stays so. */
+export function categoryAsItIs(db: Db, name: string): number {
+  return value<number>(db, 'SELECT id FROM categories WHERE name = ?', name) ?? insertCategory(db, name)
+}
+
+/** The same where naming one puts it back in use. */
 export function categoryNamed(db: Db, name: string): number {
-  const known = value<number>(db, 'SELECT id FROM categories WHERE name = ?', name)
-  const id = known ?? insertCategory(db, name)
+  const id = categoryAsItIs(db, name)
   update(db, 'categories', id, { is_active: 1 })
   return id
 }

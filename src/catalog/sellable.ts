@@ -1,7 +1,8 @@
 import { getSettings } from '../business/settings/record.ts'
 import { attachProductUnitsV3 } from '../business/units/choices.ts'
-import { all } from '../db/sql.ts'
+import { all, type Db } from '../db/sql.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
+import { type MenuProductionMode, menuSellAvailability } from './menu/availability.ts'
 import { readSelection, type Selection, selected } from './selection.ts'
 import { type PricedUnit, withoutPurchaseCost } from './unitConversions.ts'
 
@@ -19,7 +20,8 @@ export interface SellableItem {
   readonly lowStockThreshold: number | null
   readonly minSellPrice: number | null
   readonly maxSellPrice: number | null
-  readonly productionMode: 'made_to_order' | 'batch_prepared'
+  readonly productionMode: MenuProductionMode
+  readonly preparationStation: string
   readonly isActive: 1
   readonly category: string | null
   readonly unitOptions: readonly PricedUnit[]
@@ -32,38 +34,48 @@ type StockedItem = Omit<SellableItem, 'unitOptions' | 'maxSellQuantity' | 'avail
   readonly stockQuantity: number
 }
 
-/**
- * Everything that the till may sell, or of these products what may still be sold: after a sale the till asks only for
- * what it sold. Menu items join with their recipes; until then a shop sells goods.
- */
-function listSellable({ db, session }: Request, input: Untrusted<Selection>): SellableItem[] {
-  const settings = getSettings(db)
-  if (settings?.businessType === 'cafe') return []
-  const only = readSelection(input)
-  const goods = all<StockedItem>(
+function itemsOf(db: Db, itemType: SellableItem['itemType'], only?: string): StockedItem[] {
+  return all<StockedItem>(
     db,
     `SELECT p.id, p.sku, p.barcode, p.name, p.item_type AS itemType, p.unit, p.cost_price AS costPrice,
        p.selling_price AS sellingPrice, p.stock_quantity AS stockQuantity, p.low_stock_threshold AS lowStockThreshold,
        p.min_sell_price AS minSellPrice, p.max_sell_price AS maxSellPrice, p.menu_production_mode AS productionMode,
-       p.is_active AS isActive, c.name AS category
+       p.preparation_station AS preparationStation, p.is_active AS isActive, c.name AS category
      FROM products p LEFT JOIN categories c ON c.id = p.category_id
-     WHERE p.item_type = 'retail' AND p.is_active = 1 ${only ? selected : ''}
+     WHERE ${only ? `+p.item_type = ? ${selected}` : 'p.item_type = ?'} AND p.is_active = 1
      ORDER BY c.name COLLATE NOCASE, p.name`,
+    itemType,
     ...(only ? [only] : []),
   )
-  const items = attachProductUnitsV3(db, goods)
-  if (session.role === 'owner')
-    return items.map((item) => ({ ...item, maxSellQuantity: item.stockQuantity, available: item.stockQuantity > 0 }))
-  return items.map((item) => {
-    const stock = settings?.salespersonShowStock ? item.stockQuantity : null
+}
+
+function withIngredients(db: Db, { productIds }: Untrusted<Selection>): Untrusted<Selection> {
+  if (!Array.isArray(productIds)) return {}
+  const ingredients = all<{ id: number }>(db, 'SELECT DISTINCT ingredient_product_id AS id FROM menu_recipes')
+  return { productIds: [...productIds, ...ingredients.map(({ id }) => id)] }
+}
+
+/**
+ * Everything that the till may sell, the menu first. After a sale the till asks only for what it sold, and gets the
+ * whole menu and its ingredients with it: a sold tea changes the milk, and the servings of everything made with milk.
+ */
+function listSellable({ db, session }: Request, input: Untrusted<Selection>): SellableItem[] {
+  const { businessType, salespersonShowStock } = getSettings(db) ?? {}
+  const dishes = businessType === 'retail' ? [] : itemsOf(db, 'menu')
+  const only = readSelection(dishes.length > 0 ? withIngredients(db, input) : input)
+  const goods = businessType === 'cafe' ? [] : itemsOf(db, 'retail', only)
+  const availabilityOf = menuSellAvailability(db)
+  return attachProductUnitsV3(db, dishes.concat(goods)).map((item) => {
+    const most = item.itemType === 'menu' ? availabilityOf(item).maxServings : item.stockQuantity
+    if (session.role === 'owner') return { ...item, maxSellQuantity: most, available: most > 0 }
     return {
       ...item,
       costPrice: null,
       lowStockThreshold: null,
-      stockQuantity: stock,
+      stockQuantity: salespersonShowStock ? item.stockQuantity : null,
       unitOptions: item.unitOptions.map(withoutPurchaseCost),
-      maxSellQuantity: stock,
-      available: item.stockQuantity > 0,
+      maxSellQuantity: salespersonShowStock ? most : null,
+      available: most > 0,
     }
   })
 }

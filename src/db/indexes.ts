@@ -21,7 +21,13 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
   ['idx_count_items_uncounted', 'stock_count_items', 'count_id', 'counted_qty IS NULL'],
   ['idx_count_items_variance', 'stock_count_items', 'count_id', 'variance_qty <> 0'],
   ['idx_sale_payments_created', 'sale_payments', 'created_at'],
-  ['idx_sales_credit', 'sales', 'credit_customer_name, credit_customer_phone', 'credit_customer_name IS NOT NULL'],
+  // Holds all that the lists of debts read of a sale: the rows themselves lie scattered over the whole history.
+  [
+    'idx_sales_credit',
+    'sales',
+    'credit_customer_name, credit_customer_phone, status, total, credit_due_date, sale_number, salesperson_id',
+    'credit_customer_name IS NOT NULL',
+  ],
   ['idx_credit_payments_created', 'customer_credit_payments', 'created_at'],
   ['idx_returns_created', 'sale_returns', 'created_at'],
   ['idx_voids_created', 'sale_voids', 'created_at'],

@@ -3,7 +3,8 @@ import { localDateIso } from '../db/clock.ts'
 import { tx } from '../db/sql.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { type CustomerCurrencyRequest, readCurrency } from './currency.ts'
-import type { CartLine } from './lines.ts'
+import type { AskedLine } from './lines.ts'
+import { orderedLines, orderToCheckOut } from './orders/checkingOut.ts'
 import { postSale } from './posting.ts'
 import { type PricingRequest, priceSale, type SaleTerms } from './pricing.ts'
 import type { CheckoutResult } from './result.ts'
@@ -16,6 +17,12 @@ export interface CheckoutRequest extends PricingRequest, CustomerCurrencyRequest
   readonly taxProfileId?: number
   /** The digest of the cart's tax preview, where products have tax policies. */
   readonly structuredTaxDigest?: string
+  /** Sells the lines of this order, whatever `items` holds. */
+  readonly serviceOrderId?: number
+}
+
+function askedLines(items: unknown): AskedLine[] {
+  return Array.isArray(items) ? items.map((line) => ({ asked: line ?? {} })) : []
 }
 
 /** Sells a cart: everything is checked and written in one transaction, or nothing is. */
@@ -24,12 +31,13 @@ function completeSale({ db, session }: Request, input: Untrusted<CheckoutRequest
   if (!settings) throw new Error('Business settings are unavailable')
   const currency = readCurrency(db, settings.currency, input)
   const taxes = taxRegime(db, localDateIso(), input)
+  const order = input.serviceOrderId ? orderToCheckOut(db, input.serviceOrderId) : undefined
+  const cart = order ? orderedLines(order) : askedLines(input.items)
   const credit = readCredit(input, settings.debtsEnabled)
-  const cart: readonly Untrusted<CartLine>[] = Array.isArray(input.items) ? input.items.map((line) => line ?? {}) : []
   if (cart.length === 0) throw new Error('Cart is empty')
   const shift = activeShiftFor(db, session.userId)
   if (settings.requireShiftBeforeSale && !shift) throw new Error('Open a cashier shift before starting a sale')
-  const terms: SaleTerms = { session, settings, currency, taxes, credit, shiftId: shift?.id ?? null }
+  const terms: SaleTerms = { session, settings, currency, taxes, credit, shiftId: shift?.id ?? null, order }
   return tx(db, () => postSale(db, priceSale(db, terms, cart, input)))
 }
 

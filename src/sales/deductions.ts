@@ -1,4 +1,5 @@
 import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
+import { batchFigures } from '../catalog/menu/batchFigures.ts'
 import type { Db } from '../db/sql.ts'
 import { type MovementUnit, moveStock, STOCK_TOLERANCE, type StockedProduct } from '../stock/ledger.ts'
 
@@ -14,16 +15,35 @@ interface Deduction {
 /** What one sale takes out of stock: one entry a product, however many lines took from it. */
 export class Deductions {
   readonly #byProduct = new Map<number, Deduction>()
+  readonly #servings = new Map<number, number>()
+  #today: ReturnType<typeof batchFigures> | undefined
 
   take(product: StockedProduct, quantity: number, reason: string, counted?: MovementUnit): void {
     const known = this.#byProduct.get(product.id)
     if (!known) {
-      this.#byProduct.set(product.id, { product, quantity, reasons: new Set([reason]), counted })
+      this.#byProduct.set(product.id, {
+        product,
+        quantity: roundBaseQuantityV3(quantity),
+        reasons: new Set([reason]),
+        counted,
+      })
       return
     }
     known.quantity = roundBaseQuantityV3(known.quantity + quantity)
     known.reasons.add(reason)
     known.counted = addCounted(known.counted, counted)
+  }
+
+  /** Servings of a batch move no stock: that left when they were prepared. But the day must have them, for all lines. */
+  takePrepared(db: Db, item: StockedProduct, quantity: number): void {
+    this.#today ??= batchFigures(db)
+    const { available } = this.#today(item.id)
+    const taken = (this.#servings.get(item.id) ?? 0) + quantity
+    if (available + 1e-9 < taken)
+      throw new Error(
+        `${item.name}: only ${available} prepared ${item.unit || 'serving'} available. Record preparation before selling more.`,
+      )
+    this.#servings.set(item.id, taken)
   }
 
   /** Refuses the sale at the first product that has too little left. */

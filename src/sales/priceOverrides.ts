@@ -1,4 +1,7 @@
+import type { BusinessSettings } from '../business/settings/record.ts'
 import { asText, safeText } from '../gateway/input.ts'
+import { FALLBACK_CURRENCY } from '../shared/money.ts'
+import type { Session } from '../shared/session.ts'
 
 export interface PriceBounds {
   readonly name: string
@@ -13,6 +16,12 @@ export interface PriceRules {
   readonly currency: string
   /** Asks for the owner's approval, once a sale. */
   approve(): void
+}
+
+/** The owner's prices are not limited. */
+export function priceRulesFor({ role }: Session, settings: BusinessSettings, approve: () => void): PriceRules {
+  const policy = role === 'salesperson' ? settings.salespersonPriceOverridePolicy : 'free'
+  return { policy, currency: settings.currency || FALLBACK_CURRENCY, approve }
 }
 
 /** The price that the customer pays for one unit sold, with the reason where it isn't the standard one. */

@@ -2,13 +2,13 @@ import { type OwnerApproval, verifyOwnerApproval } from '../auth/approval.ts'
 import type { BusinessSettings } from '../business/settings/record.ts'
 import type { Db } from '../db/sql.ts'
 import type { Untrusted } from '../gateway/operation.ts'
-import { FALLBACK_CURRENCY } from '../shared/money.ts'
 import type { Session } from '../shared/session.ts'
 import type { TaxParts } from '../shared/tax/policy.ts'
 import type { SaleCurrency } from './currency.ts'
 import { Deductions } from './deductions.ts'
-import { type CartLine, type CheckoutLine, evaluateLine } from './lines.ts'
-import type { PriceRules } from './priceOverrides.ts'
+import { type AskedLine, type CartLine, type CheckoutLine, evaluateLine } from './lines.ts'
+import type { ServiceOrder } from './orders/detail.ts'
+import { priceRulesFor } from './priceOverrides.ts'
 import { type CreditTerms, type Settlement, type SettlementRequest, settle } from './settlement.ts'
 import type { TaxRegime } from './taxes.ts'
 
@@ -26,6 +26,8 @@ export interface SaleTerms {
   readonly taxes: TaxRegime
   readonly credit: CreditTerms | undefined
   readonly shiftId: number | null
+  /** The service order that the sale settles. */
+  readonly order: ServiceOrder | undefined
 }
 
 export interface SaleTotals extends TaxParts {
@@ -52,19 +54,14 @@ interface Approver {
 export function priceSale(
   db: Db,
   terms: SaleTerms,
-  cart: readonly Untrusted<CartLine>[],
+  cart: readonly AskedLine[],
   input: Untrusted<PricingRequest>,
 ): PricedSale {
   const { session, settings, taxes } = terms
-  const currency = settings.currency || FALLBACK_CURRENCY
   let approver: Approver | undefined
-  const prices: PriceRules = {
-    policy: session.role === 'salesperson' ? settings.salespersonPriceOverridePolicy : 'free',
-    currency,
-    approve() {
-      approver ??= verifyOwnerApproval(db, input.ownerApproval ?? {})
-    },
-  }
+  const prices = priceRulesFor(session, settings, () => {
+    approver ??= verifyOwnerApproval(db, input.ownerApproval ?? {})
+  })
   const stock = new Deductions()
   const rules = { businessType: settings.businessType, prices, taxes }
   const lines = cart.map((line) => evaluateLine(db, rules, line, stock))
@@ -73,7 +70,7 @@ export function priceSale(
   taxes.confirm()
   const settlement = settle(db, input, totals.gross, {
     credit: terms.credit,
-    currency,
+    currency: prices.currency,
     asksReceiptName: settings.askCustomerNameOnReceipt,
   })
   return { ...terms, lines, totals, stock, settlement, approver }

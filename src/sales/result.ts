@@ -97,7 +97,7 @@ export function checkoutResult(sale: PricedSale, posted: PostedSale): CheckoutRe
     saleId: posted.id,
     saleNumber: posted.number,
     receiptBusinessHeader,
-    serviceOrderNumber: null,
+    serviceOrderNumber: sale.order?.orderNumber ?? null,
     sourceQuoteNumber: null,
     total: totals.gross,
     subtotal: totals.net,

@@ -37,6 +37,7 @@ function product(fields: Partial<SellableProduct> = {}): SellableProduct {
     sku: null,
     barcode: null,
     itemType: 'retail',
+    preparationStation: 'Kitchen / Chef',
     unit,
     costPrice: null,
     sellingPrice,

@@ -1,0 +1,77 @@
+import { requireMenuMode } from '../../business/settings/guards.ts'
+import { type MenuSellAvailability, menuSellAvailability } from '../../catalog/menu/availability.ts'
+import { isGiven, normalizePreparationStation, optionalText, quantityForUnit } from '../../gateway/input.ts'
+import type { Request, Untrusted } from '../../gateway/operation.ts'
+import { chargedPrice, priceRulesFor } from '../priceOverrides.ts'
+import { type SoldProduct, sellableProduct } from '../sellableProduct.ts'
+import type { ServiceOrderLine } from './detail.ts'
+
+/** In the product's own unit. */
+export interface OrderLineInput {
+  readonly productId: number
+  readonly quantity: number
+  readonly actualUnitPrice?: number | null
+  readonly priceOverrideReason?: string | null
+  readonly note?: string | null
+}
+
+/** A line that may be sent. */
+export type OrderedLine = Pick<
+  ServiceOrderLine,
+  | 'productId'
+  | 'productName'
+  | 'unit'
+  | 'quantity'
+  | 'standardUnitPrice'
+  | 'actualUnitPrice'
+  | 'priceOverrideReason'
+  | 'preparationStation'
+  | 'note'
+>
+
+export function readItems<Item>(items: unknown, whenEmpty: string): Untrusted<Item>[] {
+  if (!Array.isArray(items) || items.length === 0) throw new Error(whenEmpty)
+  if (items.length > 100) throw new Error('A Commande cannot contain more than 100 lines')
+  return items.map((item) => item ?? {})
+}
+
+/** Reads one line of a new or edited order. One that the order has already keeps its product and its standard price. */
+export function lineReader({ db, session }: Request) {
+  const settings = requireMenuMode(db)
+  // The owner's approval is asked when the order is paid.
+  const prices = priceRulesFor(session, settings, () => {})
+  const availabilityOf = menuSellAvailability(db)
+  return (asked: Untrusted<OrderLineInput>, known?: ServiceOrderLine): OrderedLine => {
+    const product = sellableProduct(db, settings.businessType, known?.productId ?? asked.productId)
+    if (!product) throw new Error('An item in this Commande is no longer sellable')
+    const isDish = product.itemType === 'menu'
+    const quantity = quantityForUnit(asked.quantity, isDish ? 'pcs' : product.unit, `${product.name} quantity`)
+    requireEnough(product, quantity, isDish ? availabilityOf(product) : undefined)
+    const standardUnitPrice = known?.standardUnitPrice ?? product.sellingPrice
+    const { price, reason } = chargedPrice(prices, product, standardUnitPrice, 1, {
+      actualUnitPrice: isGiven(asked.actualUnitPrice) ? asked.actualUnitPrice : known?.actualUnitPrice,
+      priceOverrideReason: asked.priceOverrideReason,
+    })
+    return {
+      productId: product.id,
+      productName: product.name,
+      unit: product.unit || 'serving',
+      quantity,
+      standardUnitPrice,
+      actualUnitPrice: price,
+      priceOverrideReason: reason,
+      preparationStation: isDish ? normalizePreparationStation(product.preparationStation || undefined) : 'Counter',
+      note: optionalText(asked.note, 250),
+    }
+  }
+}
+
+/** Each line by itself, and without regard to other open orders: nothing is reserved. */
+function requireEnough(product: SoldProduct, quantity: number, dish: MenuSellAvailability | undefined): void {
+  if ((dish?.maxServings ?? product.stockQuantity) + 1e-9 >= quantity) return
+  throw new Error(
+    dish
+      ? `${product.name}: not enough prepared quantity or ingredients for this Commande`
+      : `${product.name}: insufficient stock for this Commande after tender commitments`,
+  )
+}

@@ -1,0 +1,41 @@
+/** What becomes of the leftovers of a day. Only those carried forward can be sold on the next. */
+export type PreparedMenuDisposition = 'expires_today' | 'carry_forward' | 'manual'
+
+interface DayFigures {
+  readonly carriedInQuantity: number
+  readonly preparedQuantity: number
+  readonly soldQuantity: number
+}
+
+/** One item of a day's closing: what the system knows of it, and what was counted. */
+export interface CountedServings extends DayFigures {
+  readonly physicalRemaining: number
+  readonly wasteQuantity: number
+}
+
+/** Three decimals, and never minus zero. */
+const roundServings = (servings: number) => Math.round(servings * 1000) / 1000 + 0
+
+/** More can have been sold than there was: when yesterday's report is reopened, what it carried forward is gone. */
+export function expectedRemaining({ carriedInQuantity, preparedQuantity, soldQuantity }: DayFigures): number {
+  return roundServings(Math.max(0, carriedInQuantity + preparedQuantity - soldQuantity))
+}
+
+/** Below zero servings are missing. */
+export function countVariance(line: CountedServings): number {
+  return roundServings(line.physicalRemaining + line.wasteQuantity - expectedRemaining(line))
+}
+
+/** A surplus of one item doesn't explain the shortfall of another: both add to the variance. */
+export function closingTotals(lines: readonly CountedServings[]) {
+  const sum = (figure: (line: CountedServings) => number) =>
+    roundServings(lines.reduce((total, line) => total + figure(line), 0))
+  return {
+    carriedIn: sum((line) => line.carriedInQuantity),
+    prepared: sum((line) => line.preparedQuantity),
+    sold: sum((line) => line.soldQuantity),
+    remaining: sum((line) => line.physicalRemaining),
+    waste: sum((line) => line.wasteQuantity),
+    variance: sum((line) => Math.abs(countVariance(line))),
+  }
+}
