@@ -115,7 +115,8 @@ function section({ landscape, margin }: Sheet): string {
 function logoParagraph(logo: Logo, { logoId, frame = logo }: Naming): string {
   const picture = `<a:graphicData uri="${DRAWING}/picture">${pictureXml('pic', logoId, logo, frame)}</a:graphicData>`
   const inline = `<wp:extent ${extentOf(frame)}/><wp:docPr id="1" name="Company logo"/><a:graphic>${picture}</a:graphic>`
-  return `<w:p><w:r><w:drawing><wp:inline distT="0" distB="0" distL="0" distR="0">${inline}</wp:inline></w:drawing></w:r></w:p>`
+  const drawing = `<w:drawing><wp:inline distT="0" distB="0" distL="0" distR="0">${inline}</wp:inline></w:drawing>`
+  return `<w:p><w:pPr><w:spacing w:after="100"/></w:pPr><w:r>${drawing}</w:r></w:p>`
 }
 
 function partsOf(body: readonly string[], sheet: Sheet, logo: Logo | undefined, naming: Naming) {

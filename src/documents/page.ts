@@ -74,9 +74,9 @@ export function pairs(look: Look, all: readonly Pair[]): Markup {
 }
 
 /** The same to the eye, but one paragraph of running text in an office file: "Net: 900 · Tax: 0", line by line. */
-export function labelled(look: Look, lines: readonly (readonly Pair[])[], separator = '·'): Markup {
+export function labelled(look: Look, lines: readonly (readonly Pair[])[]): Markup {
   const pair = ([label, value, stress]: Pair, at: number) => [
-    at > 0 && markup`<i>${separator}</i>`,
+    at > 0 && markup`<i>·</i>`,
     markup`<span class="pair ${stress}"><span>${label}:</span><b>${value}</b></span>`,
   ]
   return markup`<p class="${look}">${lines.map((line, at) => [at > 0 && markup`<br>`, line.map(pair)])}</p>`
@@ -107,10 +107,6 @@ export function table(
 /** What the reader must not miss, such as that the sale was voided. */
 export function banner(content: Content): Markup {
   return markup`<p class="banner">${content}</p>`
-}
-
-export function note(content: Content): Markup {
-  return markup`<p class="muted">${content}</p>`
 }
 
 /** The small print under a rule. */

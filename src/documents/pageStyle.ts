@@ -20,7 +20,7 @@ header img { flex: none; max-width: ${landscape ? 92 : 110}px; max-height: ${lan
 header h1 { font-size: 20px; line-height: 1.25; letter-spacing: -0.01em; }
 header p { margin-top: 3px; font-size: 10.5px; color: #475569; }
 .company { flex: 1; }
-.heading { max-width: 42%; text-align: right; }
+.heading { max-width: 48%; text-align: right; }
 .heading h2 { font-size: 17px; line-height: 1.25; }
 body > h2, body > h3 { margin-top: 22px; font-size: 13.5px; break-after: avoid; }
 body > :is(h2, h3) + * { margin-top: 8px; }
@@ -50,6 +50,7 @@ th { background: #f1f5f9; font-size: 10.5px; color: #334155; vertical-align: bot
 td { border-bottom: 1px solid #e2e8f0; }
 tfoot td { border-block: 2px solid #0f172a; font-size: 13.5px; font-weight: 600; }
 .num, .amount { text-align: right; }
+:is(.num, .amount) + :not(.num, .amount) { padding-left: 24px; }
 td:is(.num, .amount, .code) { white-space: nowrap; }
 
 .banner { padding: 9px 14px; border: 1.5px solid #b91c1c; border-radius: 6px; color: #991b1b; }

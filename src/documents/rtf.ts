@@ -25,7 +25,7 @@ function escaped(text: string): string {
 
 function picture({ bytes, extension, width, height }: Logo): string {
   const size = `\\picwgoal${Math.round(width * TWIPS_PER_PIXEL)}\\pichgoal${Math.round(height * TWIPS_PER_PIXEL)}`
-  return `{\\pict\\${extension === 'png' ? 'png' : 'jpeg'}blip${size} ${bytes.toString('hex')}}\\par`
+  return `\\pard\\sa120{\\pict\\${extension === 'png' ? 'png' : 'jpeg'}blip${size} ${bytes.toString('hex')}}\\par`
 }
 
 function linesOf(block: Block): string[] {

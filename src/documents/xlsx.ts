@@ -8,6 +8,8 @@ import { DRAWING, extentOf, pictureXml } from './picture.ts'
 interface SheetCell {
   readonly value: string | number
   readonly numberFormat?: string
+  /** Stands in a column of amounts. */
+  readonly numeric?: boolean | undefined
 }
 
 interface SheetRow {
@@ -19,7 +21,7 @@ const MOST_DIGITS = 15
 const TALLEST_ROW = 409
 const FIRST_OWN_FORMAT = 164
 /** Places in the list of cell formats; one for each number format follows. */
-const styles = { wrapped: 1, heading: 2, tableHead: 3, firstNumber: 4 }
+const styles = { wrapped: 1, heading: 2, tableHead: 3, headOfNumbers: 4, firstNumber: 5 }
 
 export function xlsxFor(blocks: readonly Block[], logo: Logo | undefined, title: string): Uint8Array {
   const rows = blocks.flatMap(rowsOf)
@@ -55,7 +57,8 @@ function sheetCell({ text, numeric }: Cell): SheetCell {
   const words = numeric ? text.split(/\s+/) : []
   const code = words.find((word) => currency.test(word))
   const [figure, decimals] = amount.exec(words.find((word) => word !== code) ?? '') ?? []
-  if (words.length !== 2 || !code || !figure || figure.replace(/\D/g, '').length > MOST_DIGITS) return { value: text }
+  if (words.length !== 2 || !code || !figure || figure.replace(/\D/g, '').length > MOST_DIGITS)
+    return { value: text, numeric }
   return {
     value: Number(figure.replaceAll(',', '')),
     numberFormat: `"${code}" #,##0${decimals ? `.${'0'.repeat(decimals.length)}` : ''}`,
@@ -86,7 +89,8 @@ export function mergesXml(ranges: readonly string[]): string {
 }
 
 function sheetXml(rows: readonly SheetRow[], widths: readonly number[], formats: string[], hasLogo: boolean): string {
-  const styleOf = ({ kind }: SheetRow, { numberFormat }: SheetCell) => {
+  const styleOf = ({ kind }: SheetRow, { numberFormat, numeric }: SheetCell) => {
+    if (kind === 'tableHead' && numeric) return styles.headOfNumbers
     if (kind) return styles[kind]
     return numberFormat ? styles.firstNumber + formats.indexOf(numberFormat) : styles.wrapped
   }
@@ -115,9 +119,9 @@ function stylesPart(formats: readonly string[]) {
   const fill = (pattern: string, colours = '') =>
     `<fill><patternFill patternType="${pattern}">${colours}</patternFill></fill>`
   const plain = '<xf numFmtId="0" fontId="0" fillId="0" borderId="0"'
-  const wrapped = (format: number, font = 0, fill = 0) =>
+  const wrapped = (format: number, font = 0, fill = 0, side = 'general') =>
     `<xf numFmtId="${format}" fontId="${font}" fillId="${fill}" borderId="0" xfId="0" applyNumberFormat="1" ` +
-    'applyFont="1" applyFill="1" applyAlignment="1"><alignment vertical="top" wrapText="1"/></xf>'
+    `applyFont="1" applyFill="1" applyAlignment="1"><alignment horizontal="${side}" vertical="top" wrapText="1"/></xf>`
   const own = formats.map((code, at) => ({ id: FIRST_OWN_FORMAT + at, code }))
   const xml = [
     list(
@@ -134,6 +138,7 @@ function stylesPart(formats: readonly string[]) {
       wrapped(0),
       wrapped(0, 1),
       wrapped(0, 2, 2),
+      wrapped(0, 2, 2, 'right'),
       ...own.map(({ id }) => wrapped(id)),
     ]),
     list('cellStyles', ['<cellStyle name="Normal" xfId="0" builtinId="0"/>']),

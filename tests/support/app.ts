@@ -1,11 +1,15 @@
 import { MessageChannel, type MessagePort, receiveMessageOnPort, Worker } from 'node:worker_threads'
 import { temporaryFolder } from './folder.ts'
-import type { BackEndOptions, FromBackEnd, ToBackEnd } from './protocol.ts'
+import type { BackEndOptions, FromBackEnd, SaveDialog, ToBackEnd } from './protocol.ts'
 
 /** The answers that a person or the system would give, and what the application asked of them. */
 export interface TestPlatform {
   /** The file that every following open or save dialog answers; nothing means cancelled. */
   chooseFile(path?: string): void
+  /** Starts an export, does something else while its save dialog is open, and answers as the export does. */
+  whileSaving<Answer>(start: () => Promise<Answer>, meanwhile: () => unknown): Promise<Answer>
+  /** What each save dialog proposed. */
+  readonly saveDialogs: SaveDialog[]
   /** Whether the system can keep secrets. */
   protectSecrets(available: boolean): void
   /** The HTML of each printed document. */
@@ -63,6 +67,7 @@ export async function startApp(
   let relaunchDue = false
   let lastCall = 0
   const printed: string[] = []
+  const saveDialogs: SaveDialog[] = []
   const openedFolders: string[] = []
   const expiredSessions: string[] = []
   const waiting = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>()
@@ -75,6 +80,7 @@ export async function startApp(
       else request?.reject(new Error(message.error))
       if (waiting.size === 0) running.port.unref()
     } else if (message.kind === 'printed') printed.push(message.html)
+    else if (message.kind === 'saveDialog') saveDialogs.push(message.dialog)
     else if (message.kind === 'openedFolder') openedFolders.push(message.path)
     else if (message.kind === 'sessionExpired') expiredSessions.push(message.token)
     else if (message.kind === 'relaunch') {
@@ -189,6 +195,17 @@ export async function startApp(
         chosenFile = path
         tell({ kind: 'file', path })
       },
+      async whileSaving(start, meanwhile) {
+        tell({ kind: 'saveDialog', staysOpen: true })
+        const saving = start()
+        try {
+          await meanwhile()
+        } finally {
+          tell({ kind: 'saveDialog', staysOpen: false })
+        }
+        return saving
+      },
+      saveDialogs,
       protectSecrets(available) {
         protection = available
         tell({ kind: 'protection', available })

@@ -20,6 +20,7 @@ const say = (message: FromBackEnd) => port.postMessage(message)
 
 const page = 'file:///orvanta/dist/index.html'
 let { chosenFile, protection } = options
+let openDialog: PromiseWithResolvers<void> | undefined
 const key = Buffer.alloc(32, 7).toString('base64')
 
 // As the maker sets a key of their own before a release.
@@ -35,7 +36,11 @@ installPlatform({
     return { getPassword: () => key, setPassword() {} }
   }),
   chooseFile: async () => chosenFile,
-  chooseSaveFile: async () => chosenFile,
+  async chooseSaveFile(dialog) {
+    say({ kind: 'saveDialog', dialog })
+    await openDialog?.promise
+    return chosenFile
+  },
   chooseFolder: async () => chosenFile,
   async printToPdf(html) {
     say({ kind: 'printed', html })
@@ -78,11 +83,17 @@ function sql({ text, args, done }: ToBackEnd & { kind: 'sql' }): void {
   Atomics.notify(flag, 0)
 }
 
+function keepDialogOpen(staysOpen: boolean): void {
+  openDialog?.resolve()
+  openDialog = staysOpen ? Promise.withResolvers() : undefined
+}
+
 port.on('message', (message: ToBackEnd) => {
   if (message.kind === 'call') void call(message)
   else if (message.kind === 'job') void job(message)
   else if (message.kind === 'sql') sql(message)
   else if (message.kind === 'at') setClock(message.time)
+  else if (message.kind === 'saveDialog') keepDialogOpen(message.staysOpen)
   else if (message.kind === 'file') chosenFile = message.path
   else protection = message.available
 })

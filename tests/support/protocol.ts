@@ -1,4 +1,5 @@
 import type { MessagePort } from 'node:worker_threads'
+import type { Platform } from '../../src/platform/platform.ts'
 
 /** What a test and its back end, which runs in a thread of its own, say to each other. */
 export interface BackEndOptions {
@@ -10,6 +11,8 @@ export interface BackEndOptions {
   readonly recoveryPublicKey: string | undefined
   readonly trust: string | undefined
 }
+
+export type SaveDialog = Parameters<Platform['chooseSaveFile']>[0]
 
 export type ToBackEnd =
   | {
@@ -23,6 +26,7 @@ export type ToBackEnd =
   | { readonly kind: 'job'; readonly id: number; readonly name: string }
   | { readonly kind: 'at'; readonly time: Date }
   | { readonly kind: 'file'; readonly path: string | undefined }
+  | { readonly kind: 'saveDialog'; readonly staysOpen: boolean }
   | { readonly kind: 'protection'; readonly available: boolean }
 
 export type FromBackEnd =
@@ -30,6 +34,7 @@ export type FromBackEnd =
   | { readonly kind: 'failed'; readonly message: string }
   | { readonly kind: 'answer'; readonly id: number; readonly answer?: string; readonly error?: string }
   | { readonly kind: 'rows'; readonly rows?: unknown[]; readonly error?: string }
+  | { readonly kind: 'saveDialog'; readonly dialog: SaveDialog }
   | { readonly kind: 'printed'; readonly html: string }
   | { readonly kind: 'openedFolder'; readonly path: string }
   | { readonly kind: 'sessionExpired'; readonly token: string }

@@ -137,7 +137,7 @@ function figuresOf({ outstanding, overdue, openDebts, currency }: OpenedAccount)
 }
 
 function buildCustomerStatementHtmlV24(account: OpenedAccount, company: Company): string {
-  const facts = (...line: [string, string][]) => labelled('facts', [line], '\u00a0')
+  const facts = (...line: [string, string][]) => labelled('facts', [line])
   const section = (heading: string, { columns, rows }: Listing) => [
     markup`<h3>${heading}</h3>`,
     table(

@@ -20,7 +20,8 @@ interface DialogProps {
   readonly busyLabel?: string
   /** Something that cannot be undone: a red button. */
   readonly danger?: boolean
-  readonly size?: 'narrow' | 'wide'
+  /** "widest" has room for a table and a form side by side. */
+  readonly size?: 'narrow' | 'wide' | 'widest'
   /** For a record that is only read: nothing typed is lost by a press beside it. */
   readonly closeOnBackdrop?: boolean
   /** Takes the place of cancel and submit. */

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import type { UserRole } from '../../../shared/roles.ts'
 import { StaffExpensesPanel } from '../../backoffice/finance/staff/StaffExpensesPanel.tsx'
 import type { Session } from '../../kit/index.ts'
+import { PreparedMenuClosingTab } from '../restaurant/PreparedMenuClosingTab.tsx'
 import { CashierShiftsTab } from './CashierShiftsTab.tsx'
 import { DailyClosingTab } from './closing/DailyClosingTab.tsx'
 import { CustomerCreditTab } from './credit/CustomerCreditTab.tsx'
@@ -50,7 +51,7 @@ export const controlTabs: readonly Tab[] = [
     label: ({ l }) => l('Prepared menu closing', 'Ibisigaye ku menu yateguwe'),
     roles: cashiers,
     when: ({ settings }) => settings.businessType !== 'retail',
-    content: null,
+    content: <PreparedMenuClosingTab />,
   },
   { key: 'stocktake', label: ({ t }) => t('stocktaking'), roles: stockKeepers, content: null },
   { key: 'closing', label: ({ t }) => t('dailyClosing'), roles: ['owner'], content: <DailyClosingTab /> },

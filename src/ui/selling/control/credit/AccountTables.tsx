@@ -1,0 +1,110 @@
+import type { CustomerCreditDebt, CustomerCreditPaymentLine } from '../../../../sales/credit/accounts.ts'
+import { formatDateTime } from '../../../kit/format/dates.ts'
+import {
+  Badge,
+  Button,
+  type Column,
+  DataTable,
+  PaginationBar,
+  Panel,
+  TwoLines,
+  usePaged,
+  useSession,
+} from '../../../kit/index.ts'
+
+const FIRST_ROWS = 10
+
+interface SectionProps<Row> {
+  readonly title: string
+  readonly columns: readonly Column<Row>[]
+  readonly rows: readonly Row[]
+  readonly rowKey: (row: Row) => number
+  readonly empty?: string
+}
+
+/** A table inside a dialog. A customer of many years has hundreds of rows; a short list needs no bar. */
+export function PagedSection<Row>({ title, columns, rows, rowKey, empty }: SectionProps<Row>) {
+  const { visible, bar } = usePaged(rows, FIRST_ROWS)
+  return (
+    <Panel flush title={title}>
+      <DataTable
+        label={title}
+        columns={columns}
+        rows={visible}
+        rowKey={rowKey}
+        empty={<p className="panel-body muted">{empty}</p>}
+      />
+      {rows.length > FIRST_ROWS && <PaginationBar {...bar} />}
+    </Panel>
+  )
+}
+
+interface Saving {
+  readonly busy: boolean
+  readonly onSave: (id: number) => void
+}
+
+export function AccountSales({ debts, busy, onSave }: Saving & { readonly debts: readonly CustomerCreditDebt[] }) {
+  const { t, l, money } = useSession()
+  const print = l('Print invoice', 'Sohora fagitire')
+  const columns: Column<CustomerCreditDebt>[] = [
+    {
+      title: l('Sale', 'Igurisha'),
+      cell: (debt) => <TwoLines title={debt.saleNumber} detail={`${t('soldBy')} ${debt.salesperson}`} />,
+    },
+    {
+      title: l('Due', 'Igihe ntarengwa'),
+      // Without it a voided sale would show a total that is neither paid nor owed.
+      cell: ({ status, dueDate }) =>
+        status === 'voided' ? <Badge>{t('voided')}</Badge> : <span className="credit-code">{dueDate || '—'}</span>,
+    },
+    { title: t('total'), number: true, cell: ({ total }) => money(total) },
+    { title: t('paid'), number: true, cell: ({ paid, adjusted }) => money(paid + adjusted) },
+    { title: t('outstanding'), number: true, cell: ({ outstanding }) => <b>{money(outstanding)}</b> },
+    {
+      title: l('Document', 'Inyandiko'),
+      actions: true,
+      cell: ({ saleId, saleNumber }) => (
+        <Button look="text" aria-label={`${print} ${saleNumber}`} disabled={busy} onClick={() => onSave(saleId)}>
+          {print}
+        </Button>
+      ),
+    },
+  ]
+  const title = l('Credit sales and balances', 'Amagurisha ku ideni n’asigaye')
+  return <PagedSection title={title} columns={columns} rows={debts} rowKey={({ saleId }) => saleId} />
+}
+
+type PaymentsProps = Saving & { readonly payments: readonly CustomerCreditPaymentLine[] }
+
+export function AccountPayments({ payments, busy, onSave }: PaymentsProps) {
+  const { t, l, lang, money } = useSession()
+  const columns: Column<CustomerCreditPaymentLine>[] = [
+    { title: t('date'), cell: ({ createdAt }) => formatDateTime(createdAt, lang) },
+    { title: l('Sale', 'Igurisha'), cell: ({ saleNumber }) => <span className="credit-code">{saleNumber}</span> },
+    { title: t('amount'), number: true, cell: ({ amount }) => <b>{money(amount)}</b> },
+    { title: l('Collected by', 'Uwakiriye'), cell: ({ receivedBy }) => receivedBy },
+    { title: l('Reference', 'Nimero'), cell: ({ reference }) => reference || '—' },
+    {
+      title: l('Document', 'Inyandiko'),
+      actions: true,
+      // One receipt serves all the sales that a collection paid.
+      cell: ({ id, collectionId }) =>
+        collectionId &&
+        payments.find((payment) => payment.collectionId === collectionId)?.id === id && (
+          <Button look="text" className="credit-receipt" disabled={busy} onClick={() => onSave(collectionId)}>
+            {`${l('Print payment receipt', 'Sohora resi y’ubwishyu')} CP-${collectionId}`}
+          </Button>
+        ),
+    },
+  ]
+  return (
+    <PagedSection
+      title={l('Collection history', 'Amateka y’ubwishyu')}
+      columns={columns}
+      rows={payments}
+      rowKey={({ id }) => id}
+      empty={l('No payments yet', 'Nta bwishyu bwanditswe')}
+    />
+  )
+}

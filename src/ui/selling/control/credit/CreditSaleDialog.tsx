@@ -1,0 +1,114 @@
+import type { CreditPayment, OpenedCreditSale } from '../../../../sales/credit/payments.ts'
+import { formatDateTime } from '../../../kit/format/dates.ts'
+import {
+  type Column,
+  Dialog,
+  Field,
+  MetricCard,
+  NumberField,
+  Panel,
+  type PaymentMethodChoice,
+  ScanField,
+  SelectField,
+  toast,
+  useAction,
+  useApi,
+  useFields,
+  useSession,
+} from '../../../kit/index.ts'
+import { PagedSection } from './AccountTables.tsx'
+import { isPayable } from './collection.ts'
+
+interface Props {
+  readonly sale: OpenedCreditSale
+  readonly method: PaymentMethodChoice
+  readonly onPaid: () => Promise<unknown>
+  readonly onClose: () => void
+}
+
+const emptyPayment = { amount: '', reference: '', note: '' }
+
+export function CreditSaleDialog({ sale, method, onPaid, onClose }: Props) {
+  const api = useApi()
+  const { t, l, lang, money } = useSession()
+  const { values, field, set } = useFields(emptyPayment)
+  const [run, busy] = useAction()
+  const { saleId, outstanding } = sale
+  const payable = isPayable(values.amount, outstanding)
+
+  const record = () =>
+    run(async () => {
+      const { amount } = await api.credit.recordPayment({ saleId, ...values, paymentMethod: method.value || 'cash' })
+      toast.success(`${t('creditPaymentRecorded')} · ${money(amount)}`)
+      set(emptyPayment)
+      await onPaid()
+    })
+
+  const columns: Column<CreditPayment>[] = [
+    { title: t('date'), cell: ({ createdAt }) => formatDateTime(createdAt, lang) },
+    { title: t('amount'), number: true, cell: ({ amount }) => <b>{money(amount)}</b> },
+    { title: t('paymentMethod'), cell: ({ paymentMethodLabel }) => paymentMethodLabel },
+    { title: t('paymentReference'), cell: ({ reference }) => reference || '—' },
+    { title: t('receivedBy'), cell: ({ receivedBy }) => receivedBy },
+    { title: t('note'), cell: ({ note }) => note || '—' },
+  ]
+  const outOfRange = l('Enter a whole amount, at most the amount due.', 'Andika amafaranga atarenze umwenda.')
+
+  return (
+    <Dialog
+      size="wide"
+      eyebrow={sale.saleNumber}
+      title={`${t('customerCredit')} · ${sale.customerName}`}
+      description={`${sale.customerPhone || t('noPhone')} · ${t('soldBy')} ${sale.salesperson}`}
+      onClose={onClose}
+      {...(outstanding > 0 && { onSubmit: record })}
+      submitLabel={t('recordPayment')}
+      submitDisabled={!payable}
+      busy={busy}
+      busyLabel={t('processing')}
+    >
+      <div className="credit-books">
+        <div className="metrics">
+          <MetricCard label={t('originalCredit')} value={money(sale.total)} />
+          <MetricCard label={t('creditCollected')} value={money(sale.paid)} />
+          <MetricCard label={t('creditAdjusted')} value={money(sale.creditAdjustments)} />
+          <MetricCard
+            label={t('outstanding')}
+            value={money(outstanding)}
+            {...(outstanding > 0 && { tone: 'danger' })}
+          />
+        </div>
+        {outstanding > 0 && (
+          <Panel title={t('recordPayment')}>
+            <div className="fields three">
+              <NumberField
+                label={t('amount')}
+                help={`${t('amountDue')}: ${money(outstanding)}`}
+                error={values.amount && !payable ? outOfRange : undefined}
+                min={1}
+                max={outstanding}
+                step={1}
+                {...field('amount')}
+              />
+              <SelectField label={t('paymentMethod')} {...method} />
+              <ScanField
+                label={t('paymentReference')}
+                placeholder={t('paymentReference')}
+                maxLength={160}
+                {...field('reference')}
+              />
+              <Field wide label={t('note')} placeholder={t('creditPaymentNote')} maxLength={250} {...field('note')} />
+            </div>
+          </Panel>
+        )}
+        <PagedSection
+          title={t('paymentHistory')}
+          columns={columns}
+          rows={sale.payments}
+          rowKey={({ id }) => id}
+          empty={t('noCreditPayments')}
+        />
+      </div>
+    </Dialog>
+  )
+}

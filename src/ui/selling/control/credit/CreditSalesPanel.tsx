@@ -1,0 +1,94 @@
+import { useState } from 'react'
+import type { CreditSale, OpenedCreditSale } from '../../../../sales/credit/payments.ts'
+import { todayIsoDate } from '../../../kit/format/dates.ts'
+import {
+  Badge,
+  Button,
+  type Column,
+  DataTable,
+  EmptyState,
+  PaginationBar,
+  Segmented,
+  TableToolbar,
+  TwoLines,
+  useAction,
+  useApi,
+  usePaymentMethod,
+  useSession,
+} from '../../../kit/index.ts'
+import { CreditSaleDialog } from './CreditSaleDialog.tsx'
+import { useDebtList } from './useDebtList.ts'
+
+const scopes = ['outstanding', 'overdue', 'paid', 'all'] as const
+const tones = { paid: 'good', overdue: 'danger', outstanding: 'warn' } as const
+
+function stateOf({ outstanding, dueDate }: CreditSale): keyof typeof tones {
+  if (outstanding === 0) return 'paid'
+  return dueDate && dueDate < todayIsoDate() ? 'overdue' : 'outstanding'
+}
+
+export function CreditSalesPanel() {
+  const api = useApi()
+  const { t, money } = useSession()
+  const list = useDebtList((input) => api.credit.list(input))
+  const method = usePaymentMethod()
+  const [sale, setSale] = useState<OpenedCreditSale>()
+  const [run] = useAction()
+  const show = async (saleId: number) => setSale(await api.credit.get(saleId))
+  const open = ({ saleId }: CreditSale) => run(() => show(saleId))
+
+  const columns: Column<CreditSale>[] = [
+    { title: t('customer'), cell: (row) => <TwoLines title={row.customerName} detail={row.customerPhone} /> },
+    { title: t('saleNumber'), cell: ({ saleNumber }) => <span className="credit-code small">{saleNumber}</span> },
+    { title: t('total'), number: true, cell: ({ total }) => money(total) },
+    { title: t('paid'), number: true, cell: ({ paid }) => money(paid) },
+    {
+      title: t('outstanding'),
+      number: true,
+      cell: ({ outstanding }) => <b className={outstanding > 0 ? 'danger' : 'good'}>{money(outstanding)}</b>,
+    },
+    {
+      // In one column: side by side they would push the state out of a small window.
+      title: `${t('status')} / ${t('dueDate')}`,
+      cell: (row) => (
+        <TwoLines title={<Badge tone={tones[stateOf(row)]}>{t(stateOf(row))}</Badge>} detail={row.dueDate || '—'} />
+      ),
+    },
+    {
+      actions: true,
+      cell: (row) => (
+        <Button look="text" onClick={() => open(row)}>
+          {t('view')}
+        </Button>
+      ),
+    },
+  ]
+
+  return (
+    <>
+      <TableToolbar {...list.search} placeholder={t('searchCustomerCredit')}>
+        <Segmented {...list.scope} options={scopes.map((scope) => [scope, t(scope)] as const)} />
+        <span className="end muted num">
+          {t('total')}: {list.pages.total}
+        </span>
+      </TableToolbar>
+      <DataTable
+        label={t('customerCredit')}
+        columns={columns}
+        rows={list.rows}
+        rowKey={({ saleId }) => saleId}
+        onOpen={open}
+        empty={<EmptyState icon="sales" title={t('noCustomerCredit')} />}
+      />
+      {list.pages.total > 0 && <PaginationBar {...list.pages} />}
+      {sale && (
+        <CreditSaleDialog
+          sale={sale}
+          method={method}
+          onPaid={() => Promise.all([show(sale.saleId), list.reload()])}
+          onClose={() => setSale(undefined)}
+        />
+      )}
+    </>
+  )
+}

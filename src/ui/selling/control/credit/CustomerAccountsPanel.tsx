@@ -1,0 +1,117 @@
+import { useState } from 'react'
+import type { AccountBalance, OpenedAccount } from '../../../../sales/credit/accounts.ts'
+import type { DocumentFormat } from '../../../../shared/format/documentFormat.ts'
+import {
+  Button,
+  type Column,
+  DataTable,
+  EmptyState,
+  PaginationBar,
+  Segmented,
+  TableToolbar,
+  TwoLines,
+  useAction,
+  useApi,
+  usePaymentMethod,
+  useSession,
+} from '../../../kit/index.ts'
+import { AccountDialog } from './AccountDialog.tsx'
+import { useDebtList } from './useDebtList.ts'
+
+export function CustomerAccountsPanel() {
+  const api = useApi()
+  const { t, l, money } = useSession()
+  const list = useDebtList((input) => api.credit.accounts(input))
+  // Both choices outlast the dialog: the next customer mostly wants the same.
+  const method = usePaymentMethod()
+  const [format, setFormat] = useState<DocumentFormat>('pdf')
+  const [account, setAccount] = useState<OpenedAccount>()
+  const [run, busy] = useAction()
+  const open = ({ accountId }: AccountBalance) => run(async () => setAccount(await api.credit.account(accountId)))
+  const overdue = l('Overdue', 'Yarengeje igihe')
+
+  const columns: Column<AccountBalance>[] = [
+    { title: t('customer'), cell: (row) => <TwoLines title={row.customerName} detail={row.customerPhone} /> },
+    { title: l('Unpaid sales', 'Amagurisha atarishyurwa'), number: true, cell: ({ openDebts }) => openDebts },
+    { title: t('outstanding'), number: true, cell: ({ outstanding }) => <b>{money(outstanding)}</b> },
+    {
+      title: overdue,
+      number: true,
+      cell: (row) => <span className={row.overdue > 0 ? 'danger' : 'muted'}>{money(row.overdue)}</span>,
+    },
+    {
+      actions: true,
+      // Not disabled while one opens: the focus has to come back here when it closes.
+      cell: (row) => (
+        <Button look="text" aria-disabled={busy} onClick={() => open(row)}>
+          {l('Open account', 'Fungura konti')}
+        </Button>
+      ),
+    },
+  ]
+
+  return (
+    <>
+      <TableToolbar
+        {...list.search}
+        placeholder={l(
+          'Search customer name, phone or sale number',
+          'Shakisha izina, telefoni cyangwa nimero y’igurisha',
+        )}
+      >
+        <Segmented
+          {...list.scope}
+          options={[
+            ['outstanding', t('outstanding')],
+            ['overdue', overdue],
+            ['paid', t('paid')],
+            ['all', t('all')],
+          ]}
+        />
+        <Button className="end" onClick={() => run(list.reload)}>
+          {l('Refresh', 'Vugurura')}
+        </Button>
+      </TableToolbar>
+      <DataTable
+        label={l('Customer accounts', 'Konti z’abakiriya')}
+        columns={columns}
+        rows={list.rows}
+        rowKey={({ accountId }) => accountId}
+        onOpen={open}
+        empty={
+          <EmptyState
+            icon="users"
+            title={l('No customer accounts match this filter.', 'Nta konti z’abakiriya zihuye n’ibyo ushaka.')}
+          />
+        }
+      />
+      {list.pages.total > 0 && (
+        <PaginationBar
+          {...list.pages}
+          showingLabel={l('Showing', 'Kugaragaza')}
+          previousLabel={l('Previous', 'Ibanjirije')}
+          nextLabel={l('Next', 'Ibikurikira')}
+          rowsLabel={l('Rows per page', 'Imirongo')}
+        />
+      )}
+      <p className="credit-footnote small muted">
+        {l(
+          'Balance is current for this workstation only. Offline payments from other devices may not yet be reflected.',
+          'Umwenda ugaragara ni uwo kuri iyi mudasobwa. Ubwishyu bwo ku zindi mudasobwa bushobora kuba butarahuzwa.',
+        )}
+      </p>
+      {account && (
+        <AccountDialog
+          account={account}
+          method={method}
+          format={{ value: format, onChange: setFormat }}
+          onCollected={(fresh) => {
+            setAccount(fresh)
+            return list.reload()
+          }}
+          onClose={() => setAccount(undefined)}
+        />
+      )}
+    </>
+  )
+}
