@@ -6,6 +6,8 @@ import type { BusinessSettings } from '../bridge.ts'
 import { PosPage } from '../selling/checkout/PosPage.tsx'
 import { ControlPage } from '../selling/control/ControlPage.tsx'
 import { InventoryPage } from '../selling/inventory/InventoryPage.tsx'
+import { CommandesPage } from '../selling/restaurant/CommandesPage.tsx'
+import { MenuPage } from '../selling/restaurant/MenuPage.tsx'
 import { SalesHistoryPage } from '../selling/sales/SalesHistoryPage.tsx'
 import type { PageKey } from './navigation.ts'
 
@@ -30,7 +32,11 @@ const pages: { readonly [Page in PageKey]?: (shell: ShellActions) => ReactNode }
   dashboard: ({ navigate }) => <DashboardPage navigate={navigate} />,
   finance: () => <FinancePage />,
   inventory: () => <InventoryPage />,
-  pos: () => <PosPage />,
+  menu: () => <MenuPage />,
+  orders: ({ checkOutOrder }) => <CommandesPage onCheckout={checkOutOrder} />,
+  pos: ({ pendingOrder, orderHandled }) => (
+    <PosPage checkoutOrderId={pendingOrder} onCheckoutOrderHandled={orderHandled} />
+  ),
   sales: () => <SalesHistoryPage />,
   users: ({ renamed }) => <UsersPage onRenamed={renamed} />,
 }

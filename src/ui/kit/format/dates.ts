@@ -53,6 +53,11 @@ export function formatDayHeading(date: Date, language: string): string {
   return date.toLocaleDateString(locales(language), { weekday: 'long', day: 'numeric', month: 'long' })
 }
 
+/** "2026-11-05" as "05/11/2026". */
+export function formatDay(iso: string): string {
+  return iso.split('-').reverse().join('/')
+}
+
 /** "2026-03-09" as an axis label: "09/03". */
 export function shortDate(text: string): string {
   return text.replace(/^\d{4}-(\d\d)-(\d\d)$/, '$2/$1')

@@ -7,6 +7,8 @@ interface Loaded<Data> {
   readonly data: Data | undefined
   readonly loading: boolean
   readonly reload: () => Promise<void>
+  /** Takes what a command answered, in the place of any answer that is still on its way. */
+  readonly show: (data: Data) => void
 }
 
 /**
@@ -47,7 +49,13 @@ export function useLoad<Data>(
     }
   }, [reload, ...dependencies])
 
-  return { data, loading, reload }
+  const show = useCallback((answer: Data) => {
+    newest.current += 1
+    setData(answer)
+    setLoading(false)
+  }, [])
+
+  return { data, loading, reload, show }
 }
 
 /**

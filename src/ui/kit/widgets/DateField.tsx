@@ -1,4 +1,5 @@
 import { type ChangeEvent, useLayoutEffect, useRef, useState } from 'react'
+import { formatDay } from '../format/dates.ts'
 import { useText } from '../hooks/text.tsx'
 import { IconButton } from './Button.tsx'
 import { type Control, FieldFrame, inputClass, split } from './fields.tsx'
@@ -20,9 +21,9 @@ export function DateField(props: Control<'input'>) {
     day === undefined
       ? l('Day/month/year, such as 05/11/2026.', 'Umunsi/ukwezi/umwaka, urugero 05/11/2026.')
       : day && min && day < String(min)
-        ? l(`Not before ${writeDay(String(min))}.`, `Ntibibe mbere ya ${writeDay(String(min))}.`)
+        ? l(`Not before ${formatDay(String(min))}.`, `Ntibibe mbere ya ${formatDay(String(min))}.`)
         : day && max && day > String(max)
-          ? l(`Not after ${writeDay(String(max))}.`, `Ntibirenze ${writeDay(String(max))}.`)
+          ? l(`Not after ${formatDay(String(max))}.`, `Ntibirenze ${formatDay(String(max))}.`)
           : ''
   useLayoutEffect(() => text.current?.setCustomValidity(objection), [objection])
 
@@ -50,7 +51,7 @@ export function DateField(props: Control<'input'>) {
             type="text"
             inputMode="numeric"
             className={inputClass(className)}
-            value={typed ?? writeDay(value)}
+            value={typed ?? formatDay(value)}
             onChange={type}
             onBlur={() => {
               setLeft(true)
@@ -78,11 +79,6 @@ export function DateField(props: Control<'input'>) {
       )}
     </FieldFrame>
   )
-}
-
-/** "2026-11-05" as "05/11/2026". */
-function writeDay(iso: string): string {
-  return iso.split('-').reverse().join('/')
 }
 
 /** The day that was typed, as "2026-11-05"; empty for an empty field, nothing while it is no day of the calendar. */

@@ -88,11 +88,13 @@ export function SalesTrendChart({ data, emptyLabel }: SalesTrendChartProps) {
 interface TopItemsBarChartProps {
   readonly data: readonly { readonly label: string; readonly value: number }[]
   readonly emptyLabel: string
+  /** How many of them are shown. */
+  readonly most?: number
 }
 
-export function TopItemsBarChart({ data, emptyLabel }: TopItemsBarChartProps) {
+export function TopItemsBarChart({ data, emptyLabel, most = 5 }: TopItemsBarChartProps) {
   const { money } = useSession()
-  const items = data.slice(0, 5)
+  const items = data.slice(0, most)
   const max = Math.max(0, ...items.map((item) => item.value))
   if (max === 0) return <p className="muted">{emptyLabel}</p>
   return (

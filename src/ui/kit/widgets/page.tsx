@@ -144,8 +144,8 @@ export function Facts({ rows }: { readonly rows: readonly (readonly [label: stri
 interface MetricCardProps {
   readonly label: string
   readonly value: string | number
-  /** A figure that wants attention. */
-  readonly tone?: 'warn' | 'danger'
+  /** A figure that wants attention, or a profit. */
+  readonly tone?: 'good' | 'warn' | 'danger'
 }
 
 export function MetricCard(props: MetricCardProps) {

@@ -1,9 +1,10 @@
 import { useEffect, useState } from 'react'
-import { Page, Tabs, usePageError, useSession } from '../../kit/index.ts'
+import { Page, Tabs, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
 import { type ControlTab, controlTabs } from './tabs.tsx'
 
 /** Where sales, cash and stock are held against each other. Each role has tabs of its own. */
 export function ControlPage({ initialTab }: { readonly initialTab: string | undefined }) {
+  const api = useApi()
   const session = useSession()
   const { t, user } = session
   const { clearError } = usePageError()
@@ -12,7 +13,8 @@ export function ControlPage({ initialTab }: { readonly initialTab: string | unde
     if (initialTab) setWanted(initialTab)
   }, [initialTab])
 
-  const mayRecordExpenses = user.role === 'owner'
+  const { data: expenses } = useLoad(() => api.staffOperating.options(), [api, user.role], { silent: true })
+  const mayRecordExpenses = user.role === 'owner' || expenses?.allowed === true
   const tabs = controlTabs.filter(
     ({ roles, when }) => roles.includes(user.role) && (when?.(session, mayRecordExpenses) ?? true),
   )

@@ -1,0 +1,54 @@
+import { SelectField, useSession } from '../../../kit/index.ts'
+import type { AdvancesView } from '../records.ts'
+
+export interface AdvanceDialogProps {
+  readonly view: AdvancesView
+  readonly onClose: () => void
+  /** With the advances as they are after the command. */
+  readonly onDone: (view: AdvancesView) => void
+}
+
+interface Transfer {
+  readonly method: string
+  readonly shiftId: string
+}
+
+interface Props {
+  readonly tills: AdvancesView['shifts']
+  readonly values: Transfer
+  readonly set: (changes: Partial<Transfer>) => void
+}
+
+/** How the money changes hands, and through which till. They stand in a `.fields` grid. */
+export function TransferFields({ tills, values, set }: Props) {
+  const { l } = useSession()
+  const byTill = values.method === 'till'
+  return (
+    <>
+      <SelectField
+        label={l('Transfer method', 'Uburyo bwo kohereza')}
+        wide={!byTill}
+        options={[
+          ['bank', l('Bank', 'Banki')],
+          ['momo', 'Mobile money'],
+          ['outside_cash', l('Cash outside a cashier till', 'Cash itari muri till')],
+          ['till', l('Cashier till', 'Till y’umugurisha')],
+        ]}
+        value={values.method}
+        onChange={(method) => set({ method, shiftId: '' })}
+      />
+      {byTill && (
+        <SelectField
+          label={l('Open cashier till', 'Till ifunguye')}
+          required
+          options={[
+            ['', l('Choose till', 'Hitamo till')],
+            ...tills.map(({ id, name }) => [String(id), `${name} · #${id}`] as const),
+          ]}
+          value={values.shiftId}
+          onChange={(shiftId) => set({ shiftId })}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,204 @@
+import { type FormEvent, useState } from 'react'
+import { todayIsoDate } from '../../../kit/format/dates.ts'
+import {
+  Button,
+  Disclosure,
+  Field,
+  MetricCard,
+  Notice,
+  NumberField,
+  SelectField,
+  toast,
+  useAction,
+  useApi,
+  useFields,
+  useRequestId,
+  useSession,
+} from '../../../kit/index.ts'
+import { byName, type StaffOptions, type StaffRequest } from '../records.ts'
+
+interface Props {
+  readonly options: StaffOptions
+  readonly requests: readonly StaffRequest[]
+  readonly reload: () => Promise<void>
+}
+
+const emptyDetails = { amount: '', description: '', reference: '' }
+
+/** Where an employee records an expense, or asks the owner first. */
+export function StaffExpenseForm({ options, requests, reload }: Props) {
+  const api = useApi()
+  const { l, settings } = useSession()
+  const [run, busy] = useAction()
+  const { values, field, set } = useFields({ categoryId: '', paymentMethod: '', ...emptyDetails })
+  const { categories, paymentMethods, mode, requireReference } = options
+  // A choice stays while it is offered; else the first one stands in.
+  const category = categories.find(({ id }) => String(id) === values.categoryId) ?? categories[0]
+  const paymentMethod = paymentMethods.find((code) => code === values.paymentMethod) ?? paymentMethods[0]
+  const spending = { ...values, categoryId: category?.id ?? 0, amount: Number(values.amount), paymentMethod }
+  const key = useRequestId(spending)
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    run(async () => {
+      const { status } = await api.staffOperating.record({ requestKey: key.id, ...spending })
+      toast.success(
+        status === 'pending'
+          ? l('Sent to Owner for approval; no payment posted.', 'Byoherejwe kuri Owner; nta bwishyu bwanditswe.')
+          : l('Expense recorded in Finance.', 'Amafaranga yanditswe muri Finance.'),
+      )
+      set(emptyDetails)
+      key.renew()
+      await reload()
+    })
+  }
+  const sources = {
+    cash: l('My open cash till', 'Isanduku yanjye'),
+    momo: 'Company MoMo',
+    card: l('Company bank/card', 'Banki y’ikigo'),
+    other: l('Other company source', 'Ubundi buryo bw’ikigo'),
+  }
+  const referenceNeed = requireReference ? ' *' : l(' (optional)', ' (si ngombwa)')
+  return (
+    <div className="staff-expense-form">
+      <form className="fields" onSubmit={submit}>
+        <SelectField
+          label={`${l('Expense category', 'Icyiciro cy’amafaranga')} *`}
+          required
+          options={[['', l('Choose category', 'Hitamo icyiciro'), true], ...byName(categories)]}
+          {...field('categoryId')}
+          value={String(category?.id ?? '')}
+        />
+        <NumberField
+          label={`${l('Amount', 'Amafaranga')} (${settings.currency}) *`}
+          required
+          autoFocus
+          min={1}
+          step={1}
+          max={mode === 'limit' ? Math.min(options.maxPerExpense ?? 0, options.remainingToday ?? 0) : undefined}
+          {...field('amount')}
+        />
+        <SelectField
+          label={`${l('Company payment source', 'Uburyo ikigo cyishyura')} *`}
+          options={paymentMethods.map((code) => [code, sources[code]] as const)}
+          disabled={!paymentMethod}
+          {...field('paymentMethod')}
+          value={paymentMethod ?? ''}
+        />
+        <Field
+          label={l('Reason / description', 'Impamvu')}
+          placeholder={l('Transport to customer', 'Urugendo rwo kugeza ibicuruzwa')}
+          maxLength={500}
+          {...field('description')}
+        />
+        <Field
+          label={l('Receipt or payment reference', 'Nomero ya resi cyangwa ubwishyu') + referenceNeed}
+          wide
+          required={requireReference}
+          maxLength={100}
+          {...field('reference')}
+        />
+        {!paymentMethod && (
+          <div className="wide">
+            <Notice
+              message={l(
+                'No funded payment method available. For cash, open your own till; otherwise ask Owner to enable company MoMo/bank.',
+                'Nta buryo bwo kwishyura buhari. Fungura isanduku cyangwa usabe Owner kwemerera MoMo/banki.',
+              )}
+            />
+          </div>
+        )}
+        <div className="wide row">
+          <ModeHelp options={options} />
+          <Button
+            type="submit"
+            look="primary"
+            className="end"
+            disabled={!options.canPost || !values.amount}
+            busy={busy}
+            busyLabel={l('Working…', 'Birakorwa…')}
+          >
+            {mode === 'approval'
+              ? l('Request Owner approval', 'Saba Owner kwemeza')
+              : l('Record expense', 'Andika amafaranga')}
+          </Button>
+        </div>
+      </form>
+      <div className="stack">
+        <Allowance options={options} requests={requests} />
+        {options.staffCanCreateCategory && (
+          <AddCategory reload={reload} onAdded={(id) => set({ categoryId: String(id) })} />
+        )}
+      </div>
+    </div>
+  )
+}
+
+function ModeHelp({ options: { mode, maxPerExpense } }: Pick<Props, 'options'>) {
+  const { l, money } = useSession()
+  const most = money(maxPerExpense)
+  const help = {
+    approval: l(
+      'Submitting requests approval before you spend. After approval and real payment, choose “Paid — record expense” in your history.',
+      'Icyifuzo cyoherezwa mbere yo kwishyura. Nyuma yo kwemezwa no kwishyura, kanda “Yishyuwe — andika” mu mateka.',
+    ),
+    limit: l(
+      `Per-expense maximum: ${most}. Daily limits are workstation-local.`,
+      `Ntarenge ku gikorwa: ${most}. Imipaka y’umunsi ni iya buri mudasobwa.`,
+    ),
+    unrestricted: '',
+  }
+  return <p className="grow muted small">{help[mode]}</p>
+}
+
+function Allowance({ options: { mode, remainingToday }, requests }: Omit<Props, 'reload'>) {
+  const { l, money } = useSession()
+  const today = todayIsoDate()
+  const spent = requests
+    .filter(({ status, expenseDate }) => status === 'posted' && expenseDate === today)
+    .reduce((sum, { amount }) => sum + amount, 0)
+  return (
+    <>
+      <MetricCard label={l('My recorded expenses today', 'Ibyasohotse uyu munsi')} value={money(spent)} />
+      {mode === 'limit' ? (
+        <MetricCard
+          label={l('Remaining on this workstation', 'Asigaye kuri iyi mudasobwa')}
+          value={money(remainingToday)}
+          tone={remainingToday ? undefined : 'warn'}
+        />
+      ) : (
+        <MetricCard
+          label={l('Control mode', 'Uburyo bwo kugenzura')}
+          value={mode === 'approval' ? l('Owner approval', 'Kwemezwa na Owner') : l('No amount limit', 'Nta mupaka')}
+        />
+      )}
+    </>
+  )
+}
+
+function AddCategory({ reload, onAdded }: Pick<Props, 'reload'> & { readonly onAdded: (id: number) => void }) {
+  const api = useApi()
+  const { l } = useSession()
+  const [run, busy] = useAction()
+  const [name, setName] = useState('')
+  const add = (event: FormEvent) => {
+    event.preventDefault()
+    run(async () => {
+      const { id } = await api.staffOperating.createCategory({ name })
+      setName('')
+      await reload()
+      onAdded(id)
+      toast.success(l('Category added.', 'Icyiciro cyongeweho.'))
+    })
+  }
+  return (
+    <Disclosure title={l('+ Add expense category', '+ Ongeraho icyiciro')}>
+      <form className="field-with-button" onSubmit={add}>
+        <Field label={l('Category name', 'Izina ry’icyiciro')} maxLength={100} value={name} onChange={setName} />
+        <Button type="submit" disabled={!name.trim()} busy={busy}>
+          {l('Add', 'Ongeraho')}
+        </Button>
+      </form>
+    </Disclosure>
+  )
+}

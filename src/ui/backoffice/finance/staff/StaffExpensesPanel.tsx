@@ -1,0 +1,78 @@
+import {
+  Button,
+  Notice,
+  PageErrorProvider,
+  Panel,
+  useApi,
+  useLoad,
+  usePageError,
+  useSession,
+} from '../../../kit/index.ts'
+import { PanelError } from '../PanelError.tsx'
+import { StaffExpenseForm } from './StaffExpenseForm.tsx'
+import { StaffRequests } from './StaffRequests.tsx'
+import '../finance.css'
+
+/** Both sides of what staff spend for the business: they record or ask here, and the owner decides here. */
+export function StaffExpensesPanel() {
+  return (
+    <PageErrorProvider>
+      <StaffExpenses />
+    </PageErrorProvider>
+  )
+}
+
+function StaffExpenses() {
+  const api = useApi()
+  const { l, user } = useSession()
+  const { clearError } = usePageError()
+  const { data, reload } = useLoad(() => Promise.all([api.staffOperating.options(), api.staffOperating.history()]), [])
+  const [options, requests] = data ?? []
+  const isOwner = user.role === 'owner'
+  const refresh = () => {
+    clearError()
+    reload()
+  }
+  return (
+    <div className="staff-expenses">
+      <Panel
+        title={l('Operating expenses', 'Amafaranga y’ibikorwa')}
+        description={
+          isOwner
+            ? l(
+                'Company expense requests and employee spending history.',
+                'Ibisabwa n’abakozi n’amafaranga bakoresheje.',
+              )
+            : l(
+                'Record real company-paid expenses and view your own history.',
+                'Andika amafaranga y’ikigo yakoreshejwe, urebe ayo wanditse.',
+              )
+        }
+        actions={
+          <Button look="quiet" onClick={refresh}>
+            {l('Refresh', 'Vugurura')}
+          </Button>
+        }
+        flush
+      >
+        <PanelError />
+        {!isOwner && options && requests && (
+          <div className="panel-body">
+            {options.allowed ? (
+              <StaffExpenseForm options={options} requests={requests} reload={reload} />
+            ) : (
+              <Notice
+                type="info"
+                message={l(
+                  'Owner has not enabled operating expenses for your role.',
+                  'Owner ntiyemereye inshingano zawe kwandika amafaranga y’ibikorwa.',
+                )}
+              />
+            )}
+          </div>
+        )}
+        <StaffRequests requests={requests} reload={reload} />
+      </Panel>
+    </div>
+  )
+}

@@ -1,0 +1,130 @@
+import { formatDay } from '../../../kit/format/dates.ts'
+import {
+  Badge,
+  Button,
+  type Column,
+  DataTable,
+  EmptyState,
+  PaginationBar,
+  TwoLines,
+  toast,
+  useAction,
+  useApi,
+  usePaged,
+  useSession,
+} from '../../../kit/index.ts'
+import type { StaffRequest } from '../records.ts'
+
+interface Props {
+  readonly requests: readonly StaffRequest[] | undefined
+  readonly reload: () => Promise<void>
+}
+
+/** What waits for the owner's word, then all that was asked and spent. */
+export function StaffRequests({ requests, reload }: Props) {
+  const api = useApi()
+  const { l, money, user } = useSession()
+  const [run, busy] = useAction()
+  const { visible, bar } = usePaged(requests ?? [], 10)
+  const isOwner = user.role === 'owner'
+  const pending = isOwner ? (requests ?? []).filter(({ status }) => status === 'pending') : []
+
+  const command = (work: () => Promise<unknown>, done: string) => ({
+    disabled: busy,
+    onClick: () =>
+      run(async () => {
+        await work()
+        toast.success(done)
+        await reload()
+      }),
+  })
+  const approve = (requestId: number) =>
+    command(
+      () => api.staffOperating.decide({ requestId, decision: 'approve' }),
+      l('Approved; employee may pay and record.', 'Byemejwe; umukozi ashobora kwishyura no kwandika.'),
+    )
+  const reject = (requestId: number) =>
+    command(
+      () => api.staffOperating.decide({ requestId, decision: 'reject' }),
+      l('Request rejected.', 'Icyifuzo cyanzwe.'),
+    )
+  const pay = (requestId: number) =>
+    command(
+      () => api.staffOperating.finalize({ requestId }),
+      l('Approved expense paid and recorded.', 'Amafaranga yemejwe yishyuwe kandi yanditswe.'),
+    )
+
+  const statuses = {
+    pending: <Badge tone="warn">{l('Awaiting approval', 'Bitegereje kwemezwa')}</Badge>,
+    approved: <Badge tone="info">{l('Approved, not yet paid', 'Byemejwe, ntibirishyurwa')}</Badge>,
+    posted: <Badge tone="good">{l('Recorded', 'Byanditswe')}</Badge>,
+    rejected: <Badge>{l('Rejected', 'Byanzwe')}</Badge>,
+  }
+  const category = l('Category', 'Icyiciro')
+  const employee: Column<StaffRequest> = { title: l('Employee', 'Umukozi'), cell: ({ staffName }) => staffName }
+  const amount: Column<StaffRequest> = {
+    title: l('Amount', 'Amafaranga'),
+    number: true,
+    cell: (request) => money(request.amount),
+  }
+  const pendingColumns: Column<StaffRequest>[] = [
+    employee,
+    { title: category, cell: (request) => request.category },
+    amount,
+    { title: l('Requested for', 'Icyifuzo'), cell: ({ description, reference }) => description || reference || '—' },
+    {
+      actions: true,
+      cell: ({ id }) => (
+        <>
+          <Button look="text" {...approve(id)}>
+            {l('Approve', 'Emeza')}
+          </Button>
+          <Button look="text danger" {...reject(id)}>
+            {l('Reject', 'Hakana')}
+          </Button>
+        </>
+      ),
+    },
+  ]
+  const columns: Column<StaffRequest>[] = [
+    { title: l('Date', 'Itariki'), cell: ({ expenseDate }) => formatDay(expenseDate) },
+    { ...employee, hidden: !isOwner },
+    { title: category, cell: (request) => <TwoLines title={request.category} detail={request.description} /> },
+    amount,
+    { title: l('Status', 'Imiterere'), cell: ({ status }) => statuses[status] },
+    {
+      actions: true,
+      hidden: isOwner,
+      cell: ({ id, status }) =>
+        status === 'approved' && (
+          <Button look="text" {...pay(id)}>
+            {l('Paid — record expense', 'Yishyuwe — andika')}
+          </Button>
+        ),
+    },
+  ]
+
+  const awaiting = l('Awaiting your approval', 'Bitegereje kwemezwa nawe')
+  const activity = isOwner
+    ? l('Staff expense activity', 'Ibikorwa by’abakozi')
+    : l('My recent expense activity', 'Amateka y’amafaranga nanditse')
+  return (
+    <>
+      {pending.length > 0 && (
+        <>
+          <h3>{`${awaiting} (${pending.length})`}</h3>
+          <DataTable label={awaiting} columns={pendingColumns} rows={pending} rowKey={({ id }) => id} empty={null} />
+        </>
+      )}
+      <h3>{activity}</h3>
+      <DataTable
+        label={activity}
+        columns={columns}
+        rows={requests && visible}
+        rowKey={({ id }) => id}
+        empty={<EmptyState icon="finance" title={l('No expenses recorded yet.', 'Nta mafaranga arandikwa.')} />}
+      />
+      {bar.total > 10 && <PaginationBar {...bar} />}
+    </>
+  )
+}

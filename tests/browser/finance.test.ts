@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { openShop, password } from '../support/business.ts'
+import { allowStaffExpenses } from '../support/finance.ts'
+import { faultsInSight } from '../support/look.ts'
+import { rowsOf } from '../support/purchases.ts'
+import { signIn } from '../support/signIn.ts'
+import { openWindow } from '../support/window.ts'
+
+test('an employee asks for an expense; the owner approves it and keeps expenses, categories and advances', async () => {
+  const now = new Date('2026-05-14T10:00:00Z')
+  const shop = await openShop({ now })
+  await shop.staff('housekeeper', 'eric')
+  await allowStaffExpenses(shop, { housekeeperEnabled: true, mode: 'approval', allowedPaymentMethods: ['momo'] })
+  const { page, delay, close } = await openWindow(shop, { width: 1100, height: 700 })
+  const dialog = page.getByRole('dialog')
+  const press = (name: string, within = page.locator('body')) =>
+    within.getByRole('button', { name, exact: true }).click()
+  const row = (name: string | RegExp) => page.getByRole('row', { name })
+  const sound = async (screen: string) => assert.deepEqual(await faultsInSight(page), [], screen)
+  try {
+    await page.clock.setFixedTime(now)
+    await signIn(page, 'eric')
+    await press('Control', page.getByRole('navigation'))
+    await page.getByRole('tab', { name: 'Expenses' }).click()
+    await page.getByLabel('Amount (RWF) *').fill('700')
+    await press('Request Owner approval')
+    await row('Awaiting approval').waitFor()
+    await sound('staff expenses')
+    await page.locator('.sidebar-user').getByRole('button').click()
+
+    await signIn(page, 'owner')
+    await press('Finance', page.getByRole('navigation'))
+    await press('Approve')
+    await row('Approved, not yet paid').waitFor()
+
+    const utilities = page.getByRole('listitem').filter({ hasText: 'Utilities' })
+    await press('Disable', utilities)
+    await press('Enable', utilities)
+    await utilities.getByText('Active').waitFor()
+
+    await press('Issue advance')
+    await dialog.getByLabel('Employee', { exact: true }).selectOption({ label: 'eric' })
+    await dialog.getByLabel('Amount (RWF)').fill('3000.0')
+    await dialog.getByLabel('Purpose').fill('Water bill')
+    await dialog.getByLabel('Transfer reference').fill('T-1')
+    await dialog.getByRole('checkbox').check()
+    await press('Record advance')
+    await dialog.getByText('Enter an amount using at most 0 decimals').waitFor()
+    await dialog.getByLabel('Amount (RWF)').fill('3000')
+    await press('Record advance')
+    await dialog.waitFor({ state: 'detached' })
+
+    await page.getByLabel('Expense category', { exact: true }).selectOption({ label: 'Utilities' })
+    await page.getByLabel('Amount', { exact: true }).fill('2500')
+    delay('finance', 'createExpense', 300)
+    await page.getByRole('button', { name: 'Record expense' }).dblclick()
+    await row(/Utilities.*Posted/).waitFor()
+
+    await press('Reconcile advance')
+    await dialog.getByLabel('Advance', { exact: true }).selectOption({ index: 1 })
+    await dialog.getByLabel('Evidence', { exact: true }).selectOption('expense')
+    await dialog.getByLabel('Posted operating expense').selectOption({ index: 1 })
+    await dialog.getByLabel('Amount (RWF)').fill('2500')
+    await dialog.getByLabel('Evidence reference').fill('Bill')
+    await dialog.getByRole('checkbox').check()
+    await press('Record reconciliation')
+    await row(/ 500 RWF unsettled/).waitFor()
+
+    await press('Correct')
+    await dialog.getByLabel('Amount').fill('2000')
+    await dialog.getByLabel('Correction reason').fill('Typo')
+    await press('Save correction')
+    await row(/3,000 RWF unsettled purchase \(expense reversed\)/).waitFor()
+    await page.locator('.profit-lines').getByText('-2,000 RWF').waitFor()
+
+    await press('Void', row(/2,000 RWF/))
+    await dialog.getByLabel('Reason').fill('Paid by the landlord')
+    await dialog.getByLabel('Owner password').fill('wrong')
+    await press('Void', dialog)
+    await dialog.getByText('Owner password is incorrect').waitFor()
+    await dialog.getByLabel('Owner password').fill(password)
+    await press('Void', dialog)
+    await row('Paid by the landlord').waitFor()
+    assert.deepEqual(rowsOf(shop, 'SELECT amount, status FROM expenses'), [
+      [2500, 'voided'],
+      [2000, 'voided'],
+    ])
+
+    // The heading stays with the figures under it, whatever is typed or refused.
+    await page.getByLabel('From', { exact: true }).fill('20/05/2026')
+    await press('Apply')
+    await page.getByText('Start date cannot be after end date').waitFor()
+    await page.getByRole('heading', { name: '01/05/2026 → 14/05/2026' }).waitFor()
+    await sound('finance')
+  } finally {
+    await close()
+    await shop.stop()
+  }
+})
