@@ -8,12 +8,15 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
+import { localDateIso } from '../src/db/clock.ts'
 import { databaseName } from '../src/db/files.ts'
 import { startApp, type TestApp } from '../tests/support/app.ts'
 import { openShop, password } from '../tests/support/business.ts'
+import { testCertificate } from '../tests/support/certificate.ts'
 import { temporaryFolder } from '../tests/support/folder.ts'
 import { signIn } from '../tests/support/signIn.ts'
 import { openWindow } from '../tests/support/window.ts'
+import { slowestSaleDuringBackup } from './benchBackup.ts'
 import { History, type Written } from './history.ts'
 import { buildPage } from './page.ts'
 
@@ -76,6 +79,13 @@ async function fill(): Promise<void> {
 async function measureRequests(app: TestApp, token: string): Promise<{ checkout: number; written: Written }> {
   await measure('catalog.listSellable', 20, () => app.call('catalog', 'listSellable', token))
   await measure('products.list', 20, () => app.call('products', 'list', token, {}))
+  const yesterday = localDateIso(new Date(Date.now() - 86_400_000))
+  const salesSince = (from: string) => app.call('sales', 'list', token, { from, to: yesterday })
+  await measure('control.closingPreview', 20, () => app.call('control', 'closingPreview', token, { date: yesterday }))
+  await measure('sales.list, a page of one day', 20, () => salesSince(yesterday))
+  await measure('sales.list, a page of a year', 5, () =>
+    salesSince(localDateIso(new Date(Date.now() - 365 * 86_400_000))),
+  )
   const checkout = await measure('sales.complete, 10 lines', 300, (time) =>
     app.call('sales', 'complete', token, tenLines(time)),
   )
@@ -135,11 +145,16 @@ if (!existsSync(file)) {
   await fill()
 }
 // The first start after such a change checks the whole history once.
-const app = await startApp({ folder })
+const app = await startApp({ folder, trust: (await testCertificate()).cert })
 console.log(`${'milliseconds'.padEnd(46)}   median      99%`)
 await measure('back end: start to ready', 5, () => app.restart())
 const { token } = await app.call('auth', 'login', { username: 'owner', password })
 const { checkout, written } = await measureRequests(app, token)
+const asOwner = (group: string, method: string, ...input: unknown[]) => app.call(group, method, token, ...input)
+const sell = (time: number) => asOwner('sales', 'complete', tenLines(time))
+report('slowest checkout during a vault backup', [
+  await slowestSaleDuringBackup({ platform: app.platform, asOwner }, sell),
+])
 await measureTill(app)
 await app.stop()
 const history = new History(file, PRODUCTS)

@@ -1,3 +1,4 @@
+import './cashControl.css'
 import { useState } from 'react'
 import type { Answer } from '../../bridge.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
@@ -38,7 +39,7 @@ export function LossControlTab() {
     <>
       <PeriodFilter period={period} onChange={setPeriod} onApply={apply} busy={loading} />
       {losses && (
-        <div className="metrics">
+        <div className="metrics desk-figures loss-figures">
           <MetricCard
             label={t('inventoryLosses')}
             value={money(losses.inventory.reduce((sum, { amount }) => sum + amount, 0))}

@@ -1,3 +1,4 @@
+import './sales.css'
 import { useState } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import type { Answer } from '../../bridge.ts'
@@ -61,14 +62,14 @@ export function SalesHistoryPage() {
     {
       title: t('paymentMethod'),
       cell: (sale) => (
-        <>
+        <div className="sale-payment">
           {sale.paymentMethodLabel}
           {sale.creditCustomerName && (
             <p className="small muted">
               {sale.creditCustomerName} · {debtState(sale)}
             </p>
           )}
-        </>
+        </div>
       ),
     },
     { title: t('itemsSold'), number: true, cell: ({ itemsSold }) => formatQuantity(itemsSold) },

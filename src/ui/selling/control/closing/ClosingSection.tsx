@@ -49,7 +49,7 @@ export function ClosingSection({ section, day }: Props) {
 function Cards({ section, day }: Props) {
   const { t, money, settings } = useSession()
   return (
-    <div className="metrics closing-figures">
+    <div className="metrics desk-figures closing-figures">
       {figuresOf(section, settings, 'screen').map(([label, field, marks]) => (
         <MetricCard key={field} label={t(label)} value={marks?.count ? day[field] : money(day[field])} />
       ))}

@@ -1,0 +1,188 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { type TextKey, translator } from '../../src/ui/text/index.ts'
+import { password } from '../support/business.ts'
+import { type Counter, openCounter } from '../support/counter.ts'
+import { temporaryFolder } from '../support/folder.ts'
+import { faultsInSight } from '../support/look.ts'
+import { readRows } from '../support/readers.ts'
+import { signIn } from '../support/signIn.ts'
+import { openWindow, type TestWindow } from '../support/window.ts'
+
+let counter: Counter
+let window: TestWindow
+let page: Page
+let t = translator('en')
+let sales: Awaited<ReturnType<Counter['morningSales']>>
+
+before(async () => {
+  const now = new Date(2026, 2, 9, 12)
+  counter = await openCounter(now)
+  counter.setRules('refund_approval_threshold = 1000')
+  window = await openWindow(counter.shop, { width: 1100, height: 700 })
+  page = window.page
+  await page.clock.setFixedTime(now)
+})
+after(async () => {
+  await window.close()
+  await counter.shop.stop()
+})
+
+const button = (key: TextKey) => page.getByRole('button', { name: t(key), exact: true })
+const field = (key: TextKey) => page.getByLabel(t(key), { exact: true })
+const openTab = (key: TextKey) => page.getByRole('tab', { name: t(key) }).click()
+const sees = (text: string) => page.getByText(text).first().waitFor()
+const figure = (key: TextKey, value: string) =>
+  page
+    .locator('.metric', { hasText: t(key) })
+    .getByText(value, { exact: true })
+    .first()
+    .waitFor()
+const looksRight = async () => assert.deepEqual(await faultsInSight(page), [])
+
+async function enter(username: string, screen: TextKey): Promise<void> {
+  await page.reload()
+  await signIn(page, username)
+  await page
+    .locator('.sidebar')
+    .getByRole('button', { name: t(screen), exact: true })
+    .click()
+  await page.evaluate(() => {
+    globalThis.print = () => console.log(document.getElementById('print')?.textContent)
+  })
+}
+
+async function find(saleNumber: string): Promise<void> {
+  await page.getByRole('searchbox').fill(saleNumber)
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: saleNumber }).waitFor()
+}
+
+async function reprinted(): Promise<string> {
+  const printing = page.waitForEvent('console')
+  await button('reprintReceipt').click()
+  return (await printing).text()
+}
+
+test('a salesperson opens her till, takes goods back and counts it', async () => {
+  await enter('grace', 'control')
+  await field('openingFloat').fill('20000')
+  await button('openShift').click()
+  await figure('expectedCash', '20,000 RWF')
+  sales = await counter.morningSales()
+  await field('amount').fill('4000')
+  await field('reason').fill('To the bank')
+  await button('record').click()
+  await figure('expectedCash', '28,700 RWF')
+  await looksRight()
+
+  await openTab('returnsRefunds')
+  await find(sales.inCash.saleNumber)
+  const quantity = page.getByLabel('Return quantity: Bread')
+  await field('reason').fill('Too many')
+  await quantity.fill('9')
+  await sees('Refund quantity exceeds the original sale')
+  assert.ok(await button('processReturn').isDisabled())
+  await quantity.fill('2')
+  await sees('1,800 RWF')
+  await field('ownerUsername').fill('owner')
+  await field('ownerPassword').fill('a guess')
+  await button('processReturn').click()
+  await sees('Owner approval credentials are invalid')
+  await field('ownerPassword').fill(password)
+  await looksRight()
+  await button('processReturn').click()
+  await sees('6 pcs')
+  assert.equal(await field('ownerPassword').inputValue(), '')
+  await quantity.fill('1')
+  await page.getByLabel('Condition: Bread').selectOption('damaged')
+  await field('reason').fill('Mouldy')
+  await button('processReturn').click()
+  await sees('5 pcs')
+
+  window.fail('control', 'recordReprint', 'The disk is full')
+  const printed: string[] = []
+  page.on('console', (message) => printed.push(message.text()))
+  await button('reprintReceipt').click()
+  await sees('The disk is full')
+  window.fail('control', 'recordReprint')
+  assert.match(await reprinted(), /^Kigali Corner Shop.*COPY \/ REPRINT.*Bread.*ORVANTA$/)
+  assert.deepEqual([printed.length, counter.shop.sql('SELECT * FROM receipt_reprints').length], [1, 1])
+
+  await openTab('cashierShifts')
+  await figure('expectedCash', '26,000 RWF')
+  await field('countedCash').fill('25300')
+  await button('closeShift').click()
+  await sees('Cash variance reason is required')
+  await field('varianceReason').fill('Wrong change')
+  await button('closeShift').click()
+  await sees(t('noOpenShift'))
+  assert.equal(await button('approve').count(), 0)
+})
+
+test('the owner approves, voids, and closes and saves only the day that is in sight', async () => {
+  const { shop, sell, bread, setRules } = counter
+  const mistake = await sell(bread, 4, { customerCredit: true, creditCustomerName: 'Eric', payments: [] })
+  setRules("language = 'rw'")
+  t = translator('rw')
+  await enter('owner', 'control')
+  await looksRight()
+  await button('approve').click()
+  await sees(t('shiftApproved'))
+
+  await openTab('returnsRefunds')
+  await find(mistake.saleNumber)
+  await button('voidSale').click()
+  await page.getByRole('dialog').getByLabel(t('reason')).fill('Rung up twice')
+  await field('ownerPassword').fill(password)
+  await page.keyboard.press('Enter')
+  await page.locator('.badge', { hasText: t('voided') }).waitFor()
+  assert.equal(await button('voidSale').count(), 0)
+
+  await openTab('lossControl')
+  await figure('cashShortages', '700 RWF')
+  await looksRight()
+
+  await openTab('dailyClosing')
+  await figure('revenue', '21,500 RWF')
+  await looksRight()
+  window.fail('control', 'closingPreview', 'The disk is busy')
+  await field('date').fill('08/03/2026')
+  await sees('The disk is busy')
+  for (const key of ['closeBusinessDay', 'exportExcel'] as const) assert.ok(await button(key).isDisabled())
+  window.fail('control', 'closingPreview')
+  await field('date').fill('')
+  await button('closeBusinessDay').click()
+  await sees(t('businessDayAlreadyClosed'))
+  assert.deepEqual(shop.sql('SELECT business_date FROM business_day_closings'), [{ business_date: '2026-03-09' }])
+
+  const folder = temporaryFolder()
+  for (const key of ['exportCsv', 'exportExcel', 'exportPdf'] as const) {
+    shop.platform.chooseFile(join(folder, key))
+    await button(key).click()
+    await button(key).click({ trial: true })
+  }
+  const amountsIn = (file: string) =>
+    readRows(readFileSync(join(folder, file)))
+      .flat()
+      .map(String)
+      .filter((cell) => /^-?\d+$/.test(cell))
+  assert.deepEqual(amountsIn('exportExcel').slice(0, 3), ['21500', '15100', '6400'])
+  assert.deepEqual(amountsIn('exportExcel'), amountsIn('exportCsv'))
+  assert.match(shop.platform.printed[0] ?? '', /21,500 RWF.*15,100 RWF.*6,400 RWF/)
+})
+
+test('a past sale is found, and its copy reads as on its day', async () => {
+  await counter.shop.asOwner('credit', 'recordPayment', { saleId: sales.onCredit.saleId, amount: 3000 })
+  await enter('owner', 'sales')
+  await sees(`Eric · ${t('voided')}`)
+  await looksRight()
+  await page.getByRole('searchbox').fill('jean')
+  await page.getByText('Eric').waitFor({ state: 'hidden' })
+  await sees(`Jean · ${t('outstanding')}: 3,500 RWF`)
+  await button('view').click()
+  assert.match(await reprinted(), /Amount paid nowRWF 2,500Amount dueRWF 6,500/)
+})
