@@ -1,5 +1,6 @@
 import { open, rm } from 'node:fs/promises'
 import { backup, DatabaseSync } from 'node:sqlite'
+import { setTimeout } from 'node:timers/promises'
 import { moveIntoPlace, removeJournals, temporaryName } from './files.ts'
 import { getDatabasePath } from './open.ts'
 
@@ -26,17 +27,31 @@ export function withFileAlone<Result>(work: () => Result): Promise<Result> {
   return turn
 }
 
+const FLUSH_EVERY = 10
+
+/**
+ * Lets the work write a large file, and flushes that as it grows. Gigabytes flushed at the end would hold the disk, and
+ * with it the commit of a sale, for half a second.
+ */
+async function writeSteadily(file: string, work: () => Promise<unknown>): Promise<void> {
+  await using handle = await open(file, 'w')
+  const writing = work()
+  const ended = Promise.allSettled([writing])
+  try {
+    while (!(await Promise.race([ended, setTimeout(FLUSH_EVERY)]))) await handle.datasync()
+  } finally {
+    await writing
+  }
+  await handle.sync()
+}
+
 /** A copy in several steps would begin anew with every sale. */
 const ALL_PAGES = 2 ** 31 - 1
 
 /** From a connection of its own: on the application's, a sale would wait until the copy has reached the disk. */
 async function copyPages(target: string): Promise<void> {
-  const source = new DatabaseSync(getDatabasePath(), { readOnly: true, timeout: 5000 })
-  try {
-    await backup(source, target, { rate: ALL_PAGES })
-  } finally {
-    source.close()
-  }
+  using source = new DatabaseSync(getDatabasePath(), { readOnly: true, timeout: 5000 })
+  await writeSteadily(target, () => backup(source, target, { rate: ALL_PAGES }))
 }
 
 /** Copies the business as it is at the copy's start, while the till goes on. The file exists only once it is whole. */
@@ -44,10 +59,6 @@ export async function copyDatabaseTo(file: string): Promise<void> {
   const temporary = temporaryName(file)
   try {
     await withSecondConnection(() => copyPages(temporary))
-    {
-      await using copy = await open(temporary, 'r+')
-      await copy.sync()
-    }
     moveIntoPlace(temporary, file)
   } finally {
     await rm(temporary, { force: true })

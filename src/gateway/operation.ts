@@ -86,6 +86,21 @@ export function openOperation(run: Handler): Operation<never[]> {
   return { access: undefined, takes: 'record', run }
 }
 
+/** The same operation, after whose success something of a higher floor begins. */
+export function followedBy<Arguments extends unknown[], Answer>(
+  first: Operation<Arguments, Answer>,
+  next: (answer: Answer) => void,
+): Operation<Arguments, Answer> {
+  return {
+    ...first,
+    async run(request, input) {
+      const answer = (await first.run(request, input)) as Answer
+      next(answer)
+      return answer
+    },
+  }
+}
+
 /** The page's side of a registry: the same groups and methods, each answering later. */
 export type Bridge<Registry> = {
   readonly [Group in keyof Registry]: {

@@ -4,6 +4,7 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { openShop, refuses, type TestShop } from '../support/business.ts'
 import { provisionMailer, startMailServer } from '../support/mailServer.ts'
 import { importRecord, sha256 } from '../support/vault.ts'
@@ -87,6 +88,19 @@ test('a due backup is mailed once, again after a refusal, and waits for the owne
     server.mails.map(({ envelope }) => envelope.to),
     ['keep@shop.rw', 'keep@shop.rw'],
   )
+})
+
+test('the closing of a day mails its books, where the owner asked for that', async (t) => {
+  const { shop, server } = await mailingShop(t)
+  await importKey(shop)
+  await shop.asOwner('online', 'setPolicy', { backupEnabled: true })
+  await shop.asOwner('control', 'closeDay', { date: '2026-05-01' })
+  assert.equal(shop.sql('SELECT backup_last_attempt_at AS attempt FROM online_services')[0].attempt, null)
+
+  await shop.asOwner('online', 'setPolicy', { backupEnabled: true, backupSendOnClosing: true })
+  await shop.asOwner('control', 'closeDay', { date: '2026-05-02' })
+  while (log(shop).length === 0) await setImmediate()
+  assert.deepEqual([log(shop), server.mails.length], [['closing sent'], 1])
 })
 
 test('a business that has outgrown the mail is told so before any copy', async (t) => {

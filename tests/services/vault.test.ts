@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { protectedStorage } from '../../src/platform/secrets.ts'
+import { pack } from '../../src/services/backups/container.ts'
 import { openShop, password, refuses, type TestShop } from '../support/business.ts'
 import { enrollInVault, exportRecoveryKey, importRecord, sha256, startVault, vaultToken } from '../support/vault.ts'
 
@@ -96,7 +97,7 @@ test('an enrolment keeps vault and key, unless it is into another store', async 
 test('an owner younger than the backup restores it, and the enrolment stays as it is now', async (t) => {
   const { shop, vault } = await shopAndVault(t)
   await enrollInVault(shop, vault.url)
-  await exportRecoveryKey(shop)
+  const { key } = JSON.parse(readFileSync(await exportRecoveryKey(shop), 'utf8'))
   const { id: backupId } = (await backupNow(shop)).backup
   assert.equal((await shop.asOwner('continuity', 'listBackups')).backups[0].id, backupId)
   await shop.asOwner('continuity', 'setPolicy', { enabled: true, intervalHours: 6.5 })
@@ -111,6 +112,11 @@ test('an owner younger than the backup restores it, and the enrolment stays as i
   stored.bytes = bytes.subarray(1)
   await refuses(restore(backupId), 'Downloaded backup checksum failed')
   stored.bytes = bytes
+  const { path } = await shop.asOwner('backup', 'create')
+  const facts = { appVersion: '2.4.0', vaultId: 'store_1', checkpointPosition: '5', dataEpoch: 1 }
+  const { cipherSha256 } = await pack(path, `${path}.sealed`, Buffer.from(key, 'base64url'), facts)
+  vault.backups.push({ id: 'backup_5', bytes: readFileSync(`${path}.sealed`), metadata: { cipherSha256 } })
+  await refuses(restore('backup_5'), 'Backup checkpoint does not match the protected SQLite snapshot')
 
   const restored = await restore(` ${backupId} `)
   assert.deepEqual([restored.sourceCreatedAt, restored.checkpointPosition], [morning.toISOString(), '0'])

@@ -138,8 +138,10 @@ export async function startVault(): Promise<TestVault> {
   return vault
 }
 
+export type OwnerAtWork = Pick<TestShop, 'platform' | 'asOwner'>
+
 /** The owner chooses a file with this record, for an operation of the vault. */
-export function importRecord(shop: TestShop, method: string, record: object) {
+export function importRecord(shop: OwnerAtWork, method: string, record: object) {
   const path = join(temporaryFolder(), 'chosen.json')
   writeFileSync(path, JSON.stringify(record))
   shop.platform.chooseFile(path)
@@ -147,14 +149,14 @@ export function importRecord(shop: TestShop, method: string, record: object) {
 }
 
 /** Enrols with a first-generation vault; `fields` changes the file. Answers the status. */
-export async function enrollInVault(shop: TestShop, endpoint: string, fields: object = {}) {
+export async function enrollInVault(shop: OwnerAtWork, endpoint: string, fields: object = {}) {
   const file = { format: 'Quillmart-Cloud-Enrollment', version: 1, storeId: 'store_1', deviceId: 'till_1' }
   return (await importRecord(shop, 'importEnrollment', { ...file, endpoint, deviceToken: vaultToken, ...fields }))
     .status
 }
 
 /** Answers the path of the key's file. */
-export async function exportRecoveryKey(shop: TestShop): Promise<string> {
+export async function exportRecoveryKey(shop: OwnerAtWork): Promise<string> {
   shop.platform.chooseFile(join(temporaryFolder(), 'shop.orvarecovery'))
   return (await shop.asOwner('continuity', 'exportRecoveryKey')).path
 }

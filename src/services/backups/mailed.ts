@@ -10,7 +10,7 @@ import { escapeHtml } from '../../shared/format/html.ts'
 import { type SimpleMail, sendSimpleEmail } from '../mail/message.ts'
 import { auditOnline, ensureDeviceId, reportSettings, updateOnline } from '../mail/record.ts'
 import { provisionedMailbox, smtpConfig } from '../mail/smtp.ts'
-import { createEncryptedSnapshot, type EncryptedSnapshot } from './snapshots.ts'
+import { CHANGED_DURING_SNAPSHOT, createEncryptedSnapshot, type EncryptedSnapshot } from './snapshots.ts'
 import { continuityStatus, isBackupDue, recoveryReadyForOffDeviceBackup } from './state.ts'
 
 type Reason = 'manual' | 'automatic' | 'retry' | 'closing'
@@ -28,7 +28,7 @@ const TOO_LARGE = 'Encrypted backup is too large for email custody. Use Business
 const WAITS_FOR_KEY = 'Export the recovery key to separate media before automatic off-device backup can run'
 
 /** Lets one mailbox file the backups of many businesses apart, where its service takes such addresses. */
-export function custodyAlias(email: string, vaultId: string): string {
+function custodyAlias(email: string, vaultId: string): string {
   const [, name, domain] = /^([^@]+)@([^@]+)$/.exec(email) ?? []
   if (domain?.toLowerCase() !== build.mailDomain) return email
   return `${name}+backup-${vaultId.replace(/[^A-Za-z0-9]/g, '').slice(-24)}@${build.mailDomain}`
@@ -88,11 +88,12 @@ interface Sent {
   readonly cipherSha256: string
 }
 
-async function mailSnapshot(db: Db, reason: Reason): Promise<Sent> {
+async function mailSnapshot(db: Db, reason: Reason, isSame: () => boolean): Promise<Sent> {
   smtpConfig(db)
   if (!recoveryReadyForOffDeviceBackup(db))
     throw new Error('Export the recovery key to separate media before creating an off-device backup')
   await using snapshot = await createEncryptedSnapshot(db, () => refuseTooLarge(db))
+  if (!isSame()) throw new Error(CHANGED_DURING_SNAPSHOT)
   const { header, sizeBytes, cipherSha256 } = snapshot
   if (sizeBytes > MAX_MAIL_BACKUP_BYTES) throw new Error(TOO_LARGE)
   const mail = backupMail(db, snapshot, reason)
@@ -140,7 +141,7 @@ async function offsiteBackupNow(db: Db, user: number | null, reason: Reason): Pr
   updateOnline(db, { backup_last_attempt_at: sqlTime(), backup_last_error: null })
   sending++
   try {
-    const sent = await mailSnapshot(db, reason)
+    const sent = await mailSnapshot(db, reason, isSame)
     if (isSame()) tx(db, () => recordSuccess(db, user, reason, sent))
     return { ok: true, id: sent.id, vaultId: sent.vaultId, sizeBytes: sent.sizeBytes }
   } catch (error) {
