@@ -42,8 +42,15 @@ export function CategoriesPanel({ categories, reload, onAdded, onRenamed }: Prop
           const { id, isActive, usageCount } = category
           return (
             <li key={id}>
-              <TwoLines title={category.name} detail={`${usageCount} ${t('records')}`} />
-              {isActive ? <Badge tone="good">{t('active')}</Badge> : <Badge>{t('disabled')}</Badge>}
+              <TwoLines
+                title={category.name}
+                detail={
+                  <>
+                    <Badge tone={isActive ? 'good' : undefined}>{t(isActive ? 'active' : 'disabled')}</Badge>
+                    {` ${usageCount} ${t('records')}`}
+                  </>
+                }
+              />
               <span>
                 <Button look="text" onClick={() => setEdited(category)}>
                   {t('edit')}
@@ -55,11 +62,14 @@ export function CategoriesPanel({ categories, reload, onAdded, onRenamed }: Prop
                 >
                   {t(isActive ? 'disable' : 'enable')}
                 </Button>
-                {usageCount === 0 && (
-                  <Button look="text danger" disabled={busy} onClick={change(() => api.finance.deleteCategory({ id }))}>
-                    {t('delete')}
-                  </Button>
-                )}
+                <Button
+                  look="text danger"
+                  className={usageCount > 0 ? 'unseen' : undefined}
+                  disabled={busy}
+                  onClick={change(() => api.finance.deleteCategory({ id }))}
+                >
+                  {t('delete')}
+                </Button>
               </span>
             </li>
           )

@@ -6,6 +6,7 @@ import {
   type Column,
   DataTable,
   EmptyState,
+  PageErrorProvider,
   PaginationBar,
   Panel,
   Select,
@@ -79,7 +80,7 @@ export function ExpenseHistory({ period, changes, onChanged, ...choices }: Props
       cell: ({ recordedBy, createdAt }) => (
         <>
           {recordedBy}
-          <small className="beneath">{formatDateTime(createdAt, lang)}</small>
+          <time className="beneath">{formatDateTime(createdAt, lang)}</time>
         </>
       ),
     },
@@ -116,8 +117,11 @@ export function ExpenseHistory({ period, changes, onChanged, ...choices }: Props
         empty={<EmptyState icon="reports" title={t('noExpenses')} />}
       />
       {data && data.total > 0 && <PaginationBar {...bar(data.total)} />}
-      {task?.open === 'correct' && <CorrectExpenseDialog expense={task.expense} {...choices} {...dialog} />}
-      {task?.open === 'void' && <VoidExpenseDialog expense={task.expense} {...dialog} />}
+      {/* On the page's error line a dialog's failure would scroll the page away from the row. */}
+      <PageErrorProvider>
+        {task?.open === 'correct' && <CorrectExpenseDialog expense={task.expense} {...choices} {...dialog} />}
+        {task?.open === 'void' && <VoidExpenseDialog expense={task.expense} {...dialog} />}
+      </PageErrorProvider>
     </Panel>
   )
 }

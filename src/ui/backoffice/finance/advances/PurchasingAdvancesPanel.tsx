@@ -60,9 +60,6 @@ function Advances({ changes }: Props) {
       )}
       actions={
         <div className="row wrap">
-          <Button look="quiet" onClick={refresh}>
-            {l('Refresh', 'Ongera urebe')}
-          </Button>
           <Button disabled={!view || openAdvances(view).length === 0} onClick={() => setTask('reconcile')}>
             {l('Reconcile advance', 'Huza amafaranga n’ibyaguzwe')}
           </Button>
@@ -71,6 +68,9 @@ function Advances({ changes }: Props) {
               {l('Issue advance', 'Tanga amafaranga yo guhaha')}
             </Button>
           )}
+          <Button look="quiet" onClick={refresh}>
+            {l('Refresh', 'Ongera urebe')}
+          </Button>
         </div>
       }
       flush

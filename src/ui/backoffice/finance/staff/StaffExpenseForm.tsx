@@ -80,6 +80,7 @@ export function StaffExpenseForm({ options, requests, reload }: Props) {
         />
         <SelectField
           label={`${l('Company payment source', 'Uburyo ikigo cyishyura')} *`}
+          wide
           options={paymentMethods.map((code) => [code, sources[code]] as const)}
           disabled={!paymentMethod}
           {...field('paymentMethod')}
@@ -88,6 +89,7 @@ export function StaffExpenseForm({ options, requests, reload }: Props) {
         <Field
           label={l('Reason / description', 'Impamvu')}
           placeholder={l('Transport to customer', 'Urugendo rwo kugeza ibicuruzwa')}
+          wide
           maxLength={500}
           {...field('description')}
         />
