@@ -100,7 +100,7 @@ test('what happens after local midnight belongs to the new day', async (t) => {
     lossesTotal: 1200,
     cashVariance: 0,
     overdueReceivables: 1,
-    paymentBreakdown: [{ method: 'card', label: 'Card/Bank', gross: 0, net: -1800 }],
+    paymentBreakdown: [{ method: 'card', label: 'Card / Bank', gross: 0, net: -1800 }],
     employeeAccountability: [{ refunds: 2700, cashShortage: 300 }],
   })
   assert.deepEqual(await asOwner('lossSummary'), {

@@ -53,7 +53,7 @@ export function SalesHistoryPage() {
       title: '#',
       cell: ({ saleNumber, status }) => (
         <span className="row wrap">
-          <b className="strong num">{saleNumber}</b>
+          <b className="sale-number">{saleNumber}</b>
           {status === 'voided' && <Badge tone="danger">{t('voided')}</Badge>}
         </span>
       ),
