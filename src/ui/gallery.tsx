@@ -43,6 +43,8 @@ import {
   printOnly,
   QuantityField,
   Questions,
+  Register,
+  RegisterRows,
   SalesTrendChart,
   ScanField,
   SearchField,
@@ -222,6 +224,7 @@ function Controls() {
           />
           <ScanField label="Barcode" {...field('barcode')} help="Enter goes to the next field" />
           <DateField label="Effective from" {...field('date')} />
+          <Field label="In a table" labelHidden placeholder="Label for readers only" {...field('name')} />
           <Field label="With suggestions" {...field('name')} suggestions={['Honey 500 g', 'Honey 1 kg']} />
           <Field label="With an error" {...field('name')} error="SKU or barcode already exists" />
           <PasswordField label="Password" {...field('password')} />
@@ -375,6 +378,12 @@ function Lists() {
             data={products.slice(0, 4).map(({ name, price }) => ({ label: name, value: price * 40 }))}
           />
         </Sample>
+        <Sample
+          name="Register and record"
+          code="<Register list={<Panel fill><RegisterRows … /></Panel>}>the record</Register>"
+        >
+          <ProductRegister />
+        </Sample>
         <Sample name="Empty" code="<EmptyState title description action icon />">
           <EmptyState
             title="No products yet"
@@ -395,6 +404,37 @@ function Lists() {
         </Sample>
       </div>
     </div>
+  )
+}
+
+function ProductRegister() {
+  const { money } = useSession()
+  const [chosen, setChosen] = useState<number>()
+  const rows = products.slice(0, 6).map((product, id) => ({ ...product, id }))
+  return (
+    <Register
+      list={
+        <Panel fill>
+          <RegisterRows
+            label="Products"
+            rows={rows}
+            chosen={chosen}
+            onChoose={setChosen}
+            show={({ name, price }) => ({
+              title: name,
+              figure: money(price),
+              detail: 'Today',
+              state: <Badge>Open</Badge>,
+            })}
+            empty={null}
+          />
+        </Panel>
+      }
+    >
+      <Panel fill>
+        <EmptyState title={rows.find(({ id }) => id === chosen)?.name ?? 'Choose one'} />
+      </Panel>
+    </Register>
   )
 }
 

@@ -10,6 +10,8 @@ export interface FrameProps {
   readonly error?: string | undefined
   /** Takes both columns of `.fields`. */
   readonly wide?: boolean
+  /** For readers only: where a column's head says it already. */
+  readonly labelHidden?: boolean
 }
 
 interface Ids {
@@ -28,6 +30,7 @@ export function FieldFrame({
   help,
   error,
   wide,
+  labelHidden,
   children,
 }: FrameProps & { readonly children: (ids: Ids) => ReactNode }) {
   const { l } = useText()
@@ -48,7 +51,9 @@ export function FieldFrame({
   }
   return (
     <div className={wide ? 'field wide' : 'field'} onInvalid={refuse} onInput={() => setObjection(undefined)}>
-      <label htmlFor={id}>{label}</label>
+      <label htmlFor={id} className={labelHidden ? 'unseen' : undefined}>
+        {label}
+      </label>
       {children(ids)}
       {problem ? (
         <span id={notes} className="field-error" role="alert">
@@ -71,12 +76,13 @@ export type Control<Element extends 'input' | 'select' | 'textarea'> = FrameProp
 } & Omit<ComponentProps<Element>, 'value' | 'onChange' | 'id' | 'size'>
 
 /** What is the frame's and what is the control's. */
-export function split<Props extends FrameProps>({ label, help, error, wide, ...control }: Props) {
+export function split<Props extends FrameProps>({ label, help, error, wide, labelHidden, ...control }: Props) {
   const frame: FrameProps = {
     label,
     help,
     ...(error !== undefined && { error }),
     ...(wide !== undefined && { wide }),
+    ...(labelHidden && { labelHidden }),
   }
   return [frame, control] as const
 }

@@ -7,7 +7,10 @@ import { CashierShiftsTab } from './CashierShiftsTab.tsx'
 import { DailyClosingTab } from './closing/DailyClosingTab.tsx'
 import { CustomerCreditTab } from './credit/CustomerCreditTab.tsx'
 import { LossControlTab } from './LossControlTab.tsx'
+import { SupplierPayablesTab } from './payables/SupplierPayablesTab.tsx'
+import { SupplierDeliveriesTab } from './receiving/SupplierDeliveriesTab.tsx'
 import { ReturnsTab } from './returns/ReturnsTab.tsx'
+import { StockCountsTab } from './stocktake/StockCountsTab.tsx'
 
 export type ControlTab =
   | 'shift'
@@ -45,7 +48,13 @@ export const controlTabs: readonly Tab[] = [
     when: withDebts,
     content: <CustomerCreditTab />,
   },
-  { key: 'payables', label: ({ t }) => t('supplierPayables'), roles: stockKeepers, when: withDebts, content: null },
+  {
+    key: 'payables',
+    label: ({ t }) => t('supplierPayables'),
+    roles: stockKeepers,
+    when: withDebts,
+    content: <SupplierPayablesTab />,
+  },
   {
     key: 'prepared',
     label: ({ l }) => l('Prepared menu closing', 'Ibisigaye ku menu yateguwe'),
@@ -53,9 +62,14 @@ export const controlTabs: readonly Tab[] = [
     when: ({ settings }) => settings.businessType !== 'retail',
     content: <PreparedMenuClosingTab />,
   },
-  { key: 'stocktake', label: ({ t }) => t('stocktaking'), roles: stockKeepers, content: null },
+  { key: 'stocktake', label: ({ t }) => t('stocktaking'), roles: stockKeepers, content: <StockCountsTab /> },
   { key: 'closing', label: ({ t }) => t('dailyClosing'), roles: ['owner'], content: <DailyClosingTab /> },
-  { key: 'receiving', label: ({ t }) => t('supplierDeliveries'), roles: stockKeepers, content: null },
+  {
+    key: 'receiving',
+    label: ({ t }) => t('supplierDeliveries'),
+    roles: stockKeepers,
+    content: <SupplierDeliveriesTab />,
+  },
   { key: 'losses', label: ({ t }) => t('lossControl'), roles: ['owner'], content: <LossControlTab /> },
   {
     key: 'expenses',

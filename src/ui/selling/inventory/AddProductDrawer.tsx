@@ -13,11 +13,21 @@ import {
   useLoad,
   useSession,
 } from '../../kit/index.ts'
+import type { Supplier } from '../purchases/usePurchaseChoices.ts'
+import { groupOptions } from '../tax/useTaxPolicy.ts'
 import { CategoryRegistryDialog } from './CategoryRegistryDialog.tsx'
-import { type Category, categoryOptions, itemTypeOptions, type Product, unitOptions } from './products.ts'
+import {
+  type Category,
+  categoryOptions,
+  itemTypeOptions,
+  type Product,
+  supplierOptions,
+  unitOptions,
+} from './products.ts'
 
 interface Props {
   readonly categories: readonly Category[]
+  readonly suppliers: readonly Supplier[]
   readonly onClose: () => void
   readonly onAdded: (id: number) => Promise<void>
   readonly reload: () => Promise<void>
@@ -31,13 +41,14 @@ const emptyProductForm = {
   sku: '',
   barcode: '',
   unit: 'pcs',
+  preferredSupplierId: '',
   costPrice: '',
   sellingPrice: '',
   openingStock: '0',
   lowStockThreshold: '5',
 }
 
-export function AddProductDrawer({ categories, onClose, onAdded, reload }: Props) {
+export function AddProductDrawer({ categories, suppliers, onClose, onAdded, reload }: Props) {
   const api = useApi()
   const { t, l, settings } = useSession()
   const [run, busy] = useAction()
@@ -47,13 +58,16 @@ export function AddProductDrawer({ categories, onClose, onAdded, reload }: Props
     const { productAssign } = await api.taxPolicy.myPermissions()
     return productAssign ? await api.taxPolicy.groups() : []
   }, [])
-  const taxGroups = tax?.filter(({ isActive }) => isActive) ?? []
+  const taxGroups = groupOptions(tax ?? [])
   const isStock = values.itemType === 'stock'
   const step = isCountUnit(values.unit) ? 1 : 0.001
 
   const add = () =>
     run(async () => {
-      const { id } = await api.products.create(values)
+      const { id } = await api.products.create({
+        ...values,
+        preferredSupplierId: Number(values.preferredSupplierId) || null,
+      })
       toast.success(t('productAdded'))
       onClose()
       await onAdded(id)
@@ -69,10 +83,7 @@ export function AddProductDrawer({ categories, onClose, onAdded, reload }: Props
             <SelectField
               label={l('Product tax treatment', 'Umusoro ku gicuruzwa')}
               wide
-              options={[
-                ['', l('Inherit category tax policy', 'Kuragwa umusoro w’icyiciro')],
-                ...taxGroups.map(({ id, name, treatment }) => [id, `${name} · ${treatment}`] as const),
-              ]}
+              options={[['', l('Inherit category tax policy', 'Kuragwa umusoro w’icyiciro')], ...taxGroups]}
               {...field('taxGroupId')}
             />
           )}
@@ -88,7 +99,12 @@ export function AddProductDrawer({ categories, onClose, onAdded, reload }: Props
           {settings.showBarcodeField && (
             <ScanField label={t('barcode')} maxLength={80} help={t('optional')} {...field('barcode')} />
           )}
-          <SelectField label={t('unit')} wide options={unitOptions()} {...field('unit')} />
+          <SelectField label={t('unit')} options={unitOptions()} {...field('unit')} />
+          <SelectField
+            label={t('preferredSupplier')}
+            options={supplierOptions(suppliers, t)}
+            {...field('preferredSupplierId')}
+          />
           <NumberField label={t('costPrice')} min={0} step={1} {...field('costPrice')} />
           <NumberField
             label={t('sellingPrice')}

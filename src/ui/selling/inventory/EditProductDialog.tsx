@@ -10,18 +10,28 @@ import {
   useLoad,
   useSession,
 } from '../../kit/index.ts'
+import type { Supplier } from '../purchases/usePurchaseChoices.ts'
+import { ProductTaxPanel } from '../tax/ProductTaxPanel.tsx'
 import { ProductUnits } from './ProductUnits.tsx'
 import { PurchaseHistory } from './PurchaseHistory.tsx'
-import { type Category, categoryOptions, itemTypeOptions, type Product, unitOptions } from './products.ts'
+import {
+  type Category,
+  categoryOptions,
+  itemTypeOptions,
+  type Product,
+  supplierOptions,
+  unitOptions,
+} from './products.ts'
 
 interface Props {
   readonly product: Product
   readonly categories: readonly Category[]
+  readonly suppliers: readonly Supplier[]
   readonly onClose: () => void
   readonly reload: (id: number) => Promise<void>
 }
 
-export function EditProductDialog({ product, categories, onClose, reload }: Props) {
+export function EditProductDialog({ product, categories, suppliers, onClose, reload }: Props) {
   const api = useApi()
   const { t, settings } = useSession()
   const [run, busy] = useAction()
@@ -32,6 +42,7 @@ export function EditProductDialog({ product, categories, onClose, reload }: Prop
     category: product.category ?? '',
     itemType: product.itemType,
     unit: product.unit,
+    preferredSupplierId: String(product.preferredSupplierId ?? ''),
     costPrice: String(product.costPrice ?? 0),
     sellingPrice: String(product.sellingPrice),
     lowStockThreshold: String(product.lowStockThreshold),
@@ -45,8 +56,8 @@ export function EditProductDialog({ product, categories, onClose, reload }: Prop
       await api.products.update({
         productId: product.id,
         ...values,
-        // Saving clears what is left out, and these have no field here. An archived subcategory would be refused.
-        preferredSupplierId: product.preferredSupplierId,
+        preferredSupplierId: Number(values.preferredSupplierId) || null,
+        // Saving clears what is left out, and this has no field here. An archived subcategory would be refused.
         subcategoryId: values.category === (product.category ?? '') && !archived ? product.subcategoryId : null,
       })
       toast.success(t('productUpdated'))
@@ -82,6 +93,15 @@ export function EditProductDialog({ product, categories, onClose, reload }: Prop
           />
           <SelectField label={t('unit')} options={unitOptions(product.unit)} {...field('unit')} />
           <NumberField label={t('lowStockThreshold')} {...field('lowStockThreshold')} />
+          <SelectField
+            label={t('preferredSupplier')}
+            wide
+            options={supplierOptions(suppliers, t, product)}
+            {...field('preferredSupplierId')}
+          />
+          <div className="wide">
+            <ProductTaxPanel productId={product.id} />
+          </div>
         </div>
         <div className="product-records">
           <ProductUnits product={product} reload={reload} />

@@ -2,10 +2,18 @@ import './inventory.css'
 import { useMemo, useState } from 'react'
 import { isFractionalCountQuantity } from '../../kit/format/units.ts'
 import { Notice, Page, Tabs, useSession } from '../../kit/index.ts'
+import { TaxPolicyPanel } from '../tax/TaxPolicyPanel.tsx'
 import { CategoriesTab } from './CategoriesTab.tsx'
+import { type CsvPreview, ImportTab } from './ImportTab.tsx'
 import { ProductsTab, useProductList } from './ProductsTab.tsx'
 import type { Product } from './products.ts'
+import { AdjustTab } from './stock/AdjustTab.tsx'
+import { MovementsTab, useMovementList } from './stock/MovementsTab.tsx'
+import { ReceiveTab } from './stock/ReceiveTab.tsx'
+import { useMovementForm } from './stock/useMovementForm.ts'
 import { useInventory } from './useInventory.ts'
+
+type InventoryTab = 'products' | 'receive' | 'adjust' | 'movements' | 'taxes' | 'categories' | 'import'
 
 /** Counted in whole pieces, but not a whole number of them: older versions let that happen. */
 function isBroken({ isActive, stockQuantity, unit }: Product): boolean {
@@ -14,11 +22,19 @@ function isBroken({ isActive, stockQuantity, unit }: Product): boolean {
 
 /** Where the owner and the inventory manager keep the goods. What a tab must not forget is held here. */
 export function InventoryPage() {
-  const { t, user } = useSession()
+  const { t, l, user } = useSession()
   const { inventory, reload, reloadProduct } = useInventory()
-  const [tab, setTab] = useState<'products' | 'categories'>('products')
+  const [tab, setTab] = useState<InventoryTab>('products')
   const list = useProductList(inventory?.products)
+  const movement = useMovementForm(inventory?.products, reloadProduct)
+  const movements = useMovementList()
+  const [csv, setCsv] = useState<CsvPreview>()
   const broken = useMemo(() => inventory?.products.filter(isBroken) ?? [], [inventory])
+  const showImported = () => {
+    setCsv(undefined)
+    setTab('products')
+    return reload()
+  }
   return (
     <Page eyebrow={user.fullName} title={t('inventory')}>
       {broken.length > 0 && (
@@ -28,15 +44,31 @@ export function InventoryPage() {
         label={t('inventory')}
         options={[
           ['products', t('products')],
+          ['receive', t('receiveStock')],
+          ['adjust', t('adjustStock')],
+          ['movements', t('movements')],
+          ['taxes', l('Product taxes', 'Imisoro')],
           ['categories', t('categories')],
+          ['import', t('importCsv')],
         ]}
         value={tab}
         onChange={setTab}
       >
         {tab === 'products' && (
-          <ProductsTab inventory={inventory} list={list} reload={reload} reloadProduct={reloadProduct} />
+          <ProductsTab
+            inventory={inventory}
+            suppliers={movement.delivery.choices.suppliers}
+            list={list}
+            reload={reload}
+            reloadProduct={reloadProduct}
+          />
         )}
+        {tab === 'receive' && <ReceiveTab form={movement} />}
+        {tab === 'adjust' && <AdjustTab form={movement} />}
+        {tab === 'movements' && <MovementsTab list={movements} />}
+        {tab === 'taxes' && <TaxPolicyPanel inventory={inventory} />}
         {tab === 'categories' && <CategoriesTab categories={inventory?.categories} reload={reload} />}
+        {tab === 'import' && <ImportTab preview={csv} onPreview={setCsv} onImported={showImported} />}
       </Tabs>
     </Page>
   )

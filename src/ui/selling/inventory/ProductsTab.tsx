@@ -20,6 +20,7 @@ import {
   usePaged,
   useSession,
 } from '../../kit/index.ts'
+import type { Supplier } from '../purchases/usePurchaseChoices.ts'
 import { AddProductDrawer } from './AddProductDrawer.tsx'
 import { EditProductDialog } from './EditProductDialog.tsx'
 import { ProductPriceDialog } from './ProductPriceDialog.tsx'
@@ -37,6 +38,7 @@ export function useProductList(products: readonly Product[] = none) {
 
 interface Props {
   readonly inventory: Inventory | undefined
+  readonly suppliers: readonly Supplier[]
   readonly list: ReturnType<typeof useProductList>
   readonly reload: () => Promise<void>
   readonly reloadProduct: (id: number) => Promise<void>
@@ -44,7 +46,8 @@ interface Props {
 
 type Task = { readonly open: 'add' } | { readonly open: 'edit' | 'price'; readonly product: Product }
 
-export function ProductsTab({ inventory, list: { search, field, visible, bar }, reload, reloadProduct }: Props) {
+export function ProductsTab({ inventory, suppliers, list, reload, reloadProduct }: Props) {
+  const { search, field, visible, bar } = list
   const api = useApi()
   const { t, l, money, user, settings } = useSession()
   const products = inventory?.products ?? none
@@ -203,10 +206,22 @@ export function ProductsTab({ inventory, list: { search, field, visible, bar }, 
         {visible.length > 0 && <PaginationBar {...bar} />}
       </Panel>
       {task?.open === 'add' && (
-        <AddProductDrawer categories={categories} onClose={close} onAdded={reloadProduct} reload={reload} />
+        <AddProductDrawer
+          categories={categories}
+          suppliers={suppliers}
+          onClose={close}
+          onAdded={reloadProduct}
+          reload={reload}
+        />
       )}
       {task?.open === 'edit' && (
-        <EditProductDialog product={task.product} categories={categories} onClose={close} reload={reloadProduct} />
+        <EditProductDialog
+          product={task.product}
+          categories={categories}
+          suppliers={suppliers}
+          onClose={close}
+          reload={reloadProduct}
+        />
       )}
       {task?.open === 'price' && <ProductPriceDialog product={task.product} onClose={close} reload={reloadProduct} />}
     </div>

@@ -1,6 +1,7 @@
 import type { Answer } from '../../bridge.ts'
 import type { Option } from '../../kit/index.ts'
 import type { Translate } from '../../text/index.ts'
+import type { Supplier } from '../purchases/usePurchaseChoices.ts'
 
 export type Product = Answer<'products', 'list'>[number]
 export type Category = Answer<'categories', 'list'>[number]
@@ -19,6 +20,14 @@ export function categoryOptions(categories: readonly Category[], t: Translate, o
   const names = categories.filter(({ isActive }) => isActive).map(({ name }) => name)
   if (own && !names.includes(own)) names.unshift(own)
   return [['', t('uncategorized')], ...names.map((name) => [name, name] as const)]
+}
+
+/** The suppliers in use, and the product's own when it has been set aside: it must be seen to be changed. */
+export function supplierOptions(suppliers: readonly Supplier[], t: Translate, own?: Product): readonly Option[] {
+  const options = suppliers.map(({ id, name }): Option => [String(id), name])
+  if (own?.preferredSupplierId && !suppliers.some(({ id }) => id === own.preferredSupplierId))
+    options.unshift([String(own.preferredSupplierId), `${own.preferredSupplier} · ${t('disabled')}`])
+  return [['', '—'], ...options]
 }
 
 export function itemTypeOptions(t: Translate): readonly Option<Product['itemType']>[] {

@@ -1,0 +1,160 @@
+import { toNumber } from '../../../../shared/format/numbers.ts'
+import { formatDay } from '../../../kit/format/dates.ts'
+import {
+  Dialog,
+  Field,
+  MetricCard,
+  NumberField,
+  SelectField,
+  toast,
+  useAction,
+  useApi,
+  useFields,
+  usePaymentMethod,
+  useSession,
+} from '../../../kit/index.ts'
+import { noTill, tillRequest } from '../../purchases/delivery.ts'
+import { foreignTotal } from '../../purchases/invoice.ts'
+import { currencyOptions, RateFields, stepOf, TillFields } from '../../purchases/paymentFields.tsx'
+import type { PurchaseChoices } from '../../purchases/usePurchaseChoices.ts'
+import { PaymentHistory } from './PaymentHistory.tsx'
+import { currenciesFor, outstandingInCurrency, type Payable, paymentFormFor, restIn } from './payment.ts'
+
+interface Props {
+  readonly payable: Payable
+  readonly choices: PurchaseChoices
+  readonly onClose: () => void
+  /** Gets the debt as it stands after a payment; nothing when that could not be read. */
+  readonly onPaid: (payable: Payable | undefined) => Promise<void>
+}
+
+export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
+  const api = useApi()
+  const { t, l, money } = useSession()
+  const [run, busy] = useAction()
+  const method = usePaymentMethod()
+  const { values, field, set } = useFields(() => paymentFormFor(payable, choices))
+  const { base, tills } = choices
+  const { receiptId, outstanding } = payable
+  const currencies = currenciesFor(payable, choices)
+  const currencyOf = (wanted: string) => currencies.find(({ code }) => code === wanted) ?? base
+  const currency = currencyOf(values.currency)
+  const isForeign = currency !== base
+  const offersTill = tills !== undefined && !isForeign && method.value === 'cash'
+  const limit = toNumber(outstandingInCurrency(payable, currency, base))
+  const amount = toNumber(values.amount)
+  const isReady =
+    amount > 0 &&
+    amount <= limit &&
+    !(isForeign && toNumber(values.exchangeRate) <= 0) &&
+    !(offersTill && values.fromTill && !values.shiftId)
+
+  const pay = () =>
+    run(async () => {
+      const paid = await api.payables.recordPayment({
+        receiptId,
+        amount: values.amount,
+        paymentCurrency: currency.code,
+        paymentExchangeRate: isForeign ? values.exchangeRate : '1',
+        rateSource: values.rateSource,
+        paymentMethod: method.value || 'cash',
+        reference: values.reference,
+        note: values.note,
+        ...tillRequest(values, offersTill),
+      })
+      toast.success(`${t('supplierPaymentRecorded')} · ${paid.originalAmount} ${paid.paymentCurrency}`)
+      // A form that stayed filled with the old balance would invite paying twice: without the new one it closes.
+      const after = await api.payables.get(receiptId).catch(() => undefined)
+      if (after) set(paymentFormFor(after, choices))
+      await onPaid(after)
+    })
+
+  const invoiced = foreignTotal(payable)
+  const invoiceCode = payable.originalCurrency
+  const help = invoiced
+    ? l(
+        `Invoice currency is ${invoiceCode}. Orvanta freezes each payment's own FX snapshot while keeping the payable ledger in ${base.code}.`,
+        `Umwenda wanditswe muri ${invoiceCode}; Orvanta ibika ivunjisha rya buri kwishyura kandi igakomeza gukurikirana umwenda mu ${base.code}.`,
+      )
+    : t('balanceReferenceHelp')
+  return (
+    <Dialog
+      eyebrow={payable.receiptNumber ?? ''}
+      title={payable.supplier}
+      description={`${payable.supplierReference ?? t('noReference')} · ${t('recordedBy')} ${payable.receivedBy}`}
+      size="wide"
+      onClose={onClose}
+      {...(outstanding > 0 && { onSubmit: pay })}
+      submitLabel={t('recordPayment')}
+      submitDisabled={!isReady}
+      busy={busy}
+      busyLabel={t('processing')}
+    >
+      <div className="metrics">
+        <MetricCard
+          label={invoiced ? `${t('originalPayable')} · ${invoiced}` : t('originalPayable')}
+          value={money(payable.totalPurchaseValue)}
+        />
+        <MetricCard label={t('supplierPaid')} value={money(payable.paid)} />
+        <MetricCard label={t('outstanding')} value={money(outstanding)} />
+        <MetricCard
+          label={t('dueDate')}
+          value={payable.dueDate ? formatDay(payable.dueDate) : '—'}
+          {...(payable.overdue && { tone: 'danger' })}
+        />
+      </div>
+      {outstanding > 0 && (
+        <section className="stack">
+          <div>
+            <h3>{t('recordSupplierPayment')}</h3>
+            <p className="muted small">{help}</p>
+          </div>
+          <div className="fields three">
+            <NumberField
+              label={`${t('amount')} (${currency.code})`}
+              error={amount > limit ? l(`At most ${limit}.`, `Ntibirenze ${limit}.`) : undefined}
+              min={stepOf(currency)}
+              step={stepOf(currency)}
+              data-focus
+              {...field('amount')}
+            />
+            <SelectField
+              label={l('Payment currency', 'Ifaranga ryo kwishyura')}
+              options={currencyOptions(currencies)}
+              value={currency.code}
+              onChange={(code) => set({ ...restIn(payable, currencyOf(code), base), ...noTill })}
+            />
+            <SelectField
+              label={t('paymentMethod')}
+              {...method}
+              onChange={(code) => {
+                method.onChange(code)
+                set(noTill)
+              }}
+            />
+            <Field
+              label={t('supplierPaymentReference')}
+              placeholder={t('supplierPaymentReferenceHelp')}
+              maxLength={160}
+              {...field('reference')}
+            />
+            {isForeign && (
+              <RateFields
+                label={`${l('Payment FX', 'Ivunjisha')}: 1 ${currency.code} = ? ${base.code}`}
+                help={l(
+                  'Record the actual FX rate used for this payment.',
+                  'Andika ivunjisha ryakoreshejwe kuri uku kwishyura.',
+                )}
+                terms={values}
+                set={set}
+              />
+            )}
+            {offersTill && <TillFields tills={tills} terms={values} set={set} />}
+            <Field label={t('supplierPaymentNote')} wide maxLength={300} {...field('note')} />
+          </div>
+        </section>
+      )}
+      <PaymentHistory payments={payable.payments} />
+    </Dialog>
+  )
+}

@@ -1,0 +1,119 @@
+import { useState } from 'react'
+import type { PayableScope } from '../../../../suppliers/payables.ts'
+import type { Answer } from '../../../bridge.ts'
+import { formatDay } from '../../../kit/format/dates.ts'
+import {
+  Badge,
+  Button,
+  type Column,
+  DataTable,
+  EmptyState,
+  PaginationBar,
+  Panel,
+  Segmented,
+  TableToolbar,
+  TwoLines,
+  useAction,
+  useApi,
+  useSession,
+} from '../../../kit/index.ts'
+import { foreignTotal } from '../../purchases/invoice.ts'
+import { usePurchaseChoices } from '../../purchases/usePurchaseChoices.ts'
+import { useDebtList } from '../credit/useDebtList.ts'
+import { PayableDialog } from './PayableDialog.tsx'
+import type { Payable } from './payment.ts'
+
+type Row = Answer<'payables', 'list'>['rows'][number]
+
+const scopes: readonly PayableScope[] = ['outstanding', 'overdue', 'paid', 'all']
+
+/** What the business owes its suppliers, delivery by delivery. */
+export function SupplierPayablesTab() {
+  const api = useApi()
+  const { t, money } = useSession()
+  const [run] = useAction()
+  const list = useDebtList(api.payables.list)
+  const { choices, reload: reloadChoices } = usePurchaseChoices()
+  const [payable, setPayable] = useState<Payable>()
+
+  const open = ({ receiptId }: Row) =>
+    run(async () => {
+      const [detail] = await Promise.all([api.payables.get(receiptId), reloadChoices()])
+      setPayable(detail)
+    })
+  const columns: Column<Row>[] = [
+    {
+      title: t('supplier'),
+      cell: ({ supplier, receiptNumber }) => (
+        <TwoLines title={supplier} detail={<span className="whole">{receiptNumber}</span>} />
+      ),
+    },
+    { title: t('reference'), cell: ({ supplierReference }) => supplierReference ?? '—' },
+    {
+      title: t('originalPayable'),
+      number: true,
+      cell: (row) => {
+        const invoiced = foreignTotal(row)
+        const total = money(row.totalPurchaseValue)
+        return invoiced ? <TwoLines title={invoiced} detail={total} /> : total
+      },
+    },
+    { title: t('supplierPaid'), number: true, cell: ({ paid }) => money(paid) },
+    {
+      title: t('outstanding'),
+      number: true,
+      cell: ({ outstanding }) => (
+        <b className={outstanding > 0 ? 'danger strong' : 'good strong'}>{money(outstanding)}</b>
+      ),
+    },
+    { title: t('dueDate'), cell: ({ dueDate }) => (dueDate ? formatDay(dueDate) : '—') },
+    { title: t('status'), cell: (row) => <PayableStatus {...row} /> },
+    {
+      actions: true,
+      cell: (row) => (
+        <Button look="text" onClick={() => open(row)}>
+          {t('view')}
+        </Button>
+      ),
+    },
+  ]
+  return (
+    <>
+      <Panel eyebrow={t('accountsPayable')} title={t('supplierPayables')} description={t('supplierPayablesHelp')} fill>
+        <TableToolbar {...list.search} placeholder={t('searchSupplierDebt')}>
+          <Segmented {...list.scope} options={scopes.map((scope) => [scope, t(scope)] as const)} />
+          <span className="end muted num">
+            {t('total')}: {list.pages.total}
+          </span>
+        </TableToolbar>
+        <DataTable
+          label={t('supplierPayables')}
+          columns={columns}
+          rows={list.rows}
+          rowKey={({ receiptId }) => receiptId}
+          onOpen={open}
+          empty={<EmptyState icon="supplier" title={t('noSupplierDebt')} />}
+        />
+        {list.pages.total > 0 && <PaginationBar {...list.pages} />}
+      </Panel>
+      {payable && (
+        <PayableDialog
+          payable={payable}
+          choices={choices}
+          onClose={() => setPayable(undefined)}
+          onPaid={(after) => {
+            setPayable(after)
+            return list.reload()
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+function PayableStatus({ settlementStatus, overdue }: Row) {
+  const { t } = useSession()
+  if (settlementStatus === 'paid') return <Badge tone="good">{t('paid')}</Badge>
+  const text = settlementStatus === 'part_paid' ? 'partPaid' : overdue ? 'overdue' : 'outstanding'
+  return <Badge tone={overdue ? 'danger' : 'warn'}>{t(text)}</Badge>
+}

@@ -1,0 +1,85 @@
+import type { Answer } from '../../../bridge.ts'
+import { formatDateTime } from '../../../kit/format/dates.ts'
+import {
+  Badge,
+  type Column,
+  DataTable,
+  EmptyState,
+  PaginationBar,
+  Panel,
+  TwoLines,
+  usePaged,
+  useSession,
+} from '../../../kit/index.ts'
+import { foreignTotal } from '../../purchases/invoice.ts'
+
+type Delivery = Answer<'control', 'listReceipts'>[number]
+
+const statuses = {
+  paid: ['paid', 'good'],
+  part_paid: ['partPaid', 'warn'],
+  credit: ['outstanding', 'danger'],
+} as const
+
+export function RecentDeliveries({ deliveries }: { readonly deliveries: readonly Delivery[] | undefined }) {
+  const { t, lang, money, settings } = useSession()
+  const { visible, bar } = usePaged(deliveries ?? [], 10)
+  const value = (delivery: Delivery) => {
+    const base = money(delivery.totalPurchaseValue)
+    const invoiced = foreignTotal(delivery)
+    const landed = delivery.acquisitionCost > 0 && `landed ${money(delivery.landedTotal)}`
+    return (
+      <>
+        <TwoLines title={invoiced ?? base} detail={invoiced && base} />
+        {landed && <small className="muted small">{landed}</small>}
+      </>
+    )
+  }
+  const columns: Column<Delivery>[] = [
+    {
+      title: '#',
+      cell: ({ receiptNumber, createdAt }) => (
+        <span className="whole">
+          <TwoLines title={receiptNumber} detail={formatDateTime(createdAt, lang)} />
+        </span>
+      ),
+    },
+    {
+      title: t('supplier'),
+      cell: ({ supplier, supplierReference }) => <TwoLines title={supplier ?? '—'} detail={supplierReference} />,
+    },
+    { title: t('items'), number: true, cell: ({ lineCount }) => lineCount },
+    { title: t('totalPurchaseValue'), number: true, cell: value },
+    {
+      title: t('outstanding'),
+      number: true,
+      hidden: !settings.debtsEnabled,
+      cell: ({ outstanding, settlementStatus }) => {
+        const [text, tone] = statuses[settlementStatus]
+        return (
+          <>
+            <div>{money(outstanding)}</div>
+            <Badge tone={tone}>{t(text)}</Badge>
+          </>
+        )
+      },
+    },
+    {
+      title: t('paymentMethod'),
+      cell: ({ creditOpened, paymentMethodLabel }) => (creditOpened ? t('supplierDebt') : (paymentMethodLabel ?? '—')),
+    },
+    { title: t('receivedBy'), cell: ({ receivedBy }) => receivedBy },
+  ]
+  return (
+    <Panel title={t('recentDeliveries')} flush>
+      <DataTable
+        label={t('recentDeliveries')}
+        columns={columns}
+        rows={deliveries && visible}
+        rowKey={({ id }) => id}
+        empty={<EmptyState icon="supplier" title={t('noDeliveries')} />}
+      />
+      {visible.length > 0 && <PaginationBar {...bar} />}
+    </Panel>
+  )
+}

@@ -1,0 +1,76 @@
+import { useMemo, useState } from 'react'
+import { Field, toast, useAction, useApi, useLoad, useSession } from '../../../kit/index.ts'
+import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
+import { deliveryRequest, previewDelivery } from '../../purchases/delivery.ts'
+import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } from '../../purchases/deliveryFields.tsx'
+import { useDeliveryForm } from '../../purchases/useDeliveryForm.ts'
+import { type DeliveryLine, DeliveryLines } from './DeliveryLines.tsx'
+import { RecentDeliveries } from './RecentDeliveries.tsx'
+
+/** Takes in a supplier's delivery of many products under one number. */
+export function SupplierDeliveriesTab() {
+  const api = useApi()
+  const { t, l, money } = useSession()
+  const [run, busy] = useAction()
+  const form = useDeliveryForm()
+  const [lines, setLines] = useState<readonly DeliveryLine[]>([])
+  const [notes, setNotes] = useState('')
+  const { data: listed } = useLoad(() => api.products.list(), [api])
+  const products = useMemo(() => listed?.filter(({ isActive }) => isActive) ?? [], [listed])
+  const recent = useLoad(() => api.control.listReceipts(), [api])
+  const preview = previewDelivery(form.terms, lines, form.choices, form.method.value)
+
+  const submit = () =>
+    run(async () => {
+      const items = lines.map(({ productId, quantity, unitCost }) => ({
+        productId: Number(productId),
+        quantity,
+        unitCost,
+      }))
+      const request = deliveryRequest(form.terms, preview, form.method.value, items)
+      const receipt = await api.control.createReceipt({ ...request, notes })
+      const invoiced = preview.isForeign && `${receipt.originalTotal} ${receipt.originalCurrency}`
+      toast.success(
+        [t('deliveryRecorded'), receipt.receiptNumber, invoiced, money(receipt.total)].filter(Boolean).join(' · '),
+      )
+      setLines([])
+      setNotes('')
+      await Promise.all([form.startAnew(), recent.reload()])
+    })
+
+  return (
+    <>
+      <DeliverySheet
+        title={t('recordSupplierDelivery')}
+        description={t('supplierDeliveryHelp')}
+        preview={preview}
+        linesLack={linesLack(lines)}
+        submitLabel={t('receiveDelivery')}
+        busy={busy}
+        onSubmit={submit}
+      >
+        <div className="fields three">
+          <SupplierFields form={form} />
+          <Field label={t('note')} maxLength={500} value={notes} onChange={setNotes} />
+          <CurrencyFields
+            form={form}
+            preview={preview}
+            rateHelp={l(
+              'This confirmed rate is frozen on this delivery and is not recomputed later.',
+              'Iri gipimo kibikwa kuri iri gurwa, ntigihindurwa nyuma.',
+            )}
+          />
+        </div>
+        <DeliveryLines lines={lines} onChange={setLines} products={products} currency={preview.currency} />
+        <AcquisitionCosts form={form} preview={preview} />
+        <SettlementFields form={form} preview={preview} />
+      </DeliverySheet>
+      <RecentDeliveries deliveries={recent.data} />
+    </>
+  )
+}
+
+function linesLack(lines: readonly DeliveryLine[]) {
+  if (lines.length === 0 || lines.some(({ productId, quantity }) => !productId || !quantity)) return 'goods'
+  return lines.some(({ unitCost }) => !unitCost) ? 'cost' : undefined
+}

@@ -1,0 +1,131 @@
+import './stocktake.css'
+import { useMemo, useState } from 'react'
+import type { StockCountDetail, StockCountLine } from '../../../../stock/countViews.ts'
+import {
+  Button,
+  IconButton,
+  Menu,
+  Notice,
+  PaginationBar,
+  Panel,
+  SearchField,
+  toast,
+  useAction,
+  useApi,
+  usePaged,
+  useSession,
+} from '../../../kit/index.ts'
+import { stockCountStatusTextKey } from '../../../text/codeKeys.ts'
+import { CloseCountDialog, type Closing } from './CloseCountDialog.tsx'
+import { CountLines } from './CountLines.tsx'
+import { CountStatus, isUnfinished } from './CountStatus.tsx'
+import { useCountEntries } from './useCountEntries.ts'
+
+interface Props {
+  readonly count: StockCountDetail
+  /** Reads a count and shows it in the place of this one. */
+  readonly open: (id: number) => Promise<void>
+  readonly onBack: () => void
+}
+
+function useLineSearch(lines: readonly StockCountLine[], search: string): readonly StockCountLine[] {
+  const texts = useMemo(
+    () => lines.map(({ productName, sku, barcode }) => `${productName}\n${sku ?? ''}\n${barcode ?? ''}`.toLowerCase()),
+    [lines],
+  )
+  const wanted = search.trim().toLowerCase()
+  return useMemo(() => lines.filter((_, index) => texts[index]?.includes(wanted)), [lines, texts, wanted])
+}
+
+export function OpenCount({ count, open, onBack }: Props) {
+  const api = useApi()
+  const { t, l, user } = useSession()
+  const [run, busy] = useAction()
+  const entries = useCountEntries()
+  const [search, setSearch] = useState('')
+  const [closing, setClosing] = useState<Closing>()
+  const { visible, bar } = usePaged(useLineSearch(count.items, search), 25, search)
+  const { id: countId, status } = count
+  const isOwner = user.role === 'owner'
+
+  const submit = () =>
+    run(async () => {
+      await entries.allStored()
+      await api.control.submitStockCount({ countId })
+      toast.success(t('stockCountSubmitted'))
+      await open(countId)
+    })
+  const approve = () =>
+    run(async () => {
+      await api.control.reconcileStockCount({ countId })
+      toast.success(t('stockCountReconciled'))
+      await open(countId)
+    })
+  const back = async () => {
+    await entries.saving()
+    onBack()
+  }
+  const working = { look: 'primary', busy, busyLabel: t('processing') } as const
+  const restart = () => setClosing('restart')
+  return (
+    <Panel fill>
+      <div className="toolbar count-head">
+        <IconButton icon="back" label={t('stockCounts')} onClick={back} />
+        <h2>{count.countNumber}</h2>
+        <CountStatus status={status} />
+        <SearchField value={search} onChange={setSearch} placeholder={t('searchProducts')} />
+        <div className="row">
+          {status === 'draft' && (
+            <Button {...working} onClick={submit}>
+              {t('submitCount')}
+            </Button>
+          )}
+          {status === 'submitted' && isOwner && (
+            <Button {...working} disabled={count.stockReviewRequired} onClick={approve}>
+              {t('approveReconcile')}
+            </Button>
+          )}
+          {isUnfinished(count) && isOwner && (
+            <Menu label={l('More', 'Ibindi')}>
+              <Button look="text" disabled={busy} onClick={restart}>
+                {t('restartFromCurrentInventory')}
+              </Button>
+              <Button look="text danger" disabled={busy} onClick={() => setClosing('cancel')}>
+                {t('cancelStockCount')}
+              </Button>
+            </Menu>
+          )}
+        </div>
+      </div>
+      <div className="count-notice">
+        <CountNotice count={count} />
+        {count.stockReviewRequired && isOwner && <Button onClick={restart}>{t('restartFromCurrentInventory')}</Button>}
+      </div>
+      <CountLines lines={visible} entries={entries} isDraft={status === 'draft'} locked={busy} />
+      {visible.length > 0 && <PaginationBar {...bar} />}
+      {closing && (
+        <CloseCountDialog countId={countId} closing={closing} open={open} onClose={() => setClosing(undefined)} />
+      )}
+    </Panel>
+  )
+}
+
+function CountNotice({ count }: { readonly count: StockCountDetail }) {
+  const { t, l, user } = useSession()
+  const { status, cancelReason } = count
+  const names = count.stockChangedProducts.join(', ')
+  if (count.cancelledAt)
+    return (
+      <Notice type="warning" message={[t(stockCountStatusTextKey(status)), cancelReason].filter(Boolean).join(' · ')} />
+    )
+  if (count.stockReviewRequired)
+    return (
+      <Notice
+        message={l(
+          `Stock changed since this count started. Review: ${names}. The Owner must restart from current inventory before approval. Existing sales are preserved.`,
+          `Stock yahindutse nyuma y’uko iri barura ritangiye. Banza usuzume ibicuruzwa: ${names}. Owner agomba gukoresha “Tangira ibarura rishya” mbere yo kwemeza. Ibyagurishijwe byabitswe.`,
+        )}
+      />
+    )
+  return status === 'submitted' && user.role === 'owner' && <Notice type="info" message={t('stockCountRestartHelp')} />
+}

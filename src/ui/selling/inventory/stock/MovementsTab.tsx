@@ -1,0 +1,67 @@
+import { useState } from 'react'
+import type { MovementRow } from '../../../../stock/movements.ts'
+import { formatDateTime } from '../../../kit/format/dates.ts'
+import {
+  type Column,
+  DataTable,
+  EmptyState,
+  PaginationBar,
+  Panel,
+  TableToolbar,
+  TwoLines,
+  useApi,
+  useDebounced,
+  useLoad,
+  usePages,
+  useText,
+} from '../../../kit/index.ts'
+import { movementTypeTextKey } from '../../../text/codeKeys.ts'
+import { StockChange } from './StockChange.tsx'
+
+/** The search and the place in the ledger: held by the page, so that a look at another tab doesn't lose them. */
+export function useMovementList() {
+  const [typed, setTyped] = useState('')
+  const search = useDebounced(typed, 300)
+  return { typed, setTyped, search, ...usePages(25, search) }
+}
+
+export function MovementsTab({ list }: { readonly list: ReturnType<typeof useMovementList> }) {
+  const api = useApi()
+  const { t, lang } = useText()
+  const { search, page, pageSize } = list
+  const { data } = useLoad(() => api.inventory.movements({ search, page, pageSize }), [search, page, pageSize])
+  const columns: Column<MovementRow>[] = [
+    { title: t('time'), cell: ({ createdAt }) => formatDateTime(createdAt, lang) },
+    { title: t('productName'), cell: ({ productName }) => <TwoLines title={productName} /> },
+    { title: t('type'), cell: ({ movementType }) => t(movementTypeTextKey(movementType)) },
+    {
+      title: t('quantity'),
+      number: true,
+      cell: ({ quantityDelta, unit }) => <StockChange quantity={quantityDelta} unit={unit} />,
+    },
+    {
+      title: t('supplier'),
+      cell: ({ supplierName, supplierReference }) => (
+        <>
+          {supplierName ?? '—'}
+          <div className="muted small">{supplierReference}</div>
+        </>
+      ),
+    },
+    { title: t('reason'), cell: ({ reason }) => reason ?? '—' },
+    { title: t('performedBy'), cell: ({ userName }) => userName },
+  ]
+  return (
+    <Panel fill>
+      <TableToolbar placeholder={t('searchMovements')} search={list.typed} onSearch={list.setTyped} />
+      <DataTable
+        label={t('movements')}
+        columns={columns}
+        rows={data?.rows}
+        rowKey={({ id }) => id}
+        empty={<EmptyState title={t('noData')} />}
+      />
+      {data && data.total > 0 && <PaginationBar {...list.bar(data.total)} />}
+    </Panel>
+  )
+}

@@ -1,0 +1,124 @@
+import { formatQuantity, toNumber } from '../../../../shared/format/numbers.ts'
+import { NumberField, type Option, SelectField, toast, useAction, useApi, useSession } from '../../../kit/index.ts'
+import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
+import { arrangement, deliveryRequest, emptyTerms, previewDelivery } from '../../purchases/delivery.ts'
+import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } from '../../purchases/deliveryFields.tsx'
+import { stepOf } from '../../purchases/paymentFields.tsx'
+import { MovedProductField, MovedQuantityField, RemarkFields } from './movementFields.tsx'
+import type { MovementForm } from './useMovementForm.ts'
+
+/** Takes in one product: from a supplier as a delivery of one line, else as a plain movement in the base currency. */
+export function ReceiveTab({ form }: { readonly form: MovementForm }) {
+  const api = useApi()
+  const { t, l, money } = useSession()
+  const [run, busy] = useAction()
+  const { values, product, delivery } = form
+  const { quantity, purchaseUnitCost, reason, reference, note } = values
+  const { choices, method } = delivery
+  const hasSupplier = delivery.terms.supplierId !== ''
+  const terms = hasSupplier ? delivery.terms : emptyTerms()
+  const units = product?.unitOptions ?? []
+  const unit = units.find(({ unitId }) => String(unitId ?? '') === values.unitId) ?? units[0]
+
+  const priced = (unitCost: string) => previewDelivery(terms, [{ quantity, unitCost }], choices, method.value)
+  // The inventory manager is told no costs, and none is known in a foreign currency. Taking 0 would book a gift.
+  const usualCost = priced('').isForeign ? '' : String(unit?.purchaseCost ?? '')
+  const unitCost = purchaseUnitCost || usualCost
+  const preview = priced(unitCost)
+  const goods = { productId: Number(values.productId), unitId: unit?.unitId ?? null, quantity }
+
+  const fromSupplier = async () => {
+    if (!unitCost)
+      throw new Error(
+        l('Enter the purchase unit cost in the selected currency.', 'Andika igiciro cy’igurwa muri iryo faranga.'),
+      )
+    const remarks = [reason && `${t('reason')}: ${reason}`, reference && `${t('reference')}: ${reference}`, note]
+    const receipt = await api.control.createReceipt({
+      ...deliveryRequest(terms, preview, method.value, [{ ...goods, unitCost }]),
+      supplierReference: terms.supplierReference || reference,
+      notes: [...remarks, preview.isDebt && terms.debtNote].filter(Boolean).join(' · '),
+    })
+    const outcome = preview.isDebt
+      ? `${t('outstanding')}: ${money(receipt.outstanding)}`
+      : `${receipt.receiptNumber} · ${receipt.originalCurrency}`
+    toast.success(`${t('stockReceived')} · ${outcome}`)
+  }
+  const withoutSupplier = async () => {
+    const remarks = { reason, reference, note, supplierReference: delivery.terms.supplierReference }
+    await api.inventory.adjust({ type: 'RECEIVE', ...goods, purchaseUnitCost, ...remarks })
+    toast.success(t('stockReceived'))
+  }
+  const submit = () =>
+    run(async () => {
+      await (hasSupplier ? fromSupplier() : withoutSupplier())
+      await form.startAnew()
+    })
+
+  const count = toNumber(quantity)
+  const perUnit = unit && count > 0 && (preview.baseValue + preview.acquisitionCosts) / count
+  return (
+    <DeliverySheet
+      title={t('receiveStock')}
+      description={t('receivingSupplierHelp')}
+      preview={preview}
+      perUnit={perUnit && unitCost ? `${money(perUnit)} / ${unit.displayUnit}` : undefined}
+      unvalued={!unitCost}
+      linesLack={product && quantity ? undefined : 'goods'}
+      submitLabel={preview.isDebt ? `${t('receiveStock')} · ${t('supplierDebt')}` : t('receiveStock')}
+      busy={busy}
+      onSubmit={submit}
+    >
+      <div className="fields three">
+        <MovedProductField form={form} />
+        {units.length > 1 && (
+          <SelectField
+            label={t('unit')}
+            options={units.map(
+              ({ unitId, displayUnit, factorToBase, baseUnit }): Option => [
+                String(unitId ?? ''),
+                `${displayUnit} · 1 = ${formatQuantity(factorToBase)} ${baseUnit}`,
+              ],
+            )}
+            value={String(unit?.unitId ?? '')}
+            onChange={(unitId) => form.set({ unitId, purchaseUnitCost: '' })}
+          />
+        )}
+        <MovedQuantityField form={form} name="quantity" unit={unit?.displayUnit} />
+      </div>
+      <div className="fields three">
+        <SupplierFields
+          form={delivery}
+          help={l(
+            'Choose a supplier so Orvanta can default its usual currency and preserve the settlement.',
+            'Hitamo supplier kugira ngo Orvanta ifate ifaranga asanzwe akoresha kandi ibike uko yishyuwe.',
+          )}
+          withoutSupplier={arrangement('paid')}
+        />
+        <NumberField
+          label={`${t('purchaseUnitCost')} (${preview.currency.code})`}
+          placeholder={usualCost}
+          min={0}
+          step={stepOf(preview.currency)}
+          {...form.field('purchaseUnitCost')}
+        />
+        {hasSupplier && (
+          <CurrencyFields
+            form={delivery}
+            preview={preview}
+            rateHelp={l(
+              'This confirmed rate is frozen on this purchase and is never replaced by a later market rate.',
+              'Iri gipimo kibikwa kuri iri gurwa, ntigihindurwa nyuma.',
+            )}
+          />
+        )}
+      </div>
+      <RemarkFields form={form} />
+      {hasSupplier && (
+        <>
+          <AcquisitionCosts form={delivery} preview={preview} />
+          <SettlementFields form={delivery} preview={preview} />
+        </>
+      )}
+    </DeliverySheet>
+  )
+}

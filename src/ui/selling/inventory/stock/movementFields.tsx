@@ -1,0 +1,54 @@
+import { formatQuantity } from '../../../../shared/format/numbers.ts'
+import { isCountUnit } from '../../../kit/format/units.ts'
+import { Field, NumberField, ProductField, useText } from '../../../kit/index.ts'
+import type { MovementForm } from './useMovementForm.ts'
+
+interface Props {
+  readonly form: MovementForm
+}
+
+export function MovedProductField({ form: { products, values, set } }: Props) {
+  const { t } = useText()
+  return (
+    <ProductField
+      label={t('products')}
+      placeholder={t('selectProduct')}
+      required
+      products={products}
+      words={({ name, stockQuantity, unit }) => `${name} — ${formatQuantity(stockQuantity)} ${unit}`}
+      value={values.productId}
+      // A unit and a cost belong to the product that they were chosen for.
+      onChange={(productId) => set({ productId, unitId: '', purchaseUnitCost: '' })}
+    />
+  )
+}
+
+interface QuantityProps extends Props {
+  readonly name: 'quantity' | 'countedStock'
+  readonly unit: string | undefined
+}
+
+export function MovedQuantityField({ form, name, unit }: QuantityProps) {
+  const { t } = useText()
+  const step = unit && isCountUnit(unit) ? 1 : 0.001
+  return (
+    <NumberField
+      label={unit ? `${t(name)} (${unit})` : t(name)}
+      required
+      min={name === 'quantity' ? step : 0}
+      step={step}
+      {...form.field(name)}
+    />
+  )
+}
+
+export function RemarkFields({ form: { field } }: Props) {
+  const { t } = useText()
+  return (
+    <div className="fields three">
+      <Field label={t('reason')} maxLength={120} {...field('reason')} />
+      <Field label={t('reference')} maxLength={100} {...field('reference')} />
+      <Field label={t('note')} maxLength={500} {...field('note')} />
+    </div>
+  )
+}

@@ -1,0 +1,179 @@
+import { useState } from 'react'
+import type { AcquisitionCostType } from '../../../business/money/purchases.ts'
+import { todayIsoDate } from '../../kit/format/dates.ts'
+import { DateField, Disclosure, Field, NumberField, type Option, SelectField, useSession } from '../../kit/index.ts'
+import { arrangement, type DeliveryPreview, type DeliveryTerms, noTill } from './delivery.ts'
+import { currencyOptions, RateFields, TillFields } from './paymentFields.tsx'
+import type { DeliveryForm } from './useDeliveryForm.ts'
+
+interface Props {
+  readonly form: DeliveryForm
+  readonly preview: DeliveryPreview
+}
+
+interface SupplierProps {
+  readonly form: DeliveryForm
+  readonly help?: string
+  /** What else changes when no supplier is chosen. */
+  readonly withoutSupplier?: Partial<DeliveryTerms>
+}
+
+/** A supplier brings the currency that it usually invoices in. */
+export function SupplierFields({ form: { terms, field, set, choices }, help, withoutSupplier }: SupplierProps) {
+  const { t } = useSession()
+  const choose = (supplierId: string) => {
+    const supplier = choices.suppliers.find(({ id }) => String(id) === supplierId)
+    set({
+      ...(!supplier && withoutSupplier),
+      supplierId,
+      currency: supplier?.preferredCurrency ?? '',
+      exchangeRate: '',
+    })
+  }
+  const options = choices.suppliers.map(
+    ({ id, name, preferredCurrency }): Option => [
+      String(id),
+      preferredCurrency ? `${name} · ${preferredCurrency}` : name,
+    ],
+  )
+  return (
+    <>
+      <SelectField
+        label={t('supplier')}
+        help={help}
+        options={[['', t('noSupplier')], ...options]}
+        value={terms.supplierId}
+        onChange={choose}
+      />
+      <Field label={t('supplierReference')} placeholder="INV-001" maxLength={120} {...field('supplierReference')} />
+    </>
+  )
+}
+
+export function CurrencyFields({ form: { terms, set, choices }, preview, rateHelp }: Props & { rateHelp: string }) {
+  const { l } = useSession()
+  const { code } = preview.currency
+  return (
+    <>
+      <SelectField
+        label={l('Purchase currency', 'Ifaranga ry’igurwa')}
+        options={currencyOptions(choices.currencies)}
+        value={code}
+        onChange={(currency) => set({ currency, exchangeRate: '' })}
+      />
+      {preview.isForeign && (
+        <RateFields
+          label={`${l('Exchange rate', 'Ivunjisha')}: 1 ${code} = ? ${choices.base.code}`}
+          help={rateHelp}
+          terms={terms}
+          set={set}
+        />
+      )}
+    </>
+  )
+}
+
+const costNames: readonly (readonly [AcquisitionCostType, english: string, kinyarwanda: string])[] = [
+  ['FREIGHT', 'Freight', 'Freight'],
+  ['TRANSPORT', 'Transport', 'Transport'],
+  ['HANDLING', 'Handling', 'Handling'],
+  ['BANK_FEE', 'Bank fees', 'Amafaranga ya banki'],
+  ['FX_FEE', 'FX fees', 'Amafaranga y’ivunjisha'],
+  ['OTHER', 'Other acquisition cost', 'Ibindi byakoreshejwe'],
+]
+
+export function AcquisitionCosts({ form: { terms, set, choices }, preview }: Props) {
+  const { l } = useSession()
+  const [open, setOpen] = useState(preview.acquisitionCosts > 0)
+  const { code } = choices.base
+  return (
+    <Disclosure
+      title={l('Acquisition costs', 'Amafaranga yiyongera ku giciro cyo kugura')}
+      description={l(
+        'Freight, transport, handling and related costs are recorded in the base currency so Orvanta can calculate true landed stock cost.',
+        `Freight, transport, handling n’andi mafaranga bibarwa mu ${code} kugira ngo Orvanta ibone landed cost nyayo.`,
+      )}
+      open={open}
+      onToggle={setOpen}
+    >
+      <div className="fields three" onInvalid={() => setOpen(true)}>
+        {costNames.map(([type, ...name]) => (
+          <NumberField
+            key={type}
+            label={`${l(...name)} (${code})`}
+            min={0}
+            step={1}
+            value={terms.costs[type]}
+            onChange={(amount) => set({ costs: { ...terms.costs, [type]: amount } })}
+          />
+        ))}
+      </div>
+    </Disclosure>
+  )
+}
+
+export function SettlementFields({ form: { terms, field, set, choices, method }, preview }: Props) {
+  const { t, settings } = useSession()
+  const { isDebt, paidNow } = preview
+  return (
+    <div className="fields three">
+      {settings.debtsEnabled && (
+        <SelectField
+          label={t('paymentArrangement')}
+          help={isDebt && t('supplierPayLaterHelp')}
+          options={[
+            ['paid', t('paidNow')],
+            ['debt', t('paySupplierLater')],
+          ]}
+          value={terms.mode}
+          onChange={(mode) => set(arrangement(mode))}
+        />
+      )}
+      {isDebt && (
+        <>
+          <DateField
+            label={t('dueDate')}
+            value={terms.dueDate}
+            onChange={(day) => set({ dueDate: day || todayIsoDate() })}
+          />
+          <NumberField
+            label={`${t('amountPaidNow')} (${choices.base.code})`}
+            help={t('amountPaidNowHelp')}
+            min={0}
+            step={1}
+            {...field('amountPaidNow')}
+          />
+        </>
+      )}
+      {(!isDebt || paidNow > 0) && (
+        <SelectField
+          label={t('paymentMethod')}
+          {...method}
+          onChange={(code) => {
+            method.onChange(code)
+            set(noTill)
+          }}
+        />
+      )}
+      {preview.offersTill && <TillFields tills={choices.tills ?? []} terms={terms} set={set} />}
+      {isDebt && (
+        <div className="fields wide">
+          {paidNow > 0 && (
+            <Field
+              label={t('supplierPaymentReference')}
+              placeholder={t('supplierPaymentReferenceHelp')}
+              maxLength={120}
+              {...field('paymentReference')}
+            />
+          )}
+          <Field
+            label={t('note')}
+            placeholder={t('supplierDebtNotePlaceholder')}
+            maxLength={500}
+            {...field('debtNote')}
+          />
+        </div>
+      )}
+    </div>
+  )
+}

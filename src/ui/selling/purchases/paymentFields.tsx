@@ -1,0 +1,82 @@
+import type { ExchangeRateSource } from '../../../business/money/snapshots.ts'
+import { Checkbox, NumberField, type Option, SelectField, useSession } from '../../kit/index.ts'
+import type { RateTerms, TillTerms } from './delivery.ts'
+import type { Currency, Till } from './usePurchaseChoices.ts'
+
+/* What a delivery and the payment of a debt both ask. They stand in the grid of their form. */
+
+export function currencyOptions(currencies: readonly Currency[]): Option[] {
+  return currencies.map(({ code, name }) => [code, `${code} · ${name}`])
+}
+
+/** The smallest amount of a currency. */
+export const stepOf = ({ decimalPrecision }: Currency) => 1 / 10 ** decimalPrecision
+
+const rateSources: readonly Option<ExchangeRateSource>[] = [
+  ['MANUAL', 'Manual'],
+  ['BANK', 'Bank'],
+  ['SUPPLIER', 'Supplier'],
+  ['REFERENCE', 'Reference'],
+]
+
+interface RateProps {
+  readonly label: string
+  readonly help: string
+  readonly terms: RateTerms
+  readonly set: (changes: Partial<RateTerms>) => void
+}
+
+export function RateFields({ label, help, terms, set }: RateProps) {
+  const { l } = useSession()
+  return (
+    <>
+      <NumberField
+        label={label}
+        help={help}
+        min={0.000001}
+        step={0.000001}
+        value={terms.exchangeRate}
+        onChange={(exchangeRate) => set({ exchangeRate })}
+      />
+      <SelectField
+        label={l('Rate source', 'Aho ivunjisha ryavuye')}
+        options={rateSources}
+        value={terms.rateSource}
+        onChange={(rateSource) => set({ rateSource })}
+      />
+    </>
+  )
+}
+
+interface TillProps {
+  readonly tills: readonly Till[]
+  readonly terms: TillTerms
+  readonly set: (changes: Partial<TillTerms>) => void
+}
+
+export function TillFields({ tills, terms, set }: TillProps) {
+  const { t, money } = useSession()
+  return (
+    <>
+      <div className="level">
+        <Checkbox
+          label={t('payFromTill')}
+          value={terms.fromTill}
+          onChange={(fromTill) => set({ fromTill, shiftId: '' })}
+        />
+      </div>
+      {terms.fromTill && (
+        <SelectField
+          label={t('selectOpenTill')}
+          help={t('supplierTillPaymentHelp')}
+          options={[
+            ['', t('selectOpenTill')],
+            ...tills.map((till): Option => [String(till.id), `${till.userName} · ${money(till.openingFloat)}`]),
+          ]}
+          value={terms.shiftId}
+          onChange={(shiftId) => set({ shiftId })}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,59 @@
+import './tax.css'
+import { useState } from 'react'
+import { Button, Notice, PageErrorProvider, SelectField, useAction, usePageError, useText } from '../../kit/index.ts'
+import { EffectiveTax } from './EffectiveTax.tsx'
+import { groupOptions, useEffectiveTax, useTaxPolicy } from './useTaxPolicy.ts'
+
+interface Props {
+  readonly productId: number
+}
+
+/** A product's own tax group, inside its editor. It saves by itself and has its own error line. */
+export function ProductTaxPanel(props: Props) {
+  return (
+    <PageErrorProvider>
+      <ProductTax {...props} />
+    </PageErrorProvider>
+  )
+}
+
+function ProductTax({ productId }: Props) {
+  const { l } = useText()
+  const { error } = usePageError()
+  const [run, busy] = useAction()
+  const policy = useTaxPolicy()
+  const tax = useEffectiveTax(policy, productId)
+  const own = policy.assigned('product', productId)?.groupId ?? ''
+  const [chosen, setChosen] = useState<string>()
+  const groupId = chosen ?? own
+  const title = l('Product tax treatment', 'Umusoro ku gicuruzwa')
+  return (
+    <section className="product-tax" aria-label={title}>
+      <h3>{title}</h3>
+      {tax && <EffectiveTax label={l('Effective policy:', 'Umusoro ukoreshwa:')} tax={tax} none="Not configured" />}
+      {policy.may?.productAssign && (
+        <div className="tax-choice">
+          <SelectField
+            label={l('Use approved tax group', 'Hitamo itsinda ryemewe')}
+            options={[['', l('Inherit category policy', 'Kuragwa amategeko')], ...groupOptions(policy.groups)]}
+            value={groupId}
+            onChange={setChosen}
+          />
+          <Button
+            disabled={!groupId || groupId === own}
+            busy={busy}
+            onClick={() => run(() => policy.assign('product', productId, groupId))}
+          >
+            {l('Assign product tax', 'Emeza umusoro')}
+          </Button>
+        </div>
+      )}
+      {policy.may?.productAssign === false && (
+        <p className="muted">
+          {l('Request Owner approval to change product tax assignments.', 'Saba uburenganzira kuri nyir’ubucuruzi.')}
+        </p>
+      )}
+      <Notice message={error} />
+    </section>
+  )
+}
