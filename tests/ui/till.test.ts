@@ -139,8 +139,8 @@ test('the catalogue is searched by name, code and scanner', () => {
   ] as const)
     assert.equal(scannedBehind([...goods, soap], typed)?.quantity, quantity)
   assert.equal(matching(Array(100).fill(goods[0]), 'all', '', '').length, 60)
-  const sold = refreshed(goods, [2, 3], [product({ id: 3, name: 'Oil', stockQuantity: 2 })])
-  assert.deepEqual([ids(sold), sold[1]?.stockQuantity], [[1, 3, 4], 2])
+  const sold = refreshed(goods, [2, 3], [product({ id: 3, stockQuantity: 2 }), product({ id: 4, available: false })])
+  assert.deepEqual([ids(sold), sold[1]?.stockQuantity, sold[2]?.available], [[1, 3, 4], 2, false])
 })
 
 test('a sale is settled by one payment, by several, or later', () => {

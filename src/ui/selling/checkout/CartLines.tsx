@@ -12,7 +12,7 @@ export interface CartActions {
 
 interface CartLinesProps {
   readonly lines: readonly CartLine[]
-  /** None while the sale is being settled: then the lines are only read. */
+  /** None while the sale is being settled, and for a service order: then the lines are only read. */
   readonly actions?: CartActions
 }
 
@@ -25,7 +25,7 @@ export function CartLines({ lines, actions }: CartLinesProps) {
   return (
     <ul className={actions ? 'cart-lines' : 'cart-lines brief'}>
       {lines.map((line) => (
-        <li key={line.product.id} id={lineId(line.product.id)}>
+        <li key={line.orderLineId ?? line.product.id} id={lineId(line.product.id)}>
           <div>
             <b>{line.product.name}</b>
             <b className="num">{money(lineAmount(line))}</b>

@@ -2,6 +2,7 @@ import type { MouseEvent } from 'react'
 import { Badge, Button, EmptyState, Field, Notice, useSession } from '../../kit/index.ts'
 import { type CartActions, CartLines } from './CartLines.tsx'
 import { PaymentFields } from './PaymentFields.tsx'
+import { OwnerApprovalFields } from './PriceDialog.tsx'
 import { SaleDetails } from './SaleDetails.tsx'
 import { customerTotal } from './settlement.ts'
 import type { Sale } from './useSale.ts'
@@ -12,12 +13,15 @@ interface CartPanelProps {
   /** Goes on to the payment, or back to the cart. */
   readonly settle: (on: boolean) => void
   readonly focusSearch: () => void
+  /** Sends the cart to be prepared, and paid later. */
+  readonly sendOrder: () => void
 }
 
 /** The sale at hand: first what is sold, then how it is paid. The total and the next step never scroll away. */
-export function CartPanel({ sale, actions, settle, focusSearch }: CartPanelProps) {
+export function CartPanel({ actions, ...props }: CartPanelProps) {
   const { t } = useSession()
-  const { cart, settling } = sale
+  const { sale, settle, focusSearch } = props
+  const { cart, settling, order } = sale
   return (
     <section className="panel cart" aria-label={t('currentSale')}>
       {settling ? (
@@ -29,31 +33,37 @@ export function CartPanel({ sale, actions, settle, focusSearch }: CartPanelProps
         </header>
       ) : (
         <header>
-          <h2 className="grow">{t('currentSale')}</h2>
+          <h2 className="grow">{order ? `${t('commande')} ${order.number}` : t('currentSale')}</h2>
           <Badge>
             {cart.length} {t('items')}
           </Badge>
         </header>
       )}
       <div className="cart-body">
-        {cart.length === 0 && <EmptyState icon="pos" title={t('cartEmpty')} description={t('search')} />}
+        {cart.length === 0 && <EmptyState icon="pos" title={t('cartEmpty')} description={order ? '' : t('search')} />}
         {settling ? (
           <>
             <CartLines lines={cart} />
             <SettlementFields sale={sale} focusSearch={focusSearch} />
           </>
         ) : (
-          <CartLines lines={cart} actions={actions} />
+          <CartLines lines={cart} {...(!order && { actions })} />
         )}
       </div>
-      <Foot sale={sale} settle={settle} focusSearch={focusSearch} />
+      <Foot {...props} />
     </section>
   )
 }
 
 function SettlementFields({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | 'focusSearch'>) {
-  const { l, settings } = useSession()
+  const { t, l, user, settings } = useSession()
   const { form, change } = sale
+  // In an ordinary sale the owner approves where the price is changed.
+  const needsApproval =
+    sale.order !== undefined &&
+    user.role === 'salesperson' &&
+    settings.salespersonPriceOverridePolicy === 'owner_approval' &&
+    sale.cart.some((line) => line.actualUnitPrice !== line.standardUnitPrice)
   return (
     <>
       {settings.askCustomerNameOnReceipt && !form.credit && (
@@ -76,11 +86,20 @@ function SettlementFields({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | '
         check={sale.check}
         focusSearch={focusSearch}
       />
+      {needsApproval && (
+        <section className="sale-block">
+          <OwnerApprovalFields
+            approval={sale.approval}
+            onApproval={sale.setApproval}
+            help={t('commandeOwnerApprovalHelp')}
+          />
+        </section>
+      )}
     </>
   )
 }
 
-function Foot({ sale, settle, focusSearch }: Omit<CartPanelProps, 'actions'>) {
+function Foot({ sale, settle, focusSearch, sendOrder }: Omit<CartPanelProps, 'actions'>) {
   const { t, money } = useSession()
   const { cart, totals, settling, busy } = sale
   return (
@@ -91,6 +110,7 @@ function Foot({ sale, settle, focusSearch }: Omit<CartPanelProps, 'actions'>) {
         <span>{t(totals.tax > 0 ? 'grossTotal' : 'total')}</span>
         <output>{money(totals.gross)}</output>
       </div>
+      {!settling && <OrderButton sale={sale} focusSearch={focusSearch} sendOrder={sendOrder} />}
       {settling ? (
         <RecordButton sale={sale} focusSearch={focusSearch} />
       ) : (
@@ -99,6 +119,27 @@ function Foot({ sale, settle, focusSearch }: Omit<CartPanelProps, 'actions'>) {
         </Button>
       )}
     </footer>
+  )
+}
+
+/** The way from a cart to a service order, or from an order back to an empty cart. */
+function OrderButton({ sale, focusSearch, sendOrder }: Omit<CartPanelProps, 'actions' | 'settle'>) {
+  const { t, settings } = useSession()
+  const leave = () => {
+    sale.leaveOrder()
+    focusSearch()
+  }
+  if (sale.order)
+    return (
+      <Button size="large" full disabled={sale.busy} onClick={leave}>
+        {t('newSale')}
+      </Button>
+    )
+  if (settings.businessType === 'retail') return null
+  return (
+    <Button size="large" icon="kitchen" full disabled={sale.cart.length === 0 || sale.busy} onClick={sendOrder}>
+      {t('sendCommande')}
+    </Button>
   )
 }
 
@@ -165,7 +206,7 @@ function RecordButton({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | 'focu
       busyLabel={t('processing')}
       onClick={record}
     >
-      {t('completeSale')}
+      {t(sale.order ? 'checkoutCommande' : 'completeSale')}
     </Button>
   )
 }

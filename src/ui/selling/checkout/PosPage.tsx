@@ -2,6 +2,7 @@ import './till.css'
 import { useCallback, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { Badge, Page, useHotkey, usePageError, useSession } from '../../kit/index.ts'
+import { SendOrderDialog } from '../restaurant/SendOrderDialog.tsx'
 import { lineId } from './CartLines.tsx'
 import { CartPanel } from './CartPanel.tsx'
 import { Catalogue } from './Catalogue.tsx'
@@ -10,16 +11,17 @@ import { scanned, scannedBehind } from './catalogue.ts'
 import { noApproval } from './form.ts'
 import { PriceDialog } from './PriceDialog.tsx'
 import { ReceiptOverlay } from './ReceiptOverlay.tsx'
-import { useSale } from './useSale.ts'
+import { type HandedOver, useSale } from './useSale.ts'
 import { useScannerKeys } from './useScannerKeys.ts'
 
 /** The till. Whatever the cashier does, the next key goes to the search field, which is also the scanner's. */
-export function PosPage() {
+export function PosPage(handedOver: HandedOver) {
   const { t, user } = useSession()
   const { setError } = usePageError()
-  const sale = useSale()
+  const sale = useSale(handedOver)
   const [search, setSearch] = useState('')
   const [pricing, setPricing] = useState<number>()
+  const [sending, setSending] = useState(false)
   const searchField = useRef<HTMLInputElement>(null)
   useScannerKeys(searchField)
   /** At once, when the change that asks for it is drawn: by the next frame a scanner has sent three keys. */
@@ -84,6 +86,7 @@ export function PosPage() {
     <Page
       title={t('pos')}
       eyebrow={user.fullName}
+      {...(sale.order && { subtitle: `${t('checkoutCommande')}: ${sale.order.number}` })}
       actions={
         <>
           <Badge tone="good" icon="pos">
@@ -101,6 +104,7 @@ export function PosPage() {
           sale={sale}
           settle={settle}
           focusSearch={focusSearch}
+          sendOrder={() => setSending(true)}
           actions={{
             setQuantity: sale.setQuantity,
             typeQuantity(line, text) {
@@ -117,14 +121,16 @@ export function PosPage() {
             changePrice: (line) => setPricing(line.product.id),
           }}
         />
-        <Catalogue
-          products={sale.products}
-          search={search}
-          onSearch={setSearch}
-          onScan={scan}
-          searchField={searchField}
-          onAdd={addCard}
-        />
+        <fieldset disabled={sale.order !== undefined}>
+          <Catalogue
+            products={sale.products}
+            search={search}
+            onSearch={setSearch}
+            onScan={scan}
+            searchField={searchField}
+            onAdd={addCard}
+          />
+        </fieldset>
       </div>
       {priced && (
         <PriceDialog
@@ -138,6 +144,15 @@ export function PosPage() {
           onClose={() => {
             sale.setApproval(noApproval)
             closePricing()
+          }}
+        />
+      )}
+      {sending && (
+        <SendOrderDialog
+          sale={sale}
+          onClose={() => {
+            setSending(false)
+            focusSearch()
           }}
         />
       )}

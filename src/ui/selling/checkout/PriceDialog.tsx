@@ -62,11 +62,16 @@ export function PriceDialog({ line, approval, onApproval, onApply, onClose }: Pr
   )
 }
 
-function OwnerApprovalFields({ approval, onApproval }: Pick<PriceDialogProps, 'approval' | 'onApproval'>) {
+export function OwnerApprovalFields({
+  approval,
+  onApproval,
+  help,
+}: Pick<PriceDialogProps, 'approval' | 'onApproval'> & { readonly help?: string }) {
   const { t } = useSession()
   return (
     <fieldset className="owner-approval">
       <legend>{t('ownerApproval')}</legend>
+      {help && <p className="muted small">{help}</p>}
       <Field
         label={t('username')}
         value={approval.username}

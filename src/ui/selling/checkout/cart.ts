@@ -8,6 +8,8 @@ export type SaleUnit = SellableProduct['unitOptions'][number]
 
 /** One product in the cart; a product has at most one line. Prices and quantity are for the line's unit. */
 export interface CartLine {
+  /** In the cart of a service order, which may have a product on several lines. */
+  readonly orderLineId?: number
   readonly product: SellableProduct
   readonly quantity: number
   /** None for the product's own unit. */

@@ -72,13 +72,18 @@ export function scannedBehind(
   return product && { quantity: typed.slice(0, -(product.barcode?.length ?? 0)), product }
 }
 
-/** The catalogue after a sale: the products that were sold as they are now, or without those that are gone. */
+/** The catalogue after a sale: all that came as it is now, and without what was sold and didn't come. */
 export function refreshed(
   catalogue: readonly SellableProduct[],
   sold: readonly number[],
   now: readonly SellableProduct[],
 ): SellableProduct[] {
   const gone = new Set(sold)
-  const fresh = new Map(now.map((product) => [product.id, product]))
-  return catalogue.flatMap((product) => (gone.has(product.id) ? (fresh.get(product.id) ?? []) : [product]))
+  const products = new Map(catalogue.map((product) => [product.id, product]))
+  for (const product of now) {
+    products.set(product.id, product)
+    gone.delete(product.id)
+  }
+  for (const id of gone) products.delete(id)
+  return [...products.values()]
 }

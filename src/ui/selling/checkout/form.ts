@@ -14,8 +14,19 @@ export interface SaleForm extends SettlementForm {
   readonly currency: string | undefined
   readonly rate: string
   readonly rateSource: 'MANUAL' | 'BANK' | 'REFERENCE'
+  /** For a cart that is sent to preparation: the note of the whole order, and those of its products by their ids. */
+  readonly orderNote: string
+  readonly preparationNotes: Readonly<Record<number, string>>
 }
 
 export function emptySale(method?: PaymentMethodCode): SaleForm {
-  return { ...emptySettlement(method), receiptName: '', currency: undefined, rate: '', rateSource: 'MANUAL' }
+  return {
+    ...emptySettlement(method),
+    receiptName: '',
+    currency: undefined,
+    rate: '',
+    rateSource: 'MANUAL',
+    orderNote: '',
+    preparationNotes: {},
+  }
 }

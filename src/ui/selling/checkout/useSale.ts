@@ -3,6 +3,7 @@ import { formatQuantity } from '../../../shared/format/numbers.ts'
 import type { Answer } from '../../bridge.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
 import { toast, useAction, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
+import { useOrderAtTill } from '../restaurant/useOrderAtTill.ts'
 import {
   type CartLine,
   type SellableProduct,
@@ -18,6 +19,10 @@ import { emptySale, noApproval, type SaleForm } from './form.ts'
 import { flatTaxTotals, paymentsOf, profilesInForce, settlementCheck, taxingProfiles } from './settlement.ts'
 import { useCatalogue } from './useCatalogue.ts'
 import { useTaxPreview } from './useTaxPreview.ts'
+
+function asItem({ product, quantity, unitId, actualUnitPrice, priceOverrideReason }: CartLine) {
+  return { productId: product.id, quantity, unitId, actualUnitPrice, priceOverrideReason }
+}
 
 /** What the cashier can choose from, loaded when the till opens. */
 function useChoices() {
@@ -37,8 +42,15 @@ function useChoices() {
   }
 }
 
+/** A service order that is to be paid at the till. */
+export interface HandedOver {
+  readonly checkoutOrderId: number | undefined
+  /** It is paid, or left for later. */
+  readonly onCheckoutOrderHandled: () => void
+}
+
 /** The sale at hand, from its first item to its receipt. */
-export function useSale() {
+export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver) {
   const { t, l, money } = useSession()
   const api = useApi()
   const { setError, clearError } = usePageError()
@@ -46,7 +58,9 @@ export function useSale() {
   const catalogue = useCatalogue()
   const { methods, profiles, currencies, baseCurrency, reload } = useChoices()
 
-  const [cart, setCart] = useState<readonly CartLine[]>([])
+  const order = useOrderAtTill(checkoutOrderId)
+  const [ownCart, setCart] = useState<readonly CartLine[]>([])
+  const cart = order?.cart ?? ownCart
   const [typed, setTyped] = useState(emptySale)
   const [approval, setApproval] = useState(noApproval)
   const [profileId, setProfileId] = useState<number>()
@@ -80,7 +94,7 @@ export function useSale() {
 
   /** While a sale is being recorded the cart stands still: what was added meanwhile would vanish with it. */
   const changeCart = (next: readonly CartLine[]): void => {
-    if (busy) return
+    if (busy || order) return
     setCart(next)
     if (next.length > 0) return
     setSettling(false)
@@ -110,12 +124,43 @@ export function useSale() {
 
   /**
    * A refusal may come from what has changed since the till opened: stock, prices, taxes, methods. The next try sees all
-   * of it as it is now; the cart being a new one, its taxes are asked for again too.
+   * of it as it is now; the cart being a new one, its taxes are asked for again too. An order keeps its own
+   * prices, so it is read again.
    */
   const catchUp = async () => {
     const [news] = await Promise.all([catalogue.refresh(productIds).catch(() => []), reload()])
-    setCart(withNews(cart, news))
+    if (order) await order.reload()
+    else setCart(withNews(cart, news))
   }
+
+  /** The till is free for the next customer. */
+  const clear = () => {
+    setCart([])
+    setSettling(false)
+    setApproval(noApproval)
+    setTyped(emptySale())
+    if (order) onCheckoutOrderHandled()
+  }
+
+  /** Answers whether the cart went to the preparation stations. */
+  const sendOrder = () =>
+    run(async () => {
+      // An order knows only a product's own unit: two crates would arrive as two bottles at the price of a crate.
+      const packed = cart.find(({ unitId }) => unitId !== null)?.product.name
+      if (packed)
+        throw new Error(
+          l(
+            `${packed}: choose the base unit to send it to preparation`,
+            `${packed}: hitamo igipimo fatizo kugira ngo cyoherezwe aho gitegurirwa`,
+          ),
+        )
+      const { orderNumber } = await api.orders.create({
+        note: form.orderNote,
+        items: cart.map((line) => ({ ...asItem(line), note: form.preparationNotes[line.product.id] ?? '' })),
+      })
+      toast.success(`${t('commandeSent')} · ${orderNumber}`)
+      clear()
+    })
 
   /** Answers whether the sale is recorded. */
   const complete = () =>
@@ -132,13 +177,7 @@ export function useSale() {
       }
       const sale = await api.sales
         .complete({
-          items: cart.map(({ product, quantity, unitId, actualUnitPrice, priceOverrideReason }) => ({
-            productId: product.id,
-            quantity,
-            unitId,
-            actualUnitPrice,
-            priceOverrideReason,
-          })),
+          items: cart.map(asItem),
           paymentMethod: form.credit ? 'credit' : form.method,
           customerCredit: form.credit,
           payments: paymentsOf(form, total),
@@ -154,6 +193,7 @@ export function useSale() {
           rateSource: form.rateSource,
           rateEffectiveAt: new Date().toISOString(),
           ownerApproval: approval,
+          ...(order && { serviceOrderId: order.id }),
         })
         .catch(async (refusal) => {
           await catchUp()
@@ -161,10 +201,7 @@ export function useSale() {
         })
       setReceipt(sale)
       toast.success(`${t('saleCompleted')} · ${sale.saleNumber} · ${money(sale.total)}`)
-      setCart([])
-      setSettling(false)
-      setApproval(noApproval)
-      setTyped(emptySale())
+      clear()
       // The sale stands, whatever comes of this.
       catalogue.refresh(productIds).catch(setError)
     })
@@ -189,11 +226,13 @@ export function useSale() {
     lacksRate,
     isReady,
     busy,
-    settling,
+    settling: settling && cart.length > 0,
     settle(on: boolean) {
       setSettling(on)
       // A cart that is a new one has its taxes asked for again.
-      if (taxPreview.error) setCart([...cart])
+      if (!taxPreview.error) return
+      if (order) order.reload()
+      else setCart([...cart])
     },
     receipt,
     approval,
@@ -201,7 +240,7 @@ export function useSale() {
     typeQuantity,
     /** Answers whether the cart took it. */
     add(product: SellableProduct): boolean {
-      if (busy) return false
+      if (busy || order) return false
       const lineOf = (lines: readonly CartLine[]) => lines.find((line) => line.product.id === product.id)
       const before = lineOf(cart)
       const next = withProduct(cart, product)
@@ -216,6 +255,13 @@ export function useSale() {
     setPrice: (productId: number, price: number, reason: string) =>
       changeCart(withPrice(cart, productId, price, reason)),
     complete,
+    sendOrder,
+    order,
+    /** The order stays open, to be taken up again from its page. */
+    leaveOrder() {
+      clearError()
+      clear()
+    },
     startNew: () => setReceipt(undefined),
   }
 }

@@ -12,10 +12,6 @@ export const servingUnitChoices = [
   'packet',
 ] as const
 
-export function isServingUnit(unit: string): boolean {
-  return (servingUnitChoices as readonly string[]).includes(unit)
-}
-
 /** The units in which a recipe may take from a stock kept in this one, the usual one first. */
 export function compatibleUnits(stockUnit: string): readonly string[] {
   if (stockUnit === 'kg' || stockUnit === 'g') return ['g', 'kg']
@@ -23,5 +19,7 @@ export function compatibleUnits(stockUnit: string): readonly string[] {
   return [stockUnit]
 }
 
+export const defaultStation = 'Kitchen / Chef'
+
 /** Any other station is one that the business named itself. */
-export const preparationStations = ['Kitchen / Chef', 'Bar / Barista', 'Counter'] as const
+export const preparationStations = [defaultStation, 'Bar / Barista', 'Counter'] as const

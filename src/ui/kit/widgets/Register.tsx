@@ -1,0 +1,66 @@
+import type { ReactNode } from 'react'
+import { usePageError } from '../hooks/pageError.tsx'
+
+interface RegisterProps {
+  /** A `Panel` with `fill`: its toolbar, `RegisterRows` and paging. */
+  readonly list: ReactNode
+  /** The panels of the chosen record. */
+  readonly children: ReactNode
+}
+
+/** A list, and beside it the record that is chosen. Both fill the height and scroll by themselves. */
+export function Register({ list, children }: RegisterProps) {
+  return (
+    <div className="register">
+      {list}
+      <div className="register-record">{children}</div>
+    </div>
+  )
+}
+
+interface RegisterRow {
+  readonly title: string
+  readonly detail: string
+  readonly figure: string
+  /** A `Badge`. */
+  readonly state?: ReactNode
+  /** No longer in use. */
+  readonly dimmed?: boolean
+}
+
+interface RegisterRowsProps<Row> {
+  readonly label: string
+  /** None while the first answer is awaited. */
+  readonly rows: readonly Row[] | undefined
+  readonly show: (row: Row) => RegisterRow
+  readonly chosen: number | undefined
+  readonly onChoose: (id: number) => void
+  readonly empty: ReactNode
+}
+
+export function RegisterRows<Row extends { readonly id: number }>(props: RegisterRowsProps<Row>) {
+  const { label, rows, show, chosen, onChoose, empty } = props
+  const { error } = usePageError()
+  const waiting = rows === undefined && error === undefined
+  if (rows?.length === 0) return empty
+  return (
+    <ul className="register-rows" aria-label={label} aria-busy={waiting || undefined}>
+      {waiting && [62, 46, 70, 54].map((width) => <li key={width} className="bone" style={{ width: `${width}%` }} />)}
+      {rows?.map((row) => {
+        const { title, detail, figure, state, dimmed } = show(row)
+        return (
+          <li key={row.id} className={dimmed ? 'muted' : undefined}>
+            <button type="button" aria-current={row.id === chosen || undefined} onClick={() => onChoose(row.id)}>
+              <b>{title}</b>
+              <b className="num">{figure}</b>
+              <span>
+                <small>{detail}</small>
+                {state}
+              </span>
+            </button>
+          </li>
+        )
+      })}
+    </ul>
+  )
+}

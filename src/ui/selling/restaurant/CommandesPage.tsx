@@ -1,0 +1,102 @@
+import './restaurant.css'
+import { useState } from 'react'
+import { formatDateTime } from '../../kit/format/dates.ts'
+import {
+  Badge,
+  EmptyState,
+  Page,
+  PaginationBar,
+  Panel,
+  Register,
+  RegisterRows,
+  TableToolbar,
+  Tabs,
+  useApi,
+  useDebounced,
+  useLoad,
+  usePages,
+  useSession,
+} from '../../kit/index.ts'
+import { OrderRecord } from './OrderRecord.tsx'
+import { OrderStatus } from './OrderStatus.tsx'
+
+const titles = { active: 'activeCommandes', history: 'commandeHistory' } as const
+type Scope = keyof typeof titles
+
+interface Props {
+  /** Takes the order to the till. */
+  readonly onCheckout: (orderId: number) => void
+}
+
+/** Where the orders that the till has sent are followed, from their stations to their payment. */
+export function CommandesPage({ onCheckout }: Props) {
+  const { t } = useSession()
+  const [scope, setScope] = useState<Scope>('active')
+  const [search, setSearch] = useState('')
+  return (
+    <Page eyebrow={t('preparationRouting')} title={t('commandes')} subtitle={t('commandesSubtitle')}>
+      <Tabs
+        label={t('commandes')}
+        options={[
+          ['active', t(titles.active)],
+          ['history', t(titles.history)],
+        ]}
+        value={scope}
+        onChange={setScope}
+      >
+        <Orders scope={scope} search={search} onSearch={setSearch} onCheckout={onCheckout} />
+      </Tabs>
+    </Page>
+  )
+}
+
+interface OrdersProps extends Props {
+  readonly scope: Scope
+  readonly search: string
+  readonly onSearch: (text: string) => void
+}
+
+function Orders({ scope, search: typed, onSearch, onCheckout }: OrdersProps) {
+  const api = useApi()
+  const { t, lang, money } = useSession()
+  const search = useDebounced(typed)
+  const { page, pageSize, bar } = usePages(25, search)
+  const { data, reload } = useLoad(async () => {
+    const list = await api.orders.list({ scope, search, page, pageSize })
+    // The only order of the last page was cancelled.
+    if (list.rows.length === 0 && page > 1) bar(list.total).onPage(page - 1)
+    return list
+  }, [api, scope, search, page, pageSize])
+  const [wanted, setWanted] = useState<number>()
+  const chosen = (data?.rows.find(({ id }) => id === wanted) ?? data?.rows[0])?.id
+  return (
+    <Register
+      list={
+        <Panel fill title={t(titles[scope])} actions={data && <Badge>{data.total}</Badge>}>
+          <TableToolbar search={typed} onSearch={onSearch} placeholder={t('searchCommandes')} />
+          <RegisterRows
+            label={t(titles[scope])}
+            rows={data?.rows}
+            chosen={chosen}
+            onChoose={setWanted}
+            show={(order) => ({
+              title: order.orderNumber,
+              figure: money(order.estimatedTotal),
+              detail: `${order.createdBy} · ${formatDateTime(order.createdAt, lang)}`,
+              state: <OrderStatus status={order.status} />,
+            })}
+            empty={<EmptyState icon="sales" title={t('noCommandes')} />}
+          />
+          {data && data.total > 10 && <PaginationBar {...bar(data.total)} />}
+        </Panel>
+      }
+    >
+      {chosen === undefined ? (
+        <Panel fill>{data && <EmptyState icon="sales" title={t('selectCommande')} />}</Panel>
+      ) : (
+        // Anew for each order, so that no button ever stands under the wrong one.
+        <OrderRecord key={chosen} id={chosen} onChanged={reload} onCheckout={() => onCheckout(chosen)} />
+      )}
+    </Register>
+  )
+}

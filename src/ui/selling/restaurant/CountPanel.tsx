@@ -1,0 +1,197 @@
+import { type FormEvent, type MouseEvent, useState } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import { countVariance, type PreparedMenuDisposition } from '../../../shared/preparedFood.ts'
+import { unitLabel } from '../../kit/format/units.ts'
+import {
+  askConfirm,
+  Badge,
+  Button,
+  type Column,
+  DataTable,
+  Field,
+  NumberField,
+  type Option,
+  Panel,
+  Select,
+  type Session,
+  TextAreaField,
+  TwoLines,
+  toast,
+  useAction,
+  useApi,
+  useSession,
+} from '../../kit/index.ts'
+import { NoBatchItems } from './batches.tsx'
+import type { Count, CountedLine, PreparedDay } from './preparedDay.ts'
+
+type OnCount = (menuItemId: number, count: Partial<Count>) => void
+
+interface Props {
+  readonly day: PreparedDay
+  readonly lines: readonly CountedLine[]
+  readonly onCount: OnCount
+  readonly onSaved: () => Promise<void>
+}
+
+/** What is left and what was thrown away, held against what should be left. */
+export function CountPanel({ day, lines, onCount, onSaved }: Props) {
+  const api = useApi()
+  const session = useSession()
+  const { l } = session
+  const [run, busy] = useAction()
+  const [notes, setNotes] = useState(day.notes)
+  const { businessDate } = day
+  const isSubmitted = day.status === 'submitted'
+  const title = l('End-of-day prepared food count', 'Ibarura ry’ibyateguwe ku mpera y’umunsi')
+  const submitLabel = l('Submit closing report', 'Ohereza raporo')
+
+  const saveDraft = (event: FormEvent) => {
+    event.preventDefault()
+    run(async () => {
+      await api.preparedMenu.save({ businessDate, notes, lines })
+      toast.success(l('Prepared-menu count saved.', 'Ibarura rya menu ryabitswe.'))
+      await onSaved()
+    })
+  }
+  const submit = async ({ currentTarget }: MouseEvent<HTMLButtonElement>) => {
+    if (!currentTarget.form?.reportValidity()) return
+    const message = l(
+      'Submit this closing report? After submission it becomes read-only unless the Owner reopens it.',
+      'Kohereza iyi raporo? Nyuma yo koherezwa ntihindurwa keretse Owner ayifunguye.',
+    )
+    if (!(await askConfirm({ title: submitLabel, message, confirmLabel: submitLabel }))) return
+    await run(async () => {
+      await api.preparedMenu.save({ businessDate, notes, lines })
+      await api.preparedMenu.submit({ businessDate })
+      toast.success(`${l('Prepared-menu closing submitted', 'Raporo ya menu yoherejwe')} · ${businessDate}`)
+      await onSaved()
+    })
+  }
+  return (
+    <Panel
+      flush
+      title={title}
+      description={l(
+        'Carried in, produced and POS sold are system values. Staff only counts what physically remains and what spoiled/expired.',
+        'Ibyaraye, ibyateguwe n’ibyagurishijwe bibarwa na sisitemu. Abakozi babara gusa ibisigaye n’ibyangiritse.',
+      )}
+    >
+      <form className="counts" onSubmit={saveDraft}>
+        <DataTable
+          label={title}
+          rows={lines}
+          rowKey={(line) => line.menuItemId}
+          columns={columnsOf(session, isSubmitted ? undefined : onCount)}
+          empty={<NoBatchItems />}
+        />
+        <TextAreaField
+          label={l('Closing note', 'Ibisobanuro byo gusoza')}
+          placeholder={l('Optional note for the Owner', 'Ubutumwa bugenewe Owner (si ngombwa)')}
+          rows={2}
+          maxLength={500}
+          disabled={isSubmitted}
+          value={notes}
+          onChange={setNotes}
+        />
+        {!isSubmitted && lines.length > 0 && (
+          <footer className="panel-foot">
+            <p>
+              {l(
+                'For same-day food, record unsellable leftovers as Waste/expired. Any unexplained difference stays visible to the Owner.',
+                'Ku biryo by’umunsi umwe, andika ibisigaye bitagurishwa nk’ibyangiritse. Ikinyuranyo kidasobanuwe gikomeza kugaragarira Owner.',
+              )}
+            </p>
+            <Button type="submit" disabled={busy}>
+              {l('Save draft', 'Bika by’agateganyo')}
+            </Button>
+            <Button look="primary" disabled={busy} onClick={submit}>
+              {submitLabel}
+            </Button>
+          </footer>
+        )}
+      </form>
+    </Panel>
+  )
+}
+
+/** Without `onCount` the day is only read. */
+function columnsOf({ l, lang }: Session, onCount: OnCount | undefined): Column<CountedLine>[] {
+  const wasteReason = l('Waste reason', 'Impamvu')
+  const ruleTitle = l('End-of-day rule', 'Ibisigaye bijya he')
+  const rules: Option<PreparedMenuDisposition>[] = [
+    ['expires_today', l('Expires today', 'Birarangira none')],
+    ['carry_forward', l('Carry forward', 'Bizagurishwa ejo')],
+    ['manual', l('Owner decision', 'Owner azagena')],
+  ]
+  const known = (title: string, source: string, figure: (line: CountedLine) => number): Column<CountedLine> => ({
+    title,
+    number: true,
+    cell: (line) => <TwoLines title={formatQuantity(figure(line))} detail={source} />,
+  })
+  const counted = (title: string, name: 'remaining' | 'waste'): Column<CountedLine> => ({
+    title,
+    number: true,
+    cell: (line) =>
+      onCount ? (
+        <NumberField
+          label={null}
+          aria-label={`${title}: ${line.name}`}
+          min={0}
+          value={line[name]}
+          onChange={(text) => onCount(line.menuItemId, { [name]: text })}
+        />
+      ) : (
+        formatQuantity(line[name])
+      ),
+  })
+  return [
+    {
+      title: l('Menu item', 'Ikiri kuri menu'),
+      cell: (line) => (
+        <>
+          <TwoLines title={line.name} detail={unitLabel(line.unit, 1, lang)} />
+          {onCount && line.wasteQuantity > 0 && (
+            <Field
+              label={null}
+              aria-label={`${wasteReason}: ${line.name}`}
+              placeholder={wasteReason}
+              maxLength={200}
+              value={line.wasteReason}
+              onChange={(text) => onCount(line.menuItemId, { wasteReason: text })}
+            />
+          )}
+        </>
+      ),
+    },
+    known(l('Carried in', 'Byaraye'), l('automatic', 'byikora'), (line) => line.carriedInQuantity),
+    known(l('Produced', 'Byateguwe'), l('from production', 'mu gikoni'), (line) => line.preparedQuantity),
+    known(l('POS sold', 'Byaguzwe'), l('from POS', 'kuri POS'), (line) => line.soldQuantity),
+    known(l('Expected', 'Byitezwe'), '', (line) => line.expectedRemaining),
+    counted(l('Physical remaining', 'Ibisigaye bibazwe'), 'remaining'),
+    counted(l('Waste', 'Byangiritse'), 'waste'),
+    {
+      title: ruleTitle,
+      cell: ({ menuItemId, name, disposition }) =>
+        onCount ? (
+          <Select
+            aria-label={`${ruleTitle}: ${name}`}
+            options={rules}
+            value={disposition}
+            onChange={(chosen) => onCount(menuItemId, { disposition: chosen })}
+          />
+        ) : (
+          rules.find(([rule]) => rule === disposition)?.[1]
+        ),
+    },
+    { title: l('Variance', 'Ikinyuranyo'), number: true, cell: (line) => <Variance servings={countVariance(line)} /> },
+  ]
+}
+
+function Variance({ servings }: { servings: number }) {
+  return (
+    <Badge tone={servings === 0 ? 'good' : 'warn'}>
+      {servings > 0 && '+'}
+      {formatQuantity(servings)}
+    </Badge>
+  )
+}

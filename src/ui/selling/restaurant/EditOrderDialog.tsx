@@ -1,0 +1,156 @@
+import { useMemo, useState } from 'react'
+import {
+  Button,
+  Dialog,
+  Field,
+  ProductPicker,
+  QuantityField,
+  TwoLines,
+  toast,
+  useAction,
+  useApi,
+  useFields,
+  useSession,
+} from '../../kit/index.ts'
+import type { SellableProduct } from '../checkout/cart.ts'
+import { addedLine, type EditLine, editedItems, editedQuantity, editLinesOf, isEdited, type Order } from './orders.ts'
+
+interface Props {
+  readonly order: Order
+  /** What the business sells. */
+  readonly products: readonly SellableProduct[]
+  readonly onClose: () => void
+  readonly onSaved: (order: Order) => Promise<void>
+}
+
+/** Quantities, notes and lines of an order that is not yet served. Every change takes a reason. */
+export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
+  const api = useApi()
+  const { t } = useSession()
+  const [run, busy] = useAction()
+  const [lines, setLines] = useState<readonly EditLine[]>(() => editLinesOf(order))
+  const { values, field } = useFields({ note: order.note ?? '', reason: t('customerChangedMind') })
+  const changed = isEdited(order, lines, values.note)
+  const hasReason = values.reason.trim() !== ''
+  const save = () =>
+    run(async () => {
+      const saved = await api.orders.update({ orderId: order.id, ...values, items: editedItems(lines) })
+      onClose()
+      toast.success(`${t('commandeUpdated')} · ${saved.orderNumber}`)
+      if (saved.stationsToReprint?.length)
+        toast.info(`${t('reprintChangedStations')}: ${saved.stationsToReprint.join(', ')}`)
+      await onSaved(saved)
+    })
+  return (
+    <Dialog
+      title={`${t('editCommande')} · ${order.orderNumber}`}
+      description={t('editCommandeHelp')}
+      size="wide"
+      onClose={onClose}
+      onSubmit={save}
+      submitLabel={t('saveCommandeChanges')}
+      submitDisabled={!changed || !hasReason || lines.length === 0}
+      busy={busy}
+      busyLabel={t('processing')}
+    >
+      <ul className="edit-lines">
+        {lines.map((line, place) => (
+          <Line
+            key={line.lineId ?? `added ${line.productId}`}
+            line={line}
+            onChange={(changes) => setLines(lines.with(place, { ...line, ...changes }))}
+            onRemove={() => setLines(lines.toSpliced(place, 1))}
+          />
+        ))}
+      </ul>
+      <AddLine products={products} lines={lines} onAdd={(product) => setLines([...lines, addedLine(product)])} />
+      <div className="fields">
+        <Field label={t('orderNote')} maxLength={500} {...field('note')} />
+        <Field
+          label={t('reasonForChange')}
+          placeholder={t('reasonForChangePlaceholder')}
+          help={t('commandeChangeReasonHelp')}
+          maxLength={250}
+          {...field('reason')}
+        />
+      </div>
+      <p role="status" className={changed && hasReason ? 'good' : 'muted'}>
+        {t(changed ? (hasReason ? 'commandeChangesReadyToSave' : 'reasonRequiredToSave') : 'makeCommandeChangeToSave')}
+      </p>
+    </Dialog>
+  )
+}
+
+interface LineProps {
+  readonly line: EditLine
+  readonly onChange: (changes: Partial<EditLine>) => void
+  readonly onRemove: () => void
+}
+
+function Line({ line, onChange, onRemove }: LineProps) {
+  const { t, money } = useSession()
+  const { productName, quantity } = line
+  const setQuantity = (wanted: number | string) => onChange({ quantity: editedQuantity(wanted) })
+  return (
+    <li>
+      <TwoLines title={productName} detail={`${line.preparationStation} · ${money(line.actualUnitPrice)}`} />
+      <input
+        className="input"
+        autoComplete="off"
+        aria-label={`${t('note')}: ${productName}`}
+        placeholder={t('itemPreparationNote')}
+        maxLength={250}
+        value={line.note}
+        onChange={(event) => onChange({ note: event.target.value })}
+      />
+      <QuantityField
+        label={`${t('quantity')}: ${productName}`}
+        value={quantity}
+        onCommit={setQuantity}
+        onLess={() => setQuantity(quantity - 1)}
+        onMore={() => setQuantity(quantity + 1)}
+      />
+      <Button look="text danger" aria-label={`${t('remove')}: ${productName}`} onClick={onRemove}>
+        {t('remove')}
+      </Button>
+      {line.status !== 'sent' && <p className="warn small">{t('preparationWillReset')}</p>}
+    </li>
+  )
+}
+
+interface AddLineProps {
+  readonly products: readonly SellableProduct[]
+  readonly lines: readonly EditLine[]
+  readonly onAdd: (product: SellableProduct) => void
+}
+
+function AddLine({ products, lines, onAdd }: AddLineProps) {
+  const { t, money } = useSession()
+  const [chosen, setChosen] = useState<SellableProduct>()
+  const offered = useMemo(() => {
+    const taken = new Set(lines.map(({ productId }) => productId))
+    return products.filter(({ id }) => !taken.has(id))
+  }, [products, lines])
+  return (
+    <div className="row add-line">
+      <ProductPicker
+        aria-label={t('addItemToCommande')}
+        placeholder={t('addItemToCommande')}
+        products={offered}
+        words={({ name, sellingPrice }) => `${name} · ${money(sellingPrice)}`}
+        value={String(chosen?.id ?? '')}
+        onChange={(_, product) => setChosen(product)}
+      />
+      <Button
+        icon="add"
+        disabled={!chosen}
+        onClick={() => {
+          if (chosen) onAdd(chosen)
+          setChosen(undefined)
+        }}
+      >
+        {t('add')}
+      </Button>
+    </div>
+  )
+}

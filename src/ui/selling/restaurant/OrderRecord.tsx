@@ -1,0 +1,180 @@
+import { useState } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import { isOrderEditable, isOrderOpen } from '../../../shared/orderStatus.ts'
+import {
+  Button,
+  Dialog,
+  Disclosure,
+  Facts,
+  Field,
+  Panel,
+  toast,
+  useAction,
+  useApi,
+  useLoad,
+  useSession,
+} from '../../kit/index.ts'
+import type { TextKey } from '../../text/index.ts'
+import type { SellableProduct } from '../checkout/cart.ts'
+import { EditOrderDialog } from './EditOrderDialog.tsx'
+import { OrderStatus } from './OrderStatus.tsx'
+import { estimatedTotal, type Order } from './orders.ts'
+import { StationCard, TicketDialog } from './stations.tsx'
+
+interface Props {
+  readonly id: number
+  /** Loads the list anew. */
+  readonly onChanged: () => Promise<void>
+  readonly onCheckout: () => void
+}
+
+type Task =
+  | { readonly open: 'cancel' }
+  | { readonly open: 'ticket'; readonly station: string }
+  | { readonly open: 'edit'; readonly products: readonly SellableProduct[] }
+
+/** One order, station by station, with its next step on top. */
+export function OrderRecord({ id, onChanged, onCheckout }: Props) {
+  const api = useApi()
+  const { t, money } = useSession()
+  const [run, busy] = useAction()
+  const { data: loaded } = useLoad(() => api.orders.get(id), [api, id])
+  const [answered, setAnswered] = useState<Order>()
+  const [task, setTask] = useState<Task>()
+  const order = answered ?? loaded
+  if (!order) return <Panel fill>{null}</Panel>
+
+  const close = () => setTask(undefined)
+  const show = (changed: Order) => {
+    setAnswered(changed)
+    return onChanged()
+  }
+  const change = (work: () => Promise<Order>, done: TextKey) =>
+    run(async () => {
+      const changed = await work()
+      toast.success(t(done))
+      close()
+      await show(changed)
+    })
+  const mark = (station: string, status: 'preparing' | 'ready') =>
+    change(
+      () => api.orders.updateStationStatus({ orderId: id, station, status }),
+      status === 'ready' ? 'stationMarkedReady' : 'stationMarkedPreparing',
+    )
+  const edit = () => run(async () => setTask({ open: 'edit', products: await api.catalog.listSellable() }))
+  const isOpen = isOrderOpen(order.status)
+  return (
+    <>
+      <section className="panel record-head" aria-label={order.orderNumber}>
+        <header>
+          <div>
+            <p>
+              {t('commande')} · {t('revision')} {order.revision}
+            </p>
+            <h2>
+              {order.orderNumber} <OrderStatus status={order.status} />
+            </h2>
+            <p>
+              {t('takenBy')}: {order.createdBy}
+            </p>
+          </div>
+          {order.items.length > 0 && <strong className="num">{money(estimatedTotal(order.items))}</strong>}
+        </header>
+        <Facts
+          rows={[
+            [t('orderNote'), order.note],
+            [t('receipt'), order.saleNumber],
+          ]}
+        />
+        {isOpen && (
+          <footer>
+            {order.status === 'ready' && (
+              <Button
+                look="primary"
+                disabled={busy}
+                onClick={() => change(() => api.orders.markServed({ orderId: id }), 'commandeMarkedServed')}
+              >
+                {t('markServed')}
+              </Button>
+            )}
+            <Button look={order.status === 'ready' ? 'plain' : 'primary'} onClick={onCheckout}>
+              {t('checkoutCommande')}
+            </Button>
+            {isOrderEditable(order.status) && <Button onClick={edit}>{t('editCommande')}</Button>}
+            <Button look="text danger" className="end" onClick={() => setTask({ open: 'cancel' })}>
+              {t('cancelCommande')}
+            </Button>
+          </footer>
+        )}
+      </section>
+      {[...Map.groupBy(order.items, (line) => line.preparationStation)].map(([station, lines]) => (
+        <StationCard
+          key={station}
+          station={station}
+          lines={lines}
+          busy={busy}
+          onMark={isOpen ? (status) => mark(station, status) : undefined}
+          onTicket={() => setTask({ open: 'ticket', station })}
+        />
+      ))}
+      {order.cancelledItems.length > 0 && <RemovedLines order={order} />}
+      {task?.open === 'ticket' && (
+        <TicketDialog order={order} station={task.station} onClose={close} onPrinted={show} />
+      )}
+      {task?.open === 'edit' && (
+        <EditOrderDialog order={order} products={task.products} onClose={close} onSaved={show} />
+      )}
+      {task?.open === 'cancel' && (
+        <CancelDialog
+          order={order}
+          busy={busy}
+          onClose={close}
+          onCancel={(reason) => change(() => api.orders.cancel({ orderId: id, reason }), 'commandeCancelled')}
+        />
+      )}
+    </>
+  )
+}
+
+function RemovedLines({ order: { cancelledItems } }: { readonly order: Order }) {
+  const { t } = useSession()
+  return (
+    <Disclosure title={`${t('removedCommandeItems')} (${cancelledItems.length})`}>
+      <ul className="order-lines">
+        {cancelledItems.map(({ id, quantity, productName, cancelReason }) => (
+          <li key={id}>
+            {formatQuantity(quantity)} × {productName}
+            <small>{cancelReason || '—'}</small>
+          </li>
+        ))}
+      </ul>
+    </Disclosure>
+  )
+}
+
+interface CancelProps {
+  readonly order: Order
+  readonly busy: boolean
+  readonly onClose: () => void
+  readonly onCancel: (reason: string) => void
+}
+
+function CancelDialog({ order, busy, onClose, onCancel }: CancelProps) {
+  const { t } = useSession()
+  const [reason, setReason] = useState('')
+  return (
+    <Dialog
+      title={`${t('cancelCommande')} · ${order.orderNumber}`}
+      description={t('cancelCommandeHelp')}
+      size="narrow"
+      danger
+      onClose={onClose}
+      onSubmit={() => onCancel(reason)}
+      submitLabel={t('confirmCancellation')}
+      submitDisabled={!reason.trim()}
+      busy={busy}
+    >
+      <Field label={t('reason')} maxLength={250} value={reason} onChange={setReason} />
+    </Dialog>
+  )
+}

@@ -1,0 +1,152 @@
+import './restaurant.css'
+import { type FormEvent, useState } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import { closingTotals } from '../../../shared/preparedFood.ts'
+import { formatDateTime, todayIsoDate } from '../../kit/format/dates.ts'
+import {
+  Badge,
+  Button,
+  DateField,
+  Field,
+  MetricCard,
+  Panel,
+  toast,
+  useAction,
+  useApi,
+  useLoad,
+  useSession,
+} from '../../kit/index.ts'
+import { BatchesPanel, ProductionPanel } from './batches.tsx'
+import { CountPanel } from './CountPanel.tsx'
+import { type CountedLine, countedLines, type PreparedDay, type TypedCounts } from './preparedDay.ts'
+
+/** Food that is made ahead of its sale: the day's batches, and the count of what is left of them. */
+export function PreparedMenuClosingTab() {
+  const api = useApi()
+  const { l, user } = useSession()
+  const [date, setDate] = useState(todayIsoDate)
+  const [typed, setTyped] = useState<TypedCounts>({})
+  const { data, reload } = useLoad(() => api.preparedMenu.get({ date }), [api, date])
+  // The last answer stays while another day is asked for: its counts must not be saved under that one.
+  const day = data?.businessDate === date ? data : undefined
+  const lines = day && countedLines(day, typed)
+  const choose = (chosen: string) => {
+    const next = chosen || todayIsoDate()
+    if (next === date || next > todayIsoDate()) return
+    setTyped({})
+    setDate(next)
+  }
+  return (
+    <div className="prepared-day">
+      <section className="panel">
+        <header>
+          <div>
+            <p className="kicker">{l('BATCH PREPARED MENU', 'MENU ITEGURWA MBERE')}</p>
+            <h2>
+              {l('Ingredients → production → sales → leftovers', 'Ibigize → gutegura → kugurisha → ibisigaye')}{' '}
+              {day?.status === 'submitted' && <Badge tone="good">{l('SUBMITTED', 'YOHEREJWE')}</Badge>}
+              {day && day.status !== 'submitted' && <Badge tone="info">{l('OPEN', 'IRAFUNGUYE')}</Badge>}
+            </h2>
+            <p>
+              {l(
+                'Cupcakes, chapati, mandazi, samosa and similar food must be configured with a recipe first. Recording a production batch consumes those ingredients immediately; POS sales then consume the prepared quantity, not the ingredients again.',
+                'Cupcakes, chapati, amandazi, sambusa n’ibisa na byo bibanza gushyirirwaho recipe. Kwandika batch bihita bigabanya ibigize; igurisha rigabanya ibyateguwe, ntiryongere kugabanya ibigize.',
+              )}
+            </p>
+          </div>
+          <DateField
+            label={l('Business date', 'Itariki y’akazi')}
+            max={todayIsoDate()}
+            disabled={user.role === 'salesperson'}
+            value={date}
+            onChange={choose}
+          />
+        </header>
+        <Figures day={day} lines={lines} />
+      </section>
+      {day && lines && (
+        <>
+          <ProductionPanel day={day} onRecorded={reload} />
+          {day.productions.length > 0 && <BatchesPanel day={day} />}
+          <CountPanel
+            key={date}
+            day={day}
+            lines={lines}
+            onCount={(id, count) => setTyped({ ...typed, [id]: { ...typed[id], ...count } })}
+            onSaved={async () => {
+              await reload()
+              setTyped((now) => (now === typed ? {} : now))
+            }}
+          />
+          {day.status === 'submitted' && day.reportId !== null && user.role === 'owner' && (
+            <ReopenPanel reportId={day.reportId} onReopened={reload} />
+          )}
+        </>
+      )}
+    </div>
+  )
+}
+
+function Figures({ day, lines }: { day: PreparedDay | undefined; lines: readonly CountedLine[] | undefined }) {
+  const { l, lang } = useSession()
+  const totals = closingTotals(lines ?? [])
+  const figure = (value: number) => (lines ? formatQuantity(value) : '—')
+  return (
+    <div className="panel-body stack">
+      {day?.status === 'submitted' && (
+        <p>
+          {l('Submitted by', 'Yoherejwe na')}: <b>{day.submittedBy || '—'}</b>
+          {day.submittedAt && ` · ${formatDateTime(day.submittedAt, lang)}`}
+        </p>
+      )}
+      <div className="metrics">
+        <MetricCard label={l('Produced', 'Ibyateguwe')} value={figure(totals.prepared)} />
+        <MetricCard label={l('Sold by POS', 'Ibyagurishijwe')} value={figure(totals.sold)} />
+        <MetricCard label={l('Physical remaining', 'Ibisigaye bibazwe')} value={figure(totals.remaining)} />
+        <MetricCard label={l('Waste / expired', 'Ibyangiritse')} value={figure(totals.waste)} />
+        <MetricCard
+          label={l('Unexplained variance', 'Ikinyuranyo kidasobanuwe')}
+          value={figure(totals.variance)}
+          {...(totals.variance > 0 && { tone: 'warn' })}
+        />
+      </div>
+    </div>
+  )
+}
+
+function ReopenPanel({ reportId, onReopened }: { reportId: number; onReopened: () => Promise<void> }) {
+  const api = useApi()
+  const { t, l } = useSession()
+  const [run, busy] = useAction()
+  const [reason, setReason] = useState('')
+  const reopen = (event: FormEvent) => {
+    event.preventDefault()
+    run(async () => {
+      await api.preparedMenu.reopen({ reportId, reason })
+      toast.success(l('Report reopened with an audit trail.', 'Raporo yongeye gufungurwa kandi byanditswe muri audit.'))
+      await onReopened()
+    })
+  }
+  return (
+    <Panel
+      title={l('Correction required?', 'Hakenewe gukosora?')}
+      description={l(
+        'Reopening preserves the original submission in the audit trail.',
+        'Kongera gufungura bigumisha raporo ya mbere muri audit.',
+      )}
+    >
+      <form className="field-and-button" onSubmit={reopen}>
+        <Field
+          label={t('reason')}
+          placeholder={l('Reason for reopening', 'Impamvu yo kongera gufungura')}
+          maxLength={300}
+          value={reason}
+          onChange={setReason}
+        />
+        <Button type="submit" disabled={!reason.trim()} busy={busy}>
+          {l('Reopen for correction', 'Ongera ufungure ukosore')}
+        </Button>
+      </form>
+    </Panel>
+  )
+}

@@ -1,0 +1,131 @@
+import { type FormEvent, useState } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import type { Answer } from '../../bridge.ts'
+import {
+  Badge,
+  Button,
+  DataTable,
+  EmptyState,
+  NumberField,
+  Panel,
+  ProductField,
+  SelectField,
+  toast,
+  useAction,
+  useApi,
+  useFields,
+  useLoad,
+  useSession,
+} from '../../kit/index.ts'
+import type { Product } from '../inventory/products.ts'
+import { compatibleUnits } from './menuChoices.ts'
+
+type RecipeLine = Pick<
+  Answer<'menu', 'getRecipe'>['components'][number],
+  'ingredientProductId' | 'ingredientName' | 'quantity' | 'unit' | 'stockUnit'
+>
+
+interface Props {
+  readonly itemId: number
+  /** What can be an ingredient. */
+  readonly products: readonly Product[]
+  readonly onSaved: () => Promise<void>
+}
+
+/** What one serving takes. Saving replaces the whole recipe, so nothing can be changed before it has been read. */
+export function RecipeEditor({ itemId, products, onSaved }: Props) {
+  const api = useApi()
+  const { t, l } = useSession()
+  const [run, busy] = useAction()
+  const { data } = useLoad(() => api.menu.getRecipe(itemId), [api, itemId])
+  const [edited, setEdited] = useState<readonly RecipeLine[]>()
+  const [saved, setSaved] = useState<readonly RecipeLine[]>()
+  const lines = edited ?? data?.components
+  const without = (id: number) => lines?.filter(({ ingredientProductId }) => ingredientProductId !== id) ?? []
+  const save = () =>
+    run(async () => {
+      await api.menu.setRecipe({ menuItemId: itemId, components: lines ?? [] })
+      setSaved(edited)
+      toast.success(t('recipeSaved'))
+      await onSaved()
+    })
+  return (
+    <Panel flush title={t('recipe')} description={t('recipeHelp')}>
+      <AddIngredient
+        products={products}
+        disabled={!lines}
+        onAdd={(line) => setEdited([...without(line.ingredientProductId), line])}
+      />
+      <DataTable
+        label={t('recipe')}
+        rows={lines}
+        rowKey={(line) => line.ingredientProductId}
+        columns={[
+          { title: t('ingredient'), cell: (line) => <span className="strong">{line.ingredientName}</span> },
+          { title: t('recipeQuantity'), number: true, cell: (line) => `${formatQuantity(line.quantity)} ${line.unit}` },
+          { title: t('stockUnit'), cell: (line) => line.stockUnit },
+          {
+            actions: true,
+            cell: (line) => (
+              <Button look="text danger" onClick={() => setEdited(without(line.ingredientProductId))}>
+                {t('remove')}
+              </Button>
+            ),
+          },
+        ]}
+        empty={<EmptyState icon="inventory" title={t('recipeEmpty')} />}
+      />
+      <footer className="panel-foot">
+        {edited !== saved && <Badge tone="warn">{l('Not saved yet', 'Ntibirabikwa')}</Badge>}
+        <Button look={edited === saved ? 'plain' : 'primary'} disabled={!lines?.length} busy={busy} onClick={save}>
+          {t('saveRecipe')}
+        </Button>
+      </footer>
+    </Panel>
+  )
+}
+
+interface AddIngredientProps {
+  readonly products: readonly Product[]
+  readonly disabled: boolean
+  readonly onAdd: (line: RecipeLine) => void
+}
+
+const nothingChosen = { product: undefined as Product | undefined, quantity: '', unit: '' }
+
+function AddIngredient({ products, disabled, onAdd }: AddIngredientProps) {
+  const { t } = useSession()
+  const { values, field, set } = useFields(nothingChosen)
+  const { product, unit } = values
+  const quantity = Number(values.quantity)
+  const add = (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault()
+    if (!product) return
+    onAdd({ ingredientProductId: product.id, ingredientName: product.name, quantity, unit, stockUnit: product.unit })
+    set(nothingChosen)
+    event.currentTarget.querySelector('input')?.focus()
+  }
+  return (
+    <form className="add-ingredient" onSubmit={add}>
+      <ProductField
+        label={t('ingredient')}
+        placeholder={t('selectIngredient')}
+        disabled={disabled}
+        products={products}
+        words={(one) => `${one.name} · ${formatQuantity(one.stockQuantity)} ${one.unit}`}
+        value={String(product?.id ?? '')}
+        onChange={(_, chosen) => set({ product: chosen, unit: compatibleUnits(chosen?.unit ?? '')[0] ?? '' })}
+      />
+      <NumberField label={t('quantity')} min={0.001} step={0.001} disabled={disabled} {...field('quantity')} />
+      <SelectField
+        label={t('unit')}
+        disabled={!product}
+        options={product ? compatibleUnits(product.unit).map((one) => [one, one]) : [['', '—']]}
+        {...field('unit')}
+      />
+      <Button type="submit" icon="add" disabled={!product || !(quantity > 0)}>
+        {t('add')}
+      </Button>
+    </form>
+  )
+}

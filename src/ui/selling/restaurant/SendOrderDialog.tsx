@@ -1,0 +1,45 @@
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import { unitLabel } from '../../kit/format/units.ts'
+import { Dialog, Field, useSession } from '../../kit/index.ts'
+import type { Sale } from '../checkout/useSale.ts'
+
+interface Props {
+  readonly sale: Sale
+  readonly onClose: () => void
+}
+
+/** The cart goes to the kitchen and the bar, to be paid later. The notes stay with the cart when the dialog closes. */
+export function SendOrderDialog({ sale, onClose }: Props) {
+  const { t, lang } = useSession()
+  const { cart, form, change } = sale
+  return (
+    <Dialog
+      title={t('sendCommande')}
+      description={t('sendCommandeHelp')}
+      onClose={onClose}
+      onSubmit={async () => (await sale.sendOrder()) && onClose()}
+      submitLabel={t('sendToPreparation')}
+      submitDisabled={cart.length === 0}
+      busy={sale.busy}
+      busyLabel={t('processing')}
+    >
+      {cart.map(({ product, quantity, displayUnit }) => (
+        <Field
+          key={product.id}
+          label={`${formatQuantity(quantity)} ${unitLabel(displayUnit, quantity, lang)} × ${product.name}`}
+          placeholder={t('itemPreparationNote')}
+          maxLength={250}
+          value={form.preparationNotes[product.id] ?? ''}
+          onChange={(note) => change({ preparationNotes: { ...form.preparationNotes, [product.id]: note } })}
+        />
+      ))}
+      <Field
+        label={t('orderNote')}
+        placeholder={t('orderNotePlaceholder')}
+        maxLength={500}
+        value={form.orderNote}
+        onChange={(orderNote) => change({ orderNote })}
+      />
+    </Dialog>
+  )
+}

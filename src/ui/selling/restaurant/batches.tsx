@@ -1,0 +1,143 @@
+import type { FormEvent } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import { formatDateTime, todayIsoDate } from '../../kit/format/dates.ts'
+import { unitLabel } from '../../kit/format/units.ts'
+import {
+  Badge,
+  Button,
+  DataTable,
+  EmptyState,
+  Field,
+  NumberField,
+  Panel,
+  SelectField,
+  toast,
+  useAction,
+  useApi,
+  useFields,
+  useSession,
+} from '../../kit/index.ts'
+import type { PreparedDay } from './preparedDay.ts'
+
+interface Props {
+  readonly day: PreparedDay
+  readonly onRecorded: () => Promise<void>
+}
+
+export function ProductionPanel({ day, onRecorded }: Props) {
+  const { l } = useSession()
+  return (
+    <section className="panel">
+      <header>
+        <div>
+          <p className="kicker">{l('PRODUCTION', 'GUTEGURA')}</p>
+          <h2>{l('Record what the kitchen made', 'Andika ibyo igikoni cyateguye')}</h2>
+          <p>
+            {l(
+              'The recipe must already be configured in Menu. ORVANTA checks ingredient stock and deducts the exact recipe quantities when this batch is recorded.',
+              'Recipe igomba kuba iri muri Menu. ORVANTA igenzura ububiko bw’ibigize, ikagabanya ingano za recipe iyo batch yanditswe.',
+            )}
+          </p>
+        </div>
+      </header>
+      {day.lines.length > 0 ? (
+        <BatchForm day={day} onRecorded={onRecorded} />
+      ) : (
+        <NoBatchItems
+          description={l(
+            'Owner: open Menu, create the item, record its ingredient recipe, then choose “Prepared in batches”.',
+            'Owner: fungura Menu, ushyireho ikintu na recipe yacyo, hanyuma uhitemo “Bitegurwa mbere”.',
+          )}
+        />
+      )}
+    </section>
+  )
+}
+
+export function NoBatchItems(help: { readonly description?: string }) {
+  const { l } = useSession()
+  return (
+    <EmptyState icon="menu" title={l('No batch-prepared menu items', 'Nta biri kuri menu bitegurwa mbere')} {...help} />
+  )
+}
+
+function BatchForm({ day, onRecorded }: Props) {
+  const api = useApi()
+  const { l } = useSession()
+  const [run, busy] = useAction()
+  const { values, field, set } = useFields({ item: '', quantity: '', note: '' })
+  const menuItemId =
+    (day.lines.find((line) => String(line.menuItemId) === values.item) ?? day.lines[0])?.menuItemId ?? 0
+  const quantity = Number(values.quantity)
+  const isOpen = day.status !== 'submitted' && day.businessDate === todayIsoDate()
+  const record = (event: FormEvent) => {
+    event.preventDefault()
+    run(async () => {
+      const { businessDate } = day
+      const batch = await api.preparedMenu.produce({ businessDate, menuItemId, quantity, note: values.note })
+      const done = l('Batch prepared and ingredients consumed', 'Batch yateguwe kandi ingredients zagabanutse')
+      toast.success(`${done} · ${batch.menuItemName} × ${formatQuantity(batch.quantity)}`)
+      set({ quantity: '', note: '' })
+      await onRecorded()
+    })
+  }
+  return (
+    <form onSubmit={record}>
+      <fieldset className="fields three" disabled={!isOpen || busy}>
+        <SelectField
+          label={l('Batch-prepared item', 'Icyateguwe')}
+          {...field('item')}
+          value={String(menuItemId)}
+          options={day.lines.map((line) => [String(line.menuItemId), line.name])}
+        />
+        <NumberField label={l('Quantity made', 'Ingano yateguwe')} min={1} step={1} {...field('quantity')} />
+        <Field
+          label={l('Production note', 'Ibisobanuro')}
+          placeholder={l('e.g. morning batch', 'urugero: batch ya mu gitondo')}
+          maxLength={300}
+          {...field('note')}
+        />
+      </fieldset>
+      {isOpen && (
+        <footer className="panel-foot">
+          <p>
+            {l(
+              'Example: Cupcake recipe = flour + eggs + sugar + oil. Record 40 cupcakes here; ORVANTA consumes ingredients for 40 immediately. If only 27 sell, the other 13 remain visible for closing/waste reconciliation.',
+              'Urugero: recipe ya cupcake = ifu + amagi + isukari + amavuta. Andika cupcakes 40 hano; ORVANTA ihita igabanya ibigize 40. Hagurishijwe 27 gusa, izindi 13 zikomeza kugaragara mu ibarura ryo gusoza umunsi.',
+            )}
+          </p>
+          <Button type="submit" look="primary" disabled={!(quantity > 0)} busy={busy}>
+            {l('Record production batch', 'Andika batch yateguwe')}
+          </Button>
+        </footer>
+      )}
+    </form>
+  )
+}
+
+export function BatchesPanel({ day: { productions } }: Pick<Props, 'day'>) {
+  const { t, l, lang } = useSession()
+  const title = l('Production recorded today', 'Ibyateguwe uyu munsi')
+  return (
+    <Panel flush title={title} actions={<Badge>{productions.length}</Badge>}>
+      <DataTable
+        label={title}
+        rows={productions}
+        rowKey={({ id }) => id}
+        columns={[
+          { title: '#', cell: (batch) => <span className="num">{batch.productionNumber}</span> },
+          { title: l('Menu item', 'Ikiri kuri menu'), cell: (batch) => <b className="strong">{batch.menuItemName}</b> },
+          {
+            title: t('quantity'),
+            number: true,
+            cell: ({ quantity, unit }) => `${formatQuantity(quantity)} ${unitLabel(unit, quantity, lang)}`,
+          },
+          { title: l('Prepared by', 'Byateguwe na'), cell: (batch) => batch.preparedBy },
+          { title: l('Time', 'Igihe'), cell: (batch) => formatDateTime(batch.createdAt, lang) },
+          { title: t('note'), cell: (batch) => batch.note || '—' },
+        ]}
+        empty={null}
+      />
+    </Panel>
+  )
+}

@@ -1,0 +1,95 @@
+import { lineTotal } from '../../../shared/lineTotal.ts'
+import type { Answer } from '../../bridge.ts'
+import type { CartLine, SellableProduct } from '../checkout/cart.ts'
+import { defaultStation } from './menuChoices.ts'
+
+export type Order = Answer<'orders', 'get'>
+export type OrderLine = Order['items'][number]
+
+export function estimatedTotal(lines: readonly Pick<OrderLine, 'actualUnitPrice' | 'quantity'>[]): number {
+  return lines.reduce((total, line) => total + lineTotal(line.actualUnitPrice, line.quantity), 0)
+}
+
+/** All of the order or, with the reason, nothing: a part of it can't be paid. */
+export function orderAsCart(
+  order: Order,
+  products: readonly SellableProduct[],
+): { readonly cart?: readonly CartLine[]; readonly problem?: string } {
+  if (order.status === 'cancelled') return { problem: 'This Commande was cancelled' }
+  if (order.status === 'checked_out') return { problem: 'This Commande has already been checked out' }
+  const cart: CartLine[] = []
+  for (const line of order.items) {
+    const product = products.find(({ id }) => id === line.productId)
+    if (!product) return { problem: `${line.productName} is no longer available for checkout` }
+    cart.push({
+      orderLineId: line.id,
+      product,
+      quantity: line.quantity,
+      unitId: null,
+      displayUnit: line.unit || product.unit,
+      factorToBase: 1,
+      standardUnitPrice: line.standardUnitPrice,
+      actualUnitPrice: line.actualUnitPrice,
+      priceOverrideReason: line.priceOverrideReason ?? '',
+    })
+  }
+  return { cart }
+}
+
+/** A line of an order while it is edited. Its price passes through as it is. */
+export interface EditLine
+  extends Pick<
+    OrderLine,
+    'productId' | 'productName' | 'quantity' | 'actualUnitPrice' | 'preparationStation' | 'status'
+  > {
+  /** None for a line that the edit adds. */
+  readonly lineId: number | null
+  readonly priceOverrideReason: string
+  readonly note: string
+}
+
+export function editLinesOf(order: Order): EditLine[] {
+  return order.items.map((line) => ({
+    ...line,
+    lineId: line.id,
+    priceOverrideReason: line.priceOverrideReason ?? '',
+    note: line.note ?? '',
+  }))
+}
+
+export function addedLine(product: SellableProduct): EditLine {
+  return {
+    lineId: null,
+    productId: product.id,
+    productName: product.name,
+    quantity: 1,
+    actualUnitPrice: product.sellingPrice,
+    priceOverrideReason: '',
+    note: '',
+    status: 'sent',
+    preparationStation: product.itemType === 'menu' ? product.preparationStation || defaultStation : 'Counter',
+  }
+}
+
+/** Whole, and never nothing: a line leaves the order by its own button. */
+export function editedQuantity(wanted: number | string): number {
+  const quantity = Math.trunc(Number(wanted))
+  return Number.isFinite(quantity) ? Math.max(1, quantity) : 1
+}
+
+/** What the back end is told of the lines. */
+export function editedItems(lines: readonly EditLine[]) {
+  return lines.map(({ lineId, productId, quantity, actualUnitPrice, priceOverrideReason, note }) => ({
+    lineId,
+    productId,
+    quantity,
+    actualUnitPrice,
+    priceOverrideReason,
+    note,
+  }))
+}
+
+export function isEdited(order: Order, lines: readonly EditLine[], note: string): boolean {
+  const told = (some: readonly EditLine[]) => JSON.stringify(editedItems(some))
+  return note !== (order.note ?? '') || told(lines) !== told(editLinesOf(order))
+}

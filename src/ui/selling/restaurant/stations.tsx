@@ -1,0 +1,151 @@
+import { useRef } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import { rolledUpStatus } from '../../../shared/orderStatus.ts'
+import { formatDateTime } from '../../kit/format/dates.ts'
+import { unitLabel } from '../../kit/format/units.ts'
+import { Button, Dialog, printOnly, useAction, useApi, useSession } from '../../kit/index.ts'
+import { OrderStatus } from './OrderStatus.tsx'
+import type { Order, OrderLine } from './orders.ts'
+
+interface StationCardProps {
+  readonly station: string
+  readonly lines: readonly OrderLine[]
+  readonly busy: boolean
+  /** None once the order is closed. */
+  readonly onMark: ((status: 'preparing' | 'ready') => void) | undefined
+  readonly onTicket: () => void
+}
+
+/** What one station has to make of an order, and how far it is. */
+export function StationCard({ station, lines, busy, onMark, onTicket }: StationCardProps) {
+  const { t, lang } = useSession()
+  const status = rolledUpStatus(lines)
+  return (
+    <section className="panel station" aria-label={station}>
+      <header>
+        <div>
+          <h3>{station}</h3>
+          <p>
+            {lines.length} {t('lines')}
+          </p>
+        </div>
+        <OrderStatus status={status} />
+      </header>
+      <ul className="order-lines">
+        {lines.map(({ id, quantity, unit, productName, note }) => (
+          <li key={id}>
+            <b>
+              {formatQuantity(quantity)} {unitLabel(unit, quantity, lang)}
+            </b>{' '}
+            × {productName}
+            {note && (
+              <small>
+                {t('note')}: {note}
+              </small>
+            )}
+          </li>
+        ))}
+      </ul>
+      <footer>
+        <Button look="text" icon="print" onClick={onTicket}>
+          {t(lines.some((line) => line.ticketPrintedAt) ? 'reprintTicket' : 'printTicket')}
+        </Button>
+        {onMark && status === 'sent' && (
+          <Button size="small" disabled={busy} onClick={() => onMark('preparing')}>
+            {t('markPreparing')}
+          </Button>
+        )}
+        {onMark && (status === 'sent' || status === 'preparing') && (
+          <Button size="small" icon="check" disabled={busy} onClick={() => onMark('ready')}>
+            {t('markReady')}
+          </Button>
+        )}
+      </footer>
+    </section>
+  )
+}
+
+interface TicketProps {
+  readonly order: Order
+  readonly station: string
+}
+
+/** A ticket whose print can't be recorded is not printed: an edit would not know of that paper. */
+export function TicketDialog({
+  order,
+  station,
+  onClose,
+  onPrinted,
+}: TicketProps & { readonly onClose: () => void; readonly onPrinted: (order: Order) => Promise<void> }) {
+  const api = useApi()
+  const { t } = useSession()
+  const [run, busy] = useAction()
+  const paper = useRef<HTMLDivElement>(null)
+  const print = () =>
+    run(async () => {
+      await api.orders.recordTicketPrint({ orderId: order.id, station })
+      const ticket = paper.current?.firstElementChild
+      if (ticket) await printOnly(ticket)
+      await onPrinted(await api.orders.get(order.id))
+    })
+  return (
+    <Dialog
+      title={`${station} · ${order.orderNumber}`}
+      size="narrow"
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={onClose}>{t('close')}</Button>
+          <Button look="primary" icon="print" busy={busy} onClick={print} data-focus>
+            {t('printTicket')}
+          </Button>
+        </>
+      }
+    >
+      <div ref={paper} className="ticket-preview">
+        <Ticket order={order} station={station} />
+      </div>
+    </Dialog>
+  )
+}
+
+function Ticket({ order, station }: TicketProps) {
+  const { t, lang, settings } = useSession()
+  const lines = order.items.filter((line) => line.preparationStation === station)
+  return (
+    <article className="ticket">
+      <header>
+        <p>{settings.shopName}</p>
+        <strong>{station}</strong>
+      </header>
+      <div>
+        <p className="strong">
+          {t('commande')}: {order.orderNumber}
+        </p>
+        <p>
+          {t('revision')}: {order.revision}
+        </p>
+        <p>{formatDateTime(order.createdAt, lang)}</p>
+        <p>
+          {t('takenBy')}: {order.createdBy}
+        </p>
+      </div>
+      <ul>
+        {lines.map(({ id, quantity, productName, note }) => (
+          <li key={id}>
+            <b>
+              {formatQuantity(quantity)} × {productName}
+            </b>
+            {note && <p>{note}</p>}
+          </li>
+        ))}
+      </ul>
+      {order.note && (
+        <p>
+          <b>{t('orderNote')}:</b> {order.note}
+        </p>
+      )}
+      <footer>{order.orderNumber} · ORVANTA</footer>
+    </article>
+  )
+}

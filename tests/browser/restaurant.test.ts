@@ -1,0 +1,194 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { type TextKey, translator } from '../../src/ui/text/index.ts'
+import { password, type TestShop } from '../support/business.ts'
+import { type Kitchen, openCafe } from '../support/cafe.ts'
+import { faultsInSight } from '../support/look.ts'
+import { signIn } from '../support/signIn.ts'
+import { openWindow, type TestWindow } from '../support/window.ts'
+
+let shop: TestShop
+let ids: Kitchen
+let window: TestWindow
+let page: Page
+let t = translator('en')
+
+before(async () => {
+  ;[shop, ids] = await openCafe()
+  await shop.asOwner('preparedMenu', 'produce', { menuItemId: ids.samosa, quantity: 30 })
+  await shop.asOwner('products', 'saveUnitConversion', { productId: ids.milk, displayUnit: 'jug', factorToBase: 0.5 })
+  window = await openWindow(shop, { width: 1100, height: 700 })
+  page = window.page
+  // A button that is changing its colour would be judged half-way.
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+})
+after(async () => {
+  await window.close()
+  await shop.stop()
+})
+
+async function speak(language: 'en' | 'rw'): Promise<void> {
+  shop.sql('UPDATE business_settings SET language = ?', language)
+  t = translator(language)
+  await page.reload()
+  await signIn(page, 'owner')
+}
+const button = (key: TextKey, within = page.locator('main')) =>
+  within.getByRole('button', { name: t(key), exact: true })
+const dialog = () => page.getByRole('dialog')
+const open = (key: TextKey) => button(key, page.getByRole('navigation')).click()
+const card = (name: string) => page.locator('.cards > button', { has: page.getByText(name, { exact: true }) })
+const total = (amount: string) => page.locator('.cart output', { hasText: new RegExp(`^${amount}\\s`) }).waitFor()
+const setTeaPrice = (price: number) => shop.sql('UPDATE products SET selling_price = ? WHERE id = ?', price, ids.tea)
+
+for (const language of ['rw', 'en'] as const)
+  test(`an order goes from the till to its stations and comes back to be paid (${language})`, async () => {
+    setTeaPrice(900)
+    await speak(language)
+    await open('pos')
+    for (const name of ['Milk tea', 'Milk tea', 'Samosa', 'Samosa', 'Samosa', 'Samosa']) await card(name).click()
+    await button('sendCommande').click()
+    await dialog().getByLabel('Milk tea').fill('No sugar')
+    await button('sendToPreparation', dialog()).click()
+    await total('0')
+
+    await open('commandes')
+    const bar = page.getByRole('region', { name: 'Bar / Barista' })
+    await button('printTicket', bar).click()
+    await page.evaluate(() => {
+      globalThis.print = () => {
+        document.body.dataset.printed = document.querySelector('#print li')?.parentElement?.textContent ?? ''
+      }
+    })
+    assert.equal(Math.round(((await page.locator('.ticket').boundingBox())?.width ?? 0) / (96 / 25.4)), 80)
+    await button('printTicket', dialog()).click()
+    await page.locator('body[data-printed="2 × Milk teaNo sugar"]').waitFor()
+    await page.keyboard.press('Escape')
+    await button('reprintTicket', bar).waitFor()
+    await button('markReady', bar).click()
+    await button('markReady', page.getByRole('region', { name: 'Kitchen / Chef' })).click()
+    await button('markServed').waitFor()
+    assert.deepEqual(await faultsInSight(page), [])
+
+    await button('editCommande').click()
+    await dialog().getByRole('button', { name: '+' }).first().click()
+    await button('saveCommandeChanges', dialog()).click()
+    await page.getByText(`${t('reprintChangedStations')}: Bar / Barista`).waitFor()
+    assert.equal(await button('markServed').count(), 0)
+
+    // The order is left unpaid for a customer in a hurry.
+    setTeaPrice(1000)
+    await button('checkoutCommande').click()
+    await total('3,900')
+    assert.ok(await card('Samosa').isDisabled())
+    await button('newSale').click()
+    await card('Milk tea').click()
+    await total('1,000')
+    await button('reviewCompleteSale').click()
+    await button('completeSale').click()
+    await button('newSale', dialog()).click()
+
+    await open('commandes')
+    await button('checkoutCommande').click()
+    await button('reviewCompleteSale').click()
+    window.fail('sales', 'complete', 'Not now')
+    await button('checkoutCommande').click()
+    await page.getByText('Not now').waitFor()
+    await total('3,900')
+    window.fail('sales', 'complete')
+    await button('checkoutCommande').click()
+    await page.locator('.receipt', { hasText: /CMD-00000\d[\s\S]*3,900/ }).waitFor()
+    await button('newSale', dialog()).click()
+    await page.getByRole('heading', { name: t('currentSale') }).waitFor()
+  })
+
+test('a line in another unit is not sent, and a cancelled order lets go of the till', async () => {
+  await button('retailItems').click()
+  await card('Milk').click()
+  await page.getByLabel('Unit: Milk').selectOption({ index: 1 })
+  await button('sendCommande').click()
+  await button('sendToPreparation', dialog()).click()
+  await dialog().getByText('Milk: choose the base unit to send it to preparation').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByLabel('Unit: Milk').selectOption({ index: 0 })
+  await button('sendCommande').click()
+  await button('sendToPreparation', dialog()).click()
+  await total('0')
+
+  await open('commandes')
+  await button('checkoutCommande').click()
+  await total('1,000')
+  await open('commandes')
+  await button('cancelCommande').click()
+  await dialog().getByLabel('Reason').fill('Left')
+  await button('confirmCancellation', dialog()).click()
+  await page.getByText('No Commandes found').waitFor()
+  await open('pos')
+  await page.getByText('This Commande was cancelled').waitFor()
+  await button('newSale').click()
+  await card('Samosa').click()
+  await total('300')
+})
+
+test('a new item gets its recipe, and never that of the item before', async () => {
+  await open('menu')
+  await button('addMenuItem').click()
+  await dialog().getByLabel('Menu item name').fill('Chapati')
+  await dialog().getByLabel('Selling price').fill('200')
+  await dialog().getByLabel('Serving unit').selectOption({ label: 'Custom…' })
+  await dialog().getByPlaceholder('e.g. tray').pressSequentially('Cup2ful')
+  await button('addMenuItem', dialog()).click()
+  await page.getByText('Recipe not configured').waitFor()
+  await page.getByRole('combobox', { name: t('ingredient') }).fill('flo')
+  await page.keyboard.press('Enter')
+  await page.getByLabel('Quantity', { exact: true }).fill('60')
+  await page.keyboard.press('Enter')
+  await button('saveRecipe').click()
+  await page.getByText('Available · 30 cupfuls').waitFor()
+  assert.deepEqual(await faultsInSight(page), [])
+
+  window.fail('menu', 'getRecipe', 'Not read')
+  await page.getByRole('button', { name: /^Milkshake/ }).click()
+  await page.getByText('Not read').waitFor()
+  assert.ok(await button('saveRecipe').isDisabled())
+})
+
+test('the evening count survives a late batch, and is never saved under another day', async () => {
+  await open('control')
+  await page.getByRole('tab', { name: 'Prepared menu closing' }).click()
+  await page.getByLabel('Physical remaining: Samosa').fill('24')
+  await page.getByLabel('Quantity made').fill('5')
+  await page.getByRole('button', { name: 'Record production batch' }).click()
+  await page.locator('.counts .badge', { hasText: '-3' }).waitFor()
+  await page.getByLabel('Waste: Samosa').fill('2')
+  await page.getByLabel('Waste reason: Samosa').fill('Burnt')
+  assert.deepEqual(await faultsInSight(page), [])
+  await page.getByRole('button', { name: 'Submit closing report' }).click()
+  await page.keyboard.press('Enter')
+  await page.getByText('Correction required?').waitFor()
+  assert.deepEqual(
+    shop.sql('SELECT variance_quantity AS variance, waste_reason AS why FROM prepared_menu_report_lines'),
+    [{ variance: -1, why: 'Burnt' }],
+  )
+
+  window.fail('preparedMenu', 'get', 'Not read')
+  await page.getByLabel('Business date').fill('01/01/2020')
+  await page.getByText('Not read').waitFor()
+  assert.equal(await page.locator('.counts').count(), 0)
+})
+
+test('a salesperson has the changed price of an order approved where it is paid', async () => {
+  shop.sql("UPDATE business_settings SET salesperson_price_override_policy = 'owner_approval'")
+  const items = [{ productId: ids.tea, quantity: 1, actualUnitPrice: 700, priceOverrideReason: 'Regular' }]
+  await shop.call('orders', 'create', await shop.staff('salesperson', 'eric'), { items })
+  await page.reload()
+  await signIn(page, 'eric')
+  await open('commandes')
+  await button('checkoutCommande').click()
+  await button('reviewCompleteSale').click()
+  await page.getByLabel('Username').fill('owner')
+  await page.getByLabel('Password', { exact: true }).fill(password)
+  await button('checkoutCommande').click()
+  await page.locator('.receipt', { hasText: '700' }).waitFor()
+})
