@@ -40,7 +40,6 @@ function listOrders(
   const matching = search
     ? `${orderTables} WHERE ${scope.rows} AND (o.order_number LIKE ? OR u.full_name LIKE ? OR s.sale_number LIKE ?)`
     : `service_orders o WHERE ${scope.rows}`
-  const total = value<number>(db, search ? `SELECT COUNT(*) FROM ${matching}` : scope.count, ...patterns) ?? 0
   const rows = all<ServiceOrderSummary>(
     db,
     `SELECT ${orderColumns}, COUNT(i.id) AS lineCount, TOTAL(i.quantity) AS itemCount,
@@ -49,10 +48,14 @@ function listOrders(
      WHERE o.id IN (SELECT o.id FROM ${matching} ORDER BY o.id DESC LIMIT ? OFFSET ?)
      GROUP BY o.id ORDER BY o.id DESC`,
     ...patterns,
-    // A search that has found all there is must not read on through the whole history.
-    Math.max(0, Math.min(pageSize, total - offset)),
+    pageSize,
     offset,
   )
+  // A search reads the whole history: where it didn't fill the first page, that has counted it too.
+  const total =
+    page === 1 && rows.length < pageSize
+      ? rows.length
+      : (value<number>(db, search ? `SELECT COUNT(*) FROM ${matching}` : scope.count, ...patterns) ?? 0)
   return { rows, total, page, pageSize }
 }
 

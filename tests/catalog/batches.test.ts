@@ -1,0 +1,116 @@
+// Early in the morning the business day is ahead of the stored UTC day.
+process.env.TZ = 'Africa/Kigali'
+
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { password, refuses, type TestShop } from '../support/business.ts'
+import { itemsOf, type Kitchen, lastAudit, openCafe } from '../support/cafe.ts'
+
+let shop: TestShop
+let ids: Kitchen
+let seller: string
+let owner: string
+
+before(async () => {
+  ;[shop, ids] = await openCafe({ now: new Date(2026, 2, 5, 0, 30) })
+  seller = await shop.staff('salesperson', 'eric')
+  owner = shop.owner
+})
+after(() => shop.stop())
+
+const prepared = (method: string, input?: unknown, token = seller) => shop.call('preparedMenu', method, token, input)
+const produce = (quantity: number, more = {}) => prepared('produce', { menuItemId: ids.samosa, quantity, ...more })
+const sell = (...quantities: number[]) =>
+  shop.call('sales', 'complete', seller, { items: quantities.flatMap((quantity) => itemsOf([ids.samosa, quantity])) })
+const onlyLeft = (servings: number) =>
+  `Samosa: only ${servings} prepared piece available. Record preparation before selling more.`
+const stocks = () =>
+  shop
+    .sql('SELECT stock_quantity AS stock FROM products WHERE id IN (?, ?)', ids.flour, ids.oil)
+    .map(({ stock }) => stock)
+
+test('a batch takes its ingredients at once, and the sales of the day take from the batch', async () => {
+  await refuses(sell(1), onlyLeft(0))
+  const first = await produce(30, { note: 'Morning' })
+  assert.deepEqual([first.productionNumber, (await produce(18)).available], ['PREP-20260305-000001', 48])
+  assert.deepEqual(
+    shop.sql(
+      'SELECT quantity_delta AS delta, reason, note FROM inventory_movements WHERE reference = ?',
+      first.productionNumber,
+    ),
+    [-1.2, -0.45].map((delta) => ({ delta, reason: 'Prepared menu batch Samosa × 30', note: 'Morning' })),
+  )
+  for (const [quantity, more, message] of [
+    [20, {}, 'Oil: only 0.28 litre available; 0.3 litre required to prepare 20 piece of Samosa'],
+    [2.5, {}, 'Prepared quantity must be a whole number for pcs'],
+    [1, { businessDate: '2026-03-04' }, /only be recorded for the current business day/],
+    [1, { businessDate: 'today' }, 'Invalid business date'],
+    [1, { menuItemId: ids.tea }, /^Milk tea is configured as made-to-order/],
+  ] as const)
+    await refuses(produce(quantity, more), message)
+
+  const { saleId } = await sell(39)
+  assert.deepEqual(shop.sql('SELECT unit_cost AS cost FROM sale_items WHERE sale_id = ?', saleId), [{ cost: 83 }])
+  assert.deepEqual(stocks(), [1.08, 0.28])
+  await refuses(sell(5, 5), onlyLeft(9))
+  const voided = await sell(4, 5)
+  await refuses(sell(1), onlyLeft(0))
+  shop.sql("UPDATE sales SET status = 'voided' WHERE id = ?", voided.saleId)
+  await refuses(shop.asOwner('menu', 'update', { menuItemId: ids.samosa, name: 'Samosa' }), /still has 9 prepared unit/)
+})
+
+test('the closing count is saved whole, and carries leftovers into the next day only while it is submitted', async () => {
+  const count = { menuItemId: ids.samosa, physicalRemaining: 6, wasteQuantity: 2, disposition: 'carry_forward' }
+  for (const [lines, message] of [
+    [[], /^No batch-prepared menu items are configured/],
+    [[{ ...count, wasteQuantity: -1 }], 'Waste quantity must be zero or greater'],
+    [[count, { menuItemId: ids.tea }], 'Milk tea is no longer configured as batch-prepared'],
+  ] as const)
+    await refuses(prepared('save', { lines }), message)
+  await refuses(prepared('submit'), 'Save the prepared-menu report before submitting it')
+
+  const [draft] = (await prepared('save', { lines: [{ ...count, physicalRemaining: 0.3334, disposition: 'eat' }] }))
+    .lines
+  assert.deepEqual([draft.physicalRemaining, draft.disposition], [0.333, 'expires_today'])
+  const { id, lines } = await prepared('save', { lines: [count], notes: 'Quiet day' })
+  assert.deepEqual([lines[0].expectedRemaining, lines[0].varianceQuantity], [9, -1])
+  await refuses(prepared('reopen', { reportId: id, reason: 'Early' }, owner), 'Only a submitted report can be reopened')
+  await prepared('submit')
+  assert.deepEqual(lastAudit(shop, 'PREPARED_MENU_REPORT_SUBMITTED'), {
+    businessDate: '2026-03-05',
+    carriedIn: 0,
+    prepared: 48,
+    sold: 39,
+    remaining: 6,
+    waste: 2,
+    variance: 1,
+    topWaste: [{ name: 'Samosa', waste: 2 }],
+  })
+  await refuses(prepared('save', { lines: [count] }), /already submitted. Ask the Owner/)
+
+  shop.at(new Date(2026, 2, 6, 0, 30))
+  const signIn = async (username: string) => (await shop.call('auth', 'login', { username, password })).token
+  seller = await signIn('eric')
+  owner = await signIn('owner')
+  const yesterday = { businessDate: '2026-03-05', lines: [count] }
+  await refuses(sell(7), onlyLeft(6))
+  await refuses(prepared('reopen', { reportId: id, reason: 'Recount' }), 'Access denied')
+  await prepared('reopen', { reportId: id, reason: 'Recount' }, owner)
+  await refuses(sell(1), onlyLeft(0))
+  await refuses(prepared('save', yesterday), 'Salespersons can only report the current business day')
+  await refuses(prepared('submit', yesterday), 'Salespersons can only submit the current business day')
+  await prepared('submit', yesterday, owner)
+  await sell(6)
+
+  const figures = async (date?: string) => {
+    const { status, lines, productions } = await prepared('get', { date })
+    const [{ carriedInQuantity, preparedQuantity, soldQuantity, physicalRemaining }] = lines
+    return [status, carriedInQuantity, preparedQuantity, soldQuantity, physicalRemaining, productions.length]
+  }
+  assert.deepEqual(await figures(), ['new', 6, 0, 6, 0, 0])
+  assert.deepEqual(await figures('2026-03-05'), ['submitted', 0, 48, 39, 6, 2])
+  assert.deepEqual(await figures('2026-13-45'), ['new', 0, 0, 0, 0, 0])
+  assert.deepEqual(await prepared('list', {}, owner), [])
+  const [line] = await prepared('list', { from: '2026-03-01' }, owner)
+  assert.deepEqual([line.businessDate, line.submittedBy, line.varianceQuantity], ['2026-03-05', 'Aline Uwase', -1])
+})
