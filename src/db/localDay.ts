@@ -31,8 +31,10 @@ export function onLocalDays(column: string, { from, to }: Partial<DayRange>): st
   const conditions: string[] = []
   if (from !== undefined) conditions.push(`${column} >= COALESCE(date(${quoted(from)}, '-1 day'), '')`)
   if (to !== undefined) conditions.push(`${column} < COALESCE(date(${quoted(to)}, '+2 day'), '~')`)
-  if (from !== undefined) conditions.push(`${localDayOf(column)} >= ${quoted(from)}`)
-  if (to !== undefined) conditions.push(`${localDayOf(column)} <= ${quoted(to)}`)
+  // The local date is slow to work out, and a row that lies days inside a bound is inside it in every time zone.
+  const day = localDayOf(column)
+  if (from !== undefined) conditions.push(`(${column} >= date(${quoted(from)}, '+3 day') OR ${day} >= ${quoted(from)})`)
+  if (to !== undefined) conditions.push(`(${column} < date(${quoted(to)}, '-3 day') OR ${day} <= ${quoted(to)})`)
   return `(${conditions.join(' AND ') || 'TRUE'})`
 }
 
