@@ -19,6 +19,7 @@ import { staffOperating } from '../finance/staff/requests.ts'
 import { summaryOperations } from '../finance/summary.ts'
 import { background } from '../gateway/context.ts'
 import { type Bridge, followedBy } from '../gateway/operation.ts'
+import { documentIntake } from '../intake/extraction.ts'
 import { reportExportOperations } from '../reports/exports.ts'
 import { sales } from '../sales/checkout.ts'
 import { credit } from '../sales/credit/operations.ts'
@@ -58,6 +59,7 @@ export const registry = {
   trading,
   taxPolicy,
   tenders: taxProfileOperations,
+  documentIntake,
   users,
   subcategories,
   categories,

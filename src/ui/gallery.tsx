@@ -25,6 +25,7 @@ import {
   EmptyState,
   Facts,
   Field,
+  FileField,
   Icon,
   IconButton,
   Menu,
@@ -224,6 +225,12 @@ function Controls() {
           />
           <ScanField label="Barcode" {...field('barcode')} help="Enter goes to the next field" />
           <DateField label="Effective from" {...field('date')} />
+          <FileField
+            label="Choose a document"
+            help="CSV or PDF"
+            accept=".csv,.pdf"
+            onChoose={({ name }) => toast.success(name)}
+          />
           <Field label="In a table" labelHidden placeholder="Label for readers only" {...field('name')} />
           <Field label="With suggestions" {...field('name')} suggestions={['Honey 500 g', 'Honey 1 kg']} />
           <Field label="With an error" {...field('name')} error="SKU or barcode already exists" />

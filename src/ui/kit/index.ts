@@ -25,6 +25,7 @@ export {
 export { DateField } from './widgets/DateField.tsx'
 export { Dialog, Drawer } from './widgets/Dialog.tsx'
 export { DocumentFormatSelect } from './widgets/DocumentFormatSelect.tsx'
+export { FileField } from './widgets/FileField.tsx'
 export {
   Field,
   FieldFrame,

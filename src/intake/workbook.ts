@@ -1,0 +1,86 @@
+import { posix } from 'node:path'
+import type { OfficePackage } from './officePackage.ts'
+import { holdsText, MOST_TABLE_ROWS, type SourceRow } from './tables.ts'
+import { childrenNamed, descendants, textRuns, type XmlNode } from './xml.ts'
+
+const MOST_SHARED_STRINGS = 100_000
+const MOST_COLUMNS = 256
+
+export async function readWorkbook(file: OfficePackage): Promise<void> {
+  const workbook = await file.part('xl/workbook.xml')
+  const listed = descendants(await file.part('xl/_rels/workbook.xml.rels'), 'Relationship')
+  if (workbook.name !== 'workbook') throw new Error('Invalid workbook root')
+  const relationships = new Map(listed.map(({ attributes }) => [attributes.Id, attributes]))
+  const strings = await sharedStrings(file)
+  for (const { attributes } of descendants(workbook, 'sheet')) {
+    const { name = '', 'r:id': id = '' } = attributes
+    const sheet = await file.part(worksheetPart(relationships.get(id)))
+    if (descendants(sheet, 'mergeCell').length > 0)
+      file.found.warn(`Sheet ${name} contains merged cells. Blank covered cells remain blank; review column alignment.`)
+    file.addTable(`Sheet: ${name}`, await rowsOf(sheet, strings, file), name)
+  }
+  file.found.warn(
+    'Sheet names and original row numbers are retained. Numeric values remain source text; date/number formatting is not inferred. Review each sheet separately.',
+  )
+}
+
+async function sharedStrings(file: OfficePackage): Promise<string[]> {
+  const name = 'xl/sharedStrings.xml'
+  const items = file.has(name) ? descendants(await file.part(name), 'si') : []
+  if (items.length > MOST_SHARED_STRINGS) throw new Error('Shared string resource limit exceeded')
+  return items.map(textRuns)
+}
+
+function worksheetPart(relationship: XmlNode['attributes'] | undefined): string {
+  if (!relationship?.Type?.endsWith('/worksheet')) throw new Error('Missing worksheet relationship')
+  const target = relationship.Target ?? ''
+  if (target.includes('\\') || target.split('/').includes('..')) throw new Error('Unsafe worksheet relationship')
+  const name = target.startsWith('/') ? target.slice(1) : posix.join('xl', target)
+  if (!name.startsWith('xl/worksheets/')) throw new Error('Unexpected worksheet part')
+  return name
+}
+
+async function rowsOf(sheet: XmlNode, strings: readonly string[], file: OfficePackage): Promise<SourceRow[]> {
+  const rows: SourceRow[] = []
+  for (const row of descendants(sheet, 'row')) {
+    const number = Number(row.attributes.r)
+    if (!Number.isSafeInteger(number) || number < 1) throw new Error('Invalid worksheet row reference')
+    const present: (string | undefined)[] = []
+    for (const cell of childrenNamed(row, 'c')) {
+      const column = columnOf(cell.attributes.r, number)
+      if (present[column] !== undefined) throw new Error('Duplicate worksheet cell reference')
+      present[column] = cellText(cell, strings, file)
+    }
+    if (present.length === 0) continue
+    // Each cell may name megabytes of blanks, and a sheet may have thousands of such rows.
+    await file.pause()
+    const cells = Array.from(present, (text) => text ?? '')
+    if (holdsText([...new Set(cells)])) rows.push({ cells, number })
+    if (rows.length > MOST_TABLE_ROWS) throw new Error('Extract at most 500 requirement rows')
+  }
+  return rows
+}
+
+/** From 0. */
+function columnOf(reference: string | undefined, row: number): number {
+  const [, letters, digits] = /^([A-Z]{1,3})([1-9]\d*)$/.exec(reference ?? '') ?? []
+  if (!letters || Number(digits) !== row) throw new Error('Invalid worksheet cell reference')
+  const column = [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
+  if (column > MOST_COLUMNS) throw new Error('Worksheet column limit is 256')
+  return column - 1
+}
+
+/** The value beside a formula is whatever its last editor left there, so the formula itself is shown. */
+function cellText(cell: XmlNode, strings: readonly string[], { found }: OfficePackage): string {
+  const [formula] = childrenNamed(cell, 'f')
+  if (formula) {
+    found.warn('Formula cells are literal source text; formulas were not executed or recalculated.')
+    return `=${formula.text}`
+  }
+  if (cell.attributes.t === 'inlineStr') return textRuns(cell)
+  const stored = childrenNamed(cell, 'v')[0]?.text ?? ''
+  if (cell.attributes.t !== 's') return stored
+  const shared = /^(0|[1-9]\d*)$/.test(stored) ? strings[Number(stored)] : undefined
+  if (shared === undefined) throw new Error('Invalid shared string reference')
+  return shared
+}

@@ -1,0 +1,50 @@
+/** Each of these alone makes its row the heading row. */
+const strongDescriptions = [
+  'description',
+  'item description',
+  'description of goods',
+  'designation',
+  'description des articles',
+]
+
+/** What buyers call their columns in English, French and Kinyarwanda, written as `normalised` leaves them. */
+const headings = {
+  description: [
+    ...strongDescriptions,
+    ...['item', 'item name', 'article', 'requirement', 'requirements', 'ibikenewe', 'ibisobanuro'],
+  ],
+  specification: [
+    ...['specification', 'specifications', 'specs', 'technical specification', 'technical details', 'details'],
+    ...['characteristics', 'observation', 'observations', 'ubusobanuro'],
+  ],
+  unit: ['unit', 'units', 'uom', 'u m', 'measure', 'unit of measure', 'unite', 'igipimo'],
+  quantity: ['quantity', 'qty', 'qte', 'quantite', 'requested quantity', 'ingano', 'umubare'],
+  unitPrice: [
+    ...['unit price', 'price', 'price per unit', 'unit cost', 'quoted unit price'],
+    ...['prix unitaire', 'pu', 'p u', 'igiciro'],
+  ],
+  sku: ['sku', 'stock keeping unit', 'product code', 'item code', 'reference sku'],
+}
+
+export type HeadingKey = keyof typeof headings
+export const headingKeys = Object.keys(headings) as readonly HeadingKey[]
+
+function normalised(cell: string): string {
+  return cell
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase()
+    .replace(/[\s_/.-]+/g, ' ')
+    .trim()
+}
+
+export function headingKeyOf(cell: string): HeadingKey | undefined {
+  const heading = normalised(cell)
+  return headingKeys.find((key) => headings[key].includes(heading))
+}
+
+export function isHeadingRow(cells: readonly string[]): boolean {
+  const keys = cells.map(headingKeyOf).filter(Boolean)
+  if (keys.length >= 2 || (cells.length === 1 && keys[0] === 'description')) return true
+  return cells.some((cell) => strongDescriptions.includes(normalised(cell)))
+}

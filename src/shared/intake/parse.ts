@@ -1,0 +1,144 @@
+/** From a pasted or read table to rows for review. Nothing is guessed: what is missing or unknown is said. */
+import { refuseLongText } from './files.ts'
+import { type HeadingKey, headingKeyOf, headingKeys, isHeadingRow } from './headings.ts'
+import { recordsOf, type TextRecord } from './records.ts'
+import { MOST_REQUIREMENTS, type RowSource, type TenderImportRow } from './rows.ts'
+
+export interface TenderImportParse {
+  readonly rows: TenderImportRow[]
+  readonly messages: string[]
+  readonly columns: HeadingKey[]
+}
+
+/** A table that the back end found in a document. */
+export interface ExtractedTable {
+  /** Its caption. */
+  readonly source: string
+  /** As CSV, every cell in quotes. */
+  readonly text: string
+  /** For each row of the text, the heading row too. */
+  readonly sourceRows: readonly number[]
+  readonly sheet?: string
+  /** The same; 0 where the page is not known. */
+  readonly sourcePages?: readonly number[]
+}
+
+export interface ExtractionResult {
+  readonly tables: readonly ExtractedTable[]
+  readonly warnings: readonly string[]
+}
+
+/** How a text is to be read: the column of each field, and the headings if it has any. */
+interface Layout {
+  readonly columns: ReadonlyMap<HeadingKey, number>
+  readonly headings?: readonly string[]
+  readonly message?: string
+}
+
+const usualOrders: readonly (readonly HeadingKey[])[] = [
+  ['description', 'quantity'],
+  ['description', 'unit', 'quantity'],
+  ['description', 'unit', 'quantity', 'unitPrice'],
+  ['description', 'specification', 'unit', 'quantity', 'unitPrice'],
+]
+
+const whenMissing: readonly (readonly [HeadingKey, string])[] = [
+  ['description', 'No description column identified. Enter descriptions manually.'],
+  ['quantity', 'No quantity column: enter quantities manually.'],
+  ['unit', 'No unit column: enter units manually.'],
+  ['unitPrice', 'No unit-price column: prices remain missing until supplied.'],
+]
+
+/** `sourceType` is "paste" or the extension of a text file. */
+export function parseTenderImportTextV24(source: string, sourceType = 'paste'): TenderImportParse {
+  return parse(source, sourceType, ({ line }) => ({ sourceRow: line }))
+}
+
+/** Its rows are numbered as in the document, where the reviewer will look them up. */
+export function parseExtractedTable(table: ExtractedTable): TenderImportParse {
+  return parse(table.text, 'csv', ({ line, place }) => {
+    const sourcePage = table.sourcePages?.[place]
+    return {
+      sourceRow: table.sourceRows[place] ?? line,
+      sourceTable: table.source,
+      ...(table.sheet && { sourceSheet: table.sheet }),
+      ...(sourcePage && { sourcePage }),
+    }
+  })
+}
+
+function parse(source: string, sourceType: string, sourceOf: (record: TextRecord) => RowSource): TenderImportParse {
+  const text = source.replace(/^\ufeff/, '')
+  if (!text.trim()) throw new Error('Enter requirements or choose a text document')
+  refuseLongText(text)
+  if (text.includes('\u0000')) throw new Error('Binary content cannot be parsed as text')
+  const { records, delimited } = recordsOf(text, sourceType)
+  const layout = layoutOf(records[0]?.cells ?? [], delimited, sourceType)
+  const data = layout.headings ? records.slice(1) : records
+  if (data.length === 0) throw new Error('No requirement rows found')
+  if (data.length > MOST_REQUIREMENTS) throw new Error('Import at most 500 requested items at a time')
+  const rows = data.map((record) => rowOf(record.cells, layout, sourceOf(record)))
+  return { rows, messages: messagesFor(rows, layout), columns: [...layout.columns.keys()] }
+}
+
+function layoutOf(first: readonly string[], delimited: boolean, sourceType: string): Layout {
+  if (isHeadingRow(first)) return { columns: columnsUnder(first), headings: first }
+  if (!delimited) {
+    const message = 'Plain text retained by line. Enter unit and quantity manually; no values were inferred.'
+    return { columns: new Map([['description', 0]]), message }
+  }
+  if (sourceType === 'csv' || sourceType === 'tsv')
+    throw new Error('Use recognizable Description and Quantity column headings, or paste the table manually')
+  const order = usualOrders.find(({ length }) => length === first.length)
+  if (!order) throw new Error('Paste 2–5 columns or add Description and Quantity headings')
+  const message = 'Headerless table: verify the displayed column mapping before importing.'
+  return { columns: new Map(order.map((key, column) => [key, column])), message }
+}
+
+function columnsUnder(headings: readonly string[]): Layout['columns'] {
+  const keys = headings.map(headingKeyOf)
+  const present = headingKeys.filter((key) => keys.includes(key))
+  const twice = present.find((key) => keys.indexOf(key) !== keys.lastIndexOf(key))
+  if (twice) throw new Error(`Duplicate column heading: ${twice}`)
+  return new Map(present.map((key) => [key, keys.indexOf(key)]))
+}
+
+function rowOf(cells: readonly string[], { columns, headings }: Layout, source: RowSource): TenderImportRow {
+  const cell = (key: HeadingKey) => cells[columns.get(key) ?? -1] ?? ''
+  const claimed = [...columns.values()]
+  return {
+    ...source,
+    description: cell('description'),
+    specification: cell('specification'),
+    unit: cell('unit'),
+    quantity: cell('quantity'),
+    unitPrice: cell('unitPrice'),
+    sku: cell('sku'),
+    extraColumns: cells.flatMap((value, column) =>
+      claimed.includes(column) ? [] : [{ heading: headings?.[column] || `Column ${column + 1}`, value }],
+    ),
+    fulfilmentMode: 'physical',
+  }
+}
+
+function messagesFor(rows: readonly TenderImportRow[], { columns, message }: Layout): string[] {
+  const extra = [...new Set(rows.flatMap((row) => row.extraColumns.map(({ heading }) => heading)))]
+  const repeated = repeatsAmong(rows).map((row) => row.sourceRow)
+  return [
+    message,
+    ...whenMissing.map(([key, missing]) => !columns.has(key) && missing),
+    extra.length > 0 && `Additional columns preserved for review: ${extra.join(', ')}`,
+    repeated.length > 0 &&
+      `Repeated requirements retained at source rows ${repeated.join(', ')}. Review legitimate repeats.`,
+  ].filter((text) => typeof text === 'string')
+}
+
+function repeatsAmong(rows: readonly TenderImportRow[]): TenderImportRow[] {
+  const seen = new Set<string>()
+  return rows.filter(({ description, specification, unit, quantity, unitPrice }) => {
+    const texts = JSON.stringify([description, specification, unit, quantity, unitPrice])
+    const isRepeat = seen.has(texts)
+    seen.add(texts)
+    return isRepeat
+  })
+}

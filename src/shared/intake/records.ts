@@ -1,0 +1,97 @@
+import { headingKeyOf } from './headings.ts'
+
+export interface TextRecord {
+  readonly cells: readonly string[]
+  /** Where it begins in the text, from 1. */
+  readonly line: number
+  /** Its row in the table, from 0. Blank records count; a line break inside a cell does not. */
+  readonly place: number
+}
+
+const lineBreak = /\r\n|\r|\n/
+
+/** The records that hold anything. `sourceType` is "paste" or the extension of a text file. */
+export function recordsOf(text: string, sourceType: string): { records: TextRecord[]; delimited: boolean } {
+  const delimiter = delimiterOf(text, sourceType)
+  if (delimiter) return { records: readQuoted(text, delimiter), delimited: true }
+  return { records: (sourceType === 'csv' && oneQuotedColumn(text)) || plainLines(text), delimited: false }
+}
+
+function delimiterOf(text: string, sourceType: string): string | undefined {
+  if (sourceType === 'tsv') return '\t'
+  const delimiter = mostFrequentInFirstRecord(text)
+  if (sourceType !== 'txt' || !delimiter || delimiter === '\t') return delimiter
+  // Sentences have commas too.
+  const [firstLine = ''] = text.split(lineBreak, 1)
+  return firstLine.split(delimiter).filter(headingKeyOf).length >= 2 ? delimiter : undefined
+}
+
+function mostFrequentInFirstRecord(text: string): string | undefined {
+  const counts = new Map(['\t', ';', ','].map((sign) => [sign, 0]))
+  let inQuotes = false
+  for (const sign of text) {
+    if (sign === '"') inQuotes = !inQuotes
+    if (inQuotes) continue
+    if (sign === '\n' || sign === '\r') break
+    const count = counts.get(sign)
+    if (count !== undefined) counts.set(sign, count + 1)
+  }
+  const most = Math.max(1, ...counts.values())
+  return [...counts].find(([, count]) => count === most)?.[0]
+}
+
+function plainLines(text: string): TextRecord[] {
+  let place = 0
+  let quotes = 0
+  return text.split(lineBreak).flatMap((cell, index) => {
+    const record = { cells: [cell], line: index + 1, place }
+    // An extracted table ends up here when its first row is a lone title. Its rows end outside quotes.
+    quotes += cell.split('"').length - 1
+    if (quotes % 2 === 0) place++
+    return cell.trim() ? [record] : []
+  })
+}
+
+/** A table of one column shows no delimiter, yet its quotes are no part of its words. */
+function oneQuotedColumn(text: string): TextRecord[] | undefined {
+  try {
+    const records = readQuoted(text)
+    const lines = text.split(lineBreak)
+    return records.every(({ line }) => lines[line - 1]?.startsWith('"')) ? records : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function readQuoted(text: string, delimiter?: string): TextRecord[] {
+  const signs = text.replace(/\r\n?/g, '\n')
+  const records: TextRecord[] = []
+  let record = { cells: [] as string[], line: 1, place: 0 }
+  let cell = ''
+  let line = 1
+  let quotes: 'none' | 'open' | 'closed' = 'none'
+  // The end of the text ends a record as a line break does.
+  for (let at = 0; at <= signs.length; at++) {
+    const sign = signs[at] ?? '\n'
+    if (sign === '\n') line++
+    if (quotes === 'open') {
+      if (sign !== '"') cell += sign
+      else if (signs[at + 1] === '"') cell += signs[at++]
+      else quotes = 'closed'
+    } else if (sign === delimiter || sign === '\n') {
+      record.cells.push(cell)
+      cell = ''
+      quotes = 'none'
+      if (sign === delimiter) continue
+      if (record.cells.some((text) => text.trim())) records.push(record)
+      record = { cells: [], line, place: record.place + 1 }
+    } else if (sign === '"') {
+      if (cell || quotes === 'closed') throw new Error(`Malformed quotation mark near source line ${line}`)
+      quotes = 'open'
+    } else if (quotes === 'none') cell += sign
+    else if (sign !== ' ' && sign !== '\t')
+      throw new Error(`Unexpected text after quoted field near source line ${line}`)
+  }
+  if (quotes === 'open') throw new Error(`Unterminated quoted field at source line ${record.line}`)
+  return records
+}

@@ -1,0 +1,130 @@
+/** A requested item on its way from the buyer's text, through a person's review, to a tender, quotation or order. */
+
+export const MOST_REQUIREMENTS = 500
+export const longestTexts = { description: 4000, specification: 16_000, unit: 40 }
+
+export interface SourceColumn {
+  readonly heading: string
+  readonly value: string
+}
+
+/** Where a row stood in the buyer's document. */
+export interface RowSource {
+  readonly sourceRow: number
+  readonly sourceTable?: string
+  readonly sourceSheet?: string
+  readonly sourcePage?: number
+}
+
+export type IntakeFulfilment = 'physical' | 'service_non_stock'
+
+/** Under review: every figure is still the text that was read or typed. */
+export interface TenderImportRow extends RowSource {
+  readonly description: string
+  readonly specification: string
+  readonly unit: string
+  readonly quantity: string
+  readonly unitPrice: string
+  readonly sku?: string
+  readonly extraColumns: readonly SourceColumn[]
+  readonly fulfilmentMode: IntakeFulfilment
+}
+
+/** Reviewed. A missing price is null, never 0. */
+export interface TenderImportLine extends RowSource {
+  readonly description: string
+  readonly specification: string
+  readonly unit: string
+  readonly quantity: number
+  readonly quotedUnitPriceMinor: number | null
+  readonly fulfilmentMode: IntakeFulfilment
+  readonly productId: null
+  readonly sourceColumns: readonly SourceColumn[]
+  readonly sourceSku: string | null
+}
+
+export function emptyIntakeRow(sourceRow: number): TenderImportRow {
+  const texts = { description: '', specification: '', unit: '', quantity: '', unitPrice: '' }
+  return { sourceRow, ...texts, extraColumns: [], fulfilmentMode: 'physical' }
+}
+
+const UNKNOWN_PRECISION = 'Unknown tender currency precision'
+const isPrecision = (precision: number) => Number.isInteger(precision) && precision >= 0 && precision <= 6
+
+/** "5,500" and "5.500" mean other sums in other countries: only plain digits that fit the currency are a price. */
+export function tenderImportMinorV24(price: string, precision: number): number | null {
+  if (!isPrecision(precision)) throw new Error(UNKNOWN_PRECISION)
+  if (!price.trim()) return null
+  const [, whole, decimals = ''] = /^(0|[1-9]\d*)(?:\.(\d+))?$/.exec(price.trim()) ?? []
+  if (!whole || decimals.length > precision) throw new Error(`Unit price must fit ${precision} currency decimals`)
+  const minor = Number(whole + decimals.padEnd(precision, '0'))
+  if (!Number.isSafeInteger(minor)) throw new Error('Unit price exceeds safe currency range')
+  return minor
+}
+
+export function isRequirementQuantity(text: string): boolean {
+  return /^(0|[1-9]\d*)(\.\d{1,6})?$/.test(text) && Number(text) > 0 && Number(text) <= 1_000_000_000
+}
+
+export interface RowProblem {
+  readonly field: keyof TenderImportRow
+  readonly message: string
+}
+
+export function problemsOfRow(row: TenderImportRow, precision: number): RowProblem[] {
+  const missing = (field: 'description' | 'unit') =>
+    (!row[field].trim() || row[field].length > longestTexts[field]) &&
+    `${field} is required (max ${longestTexts[field]})`
+  const found = {
+    description: missing('description'),
+    specification: row.specification.length > longestTexts.specification && 'specification is too long (max 16000)',
+    unit: missing('unit'),
+    quantity: !isRequirementQuantity(row.quantity.trim()) && 'quantity must be positive, max six decimal places',
+    unitPrice: priceProblem(row.unitPrice, precision),
+    fulfilmentMode:
+      !['physical', 'service_non_stock'].includes(row.fulfilmentMode || 'physical') &&
+      'choose Physical item or Service / non-stock',
+  }
+  return Object.entries(found).flatMap(([field, message]) =>
+    message ? [{ field: field as keyof typeof found, message }] : [],
+  )
+}
+
+function priceProblem(price: string, precision: number): string | undefined {
+  try {
+    tenderImportMinorV24(price, precision)
+    return undefined
+  } catch (error) {
+    return (error as Error).message
+  }
+}
+
+export function validateTenderImportRowsV24(rows: readonly TenderImportRow[], precision: number): string[] {
+  return [
+    ...(rows.length === 0 || rows.length > MOST_REQUIREMENTS ? ['Select between 1 and 500 items'] : []),
+    ...(isPrecision(precision) ? [] : [UNKNOWN_PRECISION]),
+    ...rows.flatMap((row, index) =>
+      problemsOfRow(row, precision).map(({ message }) => `Row ${index + 1} (source ${row.sourceRow}): ${message}`),
+    ),
+  ]
+}
+
+export function tenderImportPayloadV24(rows: readonly TenderImportRow[], precision: number): TenderImportLine[] {
+  const problems = validateTenderImportRowsV24(rows, precision)
+  if (problems.length > 0) throw new Error(problems.join('\n'))
+  return rows.map(({ description, specification, unit, sourceRow, sourceTable, sourceSheet, sourcePage, ...row }) => ({
+    description,
+    specification,
+    unit,
+    quantity: Number(row.quantity),
+    quotedUnitPriceMinor: tenderImportMinorV24(row.unitPrice, precision),
+    fulfilmentMode: row.fulfilmentMode || 'physical',
+    productId: null,
+    sourceRow,
+    ...(sourceTable && { sourceTable }),
+    ...(sourceSheet && { sourceSheet }),
+    ...(sourcePage && { sourcePage }),
+    sourceColumns: row.extraColumns,
+    sourceSku: row.sku || null,
+  }))
+}

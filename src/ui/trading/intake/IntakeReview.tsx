@@ -1,0 +1,152 @@
+import type { RowProblem, SourceColumn, TenderImportRow } from '../../../shared/intake/rows.ts'
+import { Button, type Column, DataTable, Select, useText } from '../../kit/index.ts'
+import { INTAKE_REVIEW_PAGE_SIZE, type Intake } from './useIntake.ts'
+
+export interface CheckedRow {
+  readonly row: TenderImportRow
+  /** Its place in the whole list. */
+  readonly index: number
+  readonly problems: readonly RowProblem[]
+}
+
+type TextField = 'description' | 'specification' | 'unit' | 'quantity' | 'unitPrice'
+
+/** One page of the rows, every field open to correction. */
+export function IntakeReview({ intake, rows }: { readonly intake: Intake; readonly rows: readonly CheckedRow[] }) {
+  const { l } = useText()
+  const columns = useColumns(intake)
+  const pages = Math.ceil(rows.length / INTAKE_REVIEW_PAGE_SIZE)
+  const page = Math.min(intake.page, pages - 1)
+  const title = `${rows.length} ${l('requirements to review', 'ibikenewe byo gusuzuma')}`
+  return (
+    <div className="intake-review">
+      <header>
+        <h3>{title}</h3>
+        <p className="muted small">
+          {l(
+            'Missing prices stay unpriced. Blank units or quantities must be corrected. Choose service only for actual service/non-stock work. Repeated rows remain separate.',
+            'Ibiciro bitariho biguma bitarashyirwamo. Uzuza igipimo n’ingano bibura. Hitamo serivisi ku mirimo ya serivisi gusa. Imirongo isa iguma itandukanye.',
+          )}
+        </p>
+      </header>
+      <DataTable
+        label={title}
+        columns={columns}
+        rows={rows.slice(page * INTAKE_REVIEW_PAGE_SIZE, (page + 1) * INTAKE_REVIEW_PAGE_SIZE)}
+        rowKey={({ index }) => index}
+        empty={null}
+      />
+      <div className="pagination">
+        <span>
+          {l('Page', 'Ipaji')} {page + 1} / {pages}
+        </span>
+        <span className="pages">
+          <Button size="small" disabled={page === 0} onClick={() => intake.setPage(page - 1)}>
+            {l('Previous', 'Ibanza')}
+          </Button>
+          <Button size="small" disabled={page === pages - 1} onClick={() => intake.setPage(page + 1)}>
+            {l('Next', 'Ikurikira')}
+          </Button>
+        </span>
+      </div>
+    </div>
+  )
+}
+
+function useColumns({ editRow, removeRow }: Intake): Column<CheckedRow>[] {
+  const { l } = useText()
+  const names = {
+    description: l('Description row ', 'Ibisobanuro umurongo '),
+    specification: l('Specification row ', 'Ibisabwa umurongo '),
+    unit: l('Unit row ', 'Igipimo umurongo '),
+    quantity: l('Quantity row ', 'Ingano umurongo '),
+    unitPrice: l('Unit price row ', 'Igiciro umurongo '),
+  }
+  // Figures are plain text fields: a number field would hide the "12:5" that a scan was read as.
+  const field = ({ row, index, problems }: CheckedRow, name: TextField) => ({
+    className: 'input',
+    'data-field': name,
+    'aria-label': `${names[name]}${index + 1}`,
+    'aria-invalid': problems.some((problem) => problem.field === name) || undefined,
+    autoComplete: 'off',
+    value: row[name],
+    onChange: (event: { target: { value: string } }) => editRow(index, { ...row, [name]: event.target.value }),
+  })
+  return [
+    { title: l('Source', 'Inkomoko'), cell: ({ row }) => <span className="source">{row.sourceRow}</span> },
+    {
+      title: l('Description / specification', 'Ibisobanuro / ibisabwa'),
+      cell: (checked) => (
+        <div className="intake-texts">
+          <textarea rows={2} {...field(checked, 'description')} />
+          <textarea rows={2} placeholder={l('Specification', 'Ibisabwa')} {...field(checked, 'specification')} />
+          <ExtraColumns columns={checked.row.extraColumns} />
+        </div>
+      ),
+    },
+    { title: l('Unit', 'Igipimo'), cell: (checked) => <input {...field(checked, 'unit')} /> },
+    {
+      title: l('Quantity', 'Ingano'),
+      number: true,
+      cell: (checked) => <input inputMode="decimal" {...field(checked, 'quantity')} />,
+    },
+    {
+      title: l('Unit price', 'Igiciro'),
+      number: true,
+      cell: (checked) => (
+        <input inputMode="decimal" placeholder={l('Unpriced', 'Nta giciro')} {...field(checked, 'unitPrice')} />
+      ),
+    },
+    {
+      title: l('Kind', 'Ubwoko'),
+      cell: ({ row, index }) => (
+        <Select
+          aria-label={`${l('Kind row ', 'Ubwoko umurongo ')}${index + 1}`}
+          value={row.fulfilmentMode}
+          onChange={(fulfilmentMode) => editRow(index, { ...row, fulfilmentMode })}
+          options={[
+            ['physical', l('Physical item', 'Igikoresho')],
+            ['service_non_stock', l('Service / non-stock', 'Serivisi / bitari stock')],
+          ]}
+        />
+      ),
+    },
+    {
+      title: l('Review', 'Suzuma'),
+      actions: true,
+      cell: (checked) => (
+        <div className="intake-verdict">
+          <Verdict {...checked} />
+          <Button look="text danger" onClick={() => removeRow(checked.index)}>
+            {l('Remove row', 'Kuraho umurongo')}
+          </Button>
+        </div>
+      ),
+    },
+  ]
+}
+
+function ExtraColumns({ columns }: { readonly columns: readonly SourceColumn[] }) {
+  const { l } = useText()
+  if (columns.length === 0) return null
+  return (
+    <details className="muted small">
+      <summary>
+        {l('Additional source columns', 'Izindi nkingi z’inkomoko')} ({columns.length})
+      </summary>
+      {columns.map(({ heading, value }) => `${heading}: ${value}`).join('\n')}
+    </details>
+  )
+}
+
+function Verdict({ row, problems }: CheckedRow) {
+  const { l } = useText()
+  if (problems.length > 0)
+    return problems.map(({ field, message }) => (
+      <p key={field} className="danger">
+        {message}
+      </p>
+    ))
+  if (!row.unitPrice.trim()) return <p className="warn">{l('Unpriced — verify', 'Nta giciro — suzuma')}</p>
+  return <p className="good">{l('Ready for review', 'Biteguye gusuzumwa')}</p>
+}

@@ -1,0 +1,132 @@
+import { useState } from 'react'
+import {
+  decodeTenderDocumentTextV24,
+  type OriginalSource,
+  TENDER_DOCUMENT_LIMIT_V24,
+} from '../../../shared/intake/files.ts'
+import {
+  type ExtractionResult,
+  parseExtractedTable,
+  parseTenderImportTextV24,
+  type TenderImportParse,
+} from '../../../shared/intake/parse.ts'
+import { emptyIntakeRow, type TenderImportRow } from '../../../shared/intake/rows.ts'
+import { useAction, useApi, usePageError, useText } from '../../kit/index.ts'
+import { readChosenFile } from './chosenFile.ts'
+
+export const INTAKE_REVIEW_PAGE_SIZE = 25
+
+interface Draft {
+  readonly mode: 'upload' | 'manual'
+  readonly original: OriginalSource | undefined
+  readonly extraction: ExtractionResult
+  readonly tableIndex: number
+  /** What the paste box holds. */
+  readonly text: string
+  readonly rows: readonly TenderImportRow[]
+  readonly messages: readonly string[]
+  /** From 0. */
+  readonly page: number
+  readonly confirmed: boolean
+}
+
+const nothingRead: Omit<Draft, 'mode'> = {
+  original: undefined,
+  extraction: { tables: [], warnings: [] },
+  tableIndex: 0,
+  text: '',
+  rows: [],
+  messages: [],
+  page: 0,
+  confirmed: false,
+}
+
+export type Intake = ReturnType<typeof useIntake>
+
+/** What the panel holds, and every way in which it changes. */
+export function useIntake() {
+  const api = useApi()
+  const { l } = useText()
+  const { setError, clearError } = usePageError()
+  const [read, reading] = useAction()
+  const [draft, setDraft] = useState<Draft>({ ...nothingRead, mode: 'upload' })
+  const { rows } = draft
+
+  const set = (changes: Partial<Draft>) => setDraft((old) => ({ ...old, ...changes }))
+
+  /** The review is confirmed after the last change, never before it. */
+  function change(changes: Partial<Draft>): void {
+    clearError()
+    set({ ...changes, confirmed: false })
+  }
+
+  /** A text that gives no rows opens in the paste box, to be corrected there. */
+  function review(parse: () => TenderImportParse, warnings: readonly string[] = [], otherwise = warnings): void {
+    try {
+      const parsed = parse()
+      change({ rows: parsed.rows, messages: [...warnings, ...parsed.messages], page: 0 })
+    } catch (error) {
+      change({ rows: [], messages: otherwise, mode: 'manual' })
+      setError(error)
+    }
+  }
+
+  function selectIntakeTable(tableIndex: number, { tables, warnings } = draft.extraction): void {
+    const table = tables[tableIndex]
+    if (!table) return
+    set({ tableIndex, text: table.text })
+    review(() => parseExtractedTable(table), warnings)
+  }
+
+  async function extract(original: OriginalSource): Promise<void> {
+    try {
+      const extraction = await api.documentIntake.extract(original)
+      set({ extraction })
+      if (extraction.tables.length > 0) selectIntakeTable(0, extraction)
+      else set({ mode: 'manual', messages: extraction.warnings })
+    } catch (error) {
+      const retained = l(
+        'The original is retained; enter or paste requirements manually.',
+        'Umwimerere uracyahari; andika ibikenewe cyangwa ushyiremo imbonerahamwe.',
+      )
+      set({ mode: 'manual', messages: [retained] })
+      throw error
+    }
+  }
+
+  async function readIntakeFile(file: File): Promise<void> {
+    set(nothingRead)
+    if (file.size > TENDER_DOCUMENT_LIMIT_V24)
+      throw new Error(l('Attachments are limited to 5 MiB', 'Inyandiko ntigomba kurenza 5 MiB'))
+    const { bytes, inspection, original } = await readChosenFile(file)
+    set({ original })
+    if (inspection.extraction === 'manual_required') return extract(original)
+    const text = decodeTenderDocumentTextV24(bytes)
+    set({ text })
+    const correct = l(
+      'The original is ready to save. Correct the text below or enter requirements manually.',
+      'Inyandiko y’umwimerere iriteguye kubikwa. Kosora inyandiko cyangwa wandike ibikenewe.',
+    )
+    review(() => parseTenderImportTextV24(text, inspection.extension), [], [correct])
+  }
+
+  return {
+    ...draft,
+    reading,
+    setMode: (mode: Draft['mode']) => set({ mode }),
+    setPage: (page: number) => set({ page }),
+    confirm: (confirmed: boolean) => set({ confirmed }),
+    chooseFile: (file: File) => void read(() => readIntakeFile(file)),
+    chooseTable: (index: number) => selectIntakeTable(index),
+    removeOriginal: () => change({ original: undefined }),
+    paste: (text: string) => change({ text, rows: [], messages: [] }),
+    preview: () => review(() => parseTenderImportTextV24(draft.text)),
+    addRow: () =>
+      change({
+        rows: [...rows, emptyIntakeRow(rows.length + 1)],
+        page: Math.floor(rows.length / INTAKE_REVIEW_PAGE_SIZE),
+      }),
+    editRow: (index: number, row: TenderImportRow) => change({ rows: rows.with(index, row) }),
+    removeRow: (index: number) => change({ rows: rows.toSpliced(index, 1) }),
+  }
+}
