@@ -87,7 +87,7 @@ function summaries(db: Db, rest: string, ...args: SqlValue[]): SupplierPayableSu
 }
 
 /** Where a delivery stands, debt or not. It is named by a reference or by its bare id. */
-export function supplierPayableSummaryForReceipt(db: Db, reference: unknown): SupplierPayableSummary {
+function supplierPayableSummaryForReceipt(db: Db, reference: unknown): SupplierPayableSummary {
   const named = isRecord(reference) ? reference : { receiptId: reference }
   const number = asText(named.receiptNumber).trim().slice(0, 80)
   const summary =

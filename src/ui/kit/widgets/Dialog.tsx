@@ -1,4 +1,4 @@
-import { type FormEvent, type ReactNode, useEffect, useId, useRef } from 'react'
+import { type FormEvent, type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useId, useRef } from 'react'
 import { usePageError } from '../hooks/pageError.tsx'
 import { useText } from '../hooks/text.tsx'
 import { Button, IconButton } from './Button.tsx'
@@ -37,6 +37,15 @@ export function Dialog(props: DialogProps) {
 /** A long form or a record to read, at the right side. */
 export function Drawer(props: Omit<DialogProps, 'size'>) {
   return <Sheet {...props} drawer />
+}
+
+// A form that stays open and fills itself anew, as for the rest of a debt, is ready again before a double click ends.
+function ignoreSecondClick(event: MouseEvent): void {
+  if (event.detail > 1) event.preventDefault()
+}
+
+function ignoreHeldEnter(event: KeyboardEvent): void {
+  if (event.key === 'Enter' && event.repeat) event.preventDefault()
 }
 
 function Sheet({
@@ -78,6 +87,7 @@ function Sheet({
           type="submit"
           look={danger ? 'danger' : 'primary'}
           disabled={submitDisabled}
+          onClick={ignoreSecondClick}
           busy={busy}
           {...(busyLabel !== undefined && { busyLabel })}
         >
@@ -116,7 +126,13 @@ function Sheet({
         tabIndex={-1}
         className={['dialog', drawer ? 'drawer' : size].filter(Boolean).join(' ')}
       >
-        {onSubmit ? <form onSubmit={submit}>{content}</form> : content}
+        {onSubmit ? (
+          <form onSubmit={submit} onKeyDown={ignoreHeldEnter}>
+            {content}
+          </form>
+        ) : (
+          content
+        )}
       </div>
     </Overlay>
   )

@@ -52,7 +52,7 @@ export function DeliverySheet(props: Props) {
       'Amount paid now cannot exceed the received purchase value.',
       'Amafaranga yishyuwe ubu ntashobora kurenga agaciro k’ibyakiriwe.',
     ),
-    till: l('Choose the till that pays.', 'Hitamo kesi yishyura.'),
+    till: l('Choose the till that pays.', 'Hitamo till yishyura.'),
   }
   return (
     <form className="delivery" onSubmit={(event) => event.preventDefault()}>

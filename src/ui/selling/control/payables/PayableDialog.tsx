@@ -14,7 +14,7 @@ import {
   useSession,
 } from '../../../kit/index.ts'
 import { noTill, tillRequest } from '../../purchases/delivery.ts'
-import { foreignTotal } from '../../purchases/invoice.ts'
+import { foreignTotal } from '../../purchases/invoice.tsx'
 import { currencyOptions, RateFields, stepOf, TillFields } from '../../purchases/paymentFields.tsx'
 import type { PurchaseChoices } from '../../purchases/usePurchaseChoices.ts'
 import { PaymentHistory } from './PaymentHistory.tsx'

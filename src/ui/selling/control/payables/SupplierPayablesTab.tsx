@@ -17,7 +17,7 @@ import {
   useApi,
   useSession,
 } from '../../../kit/index.ts'
-import { foreignTotal } from '../../purchases/invoice.ts'
+import { DeliveryName, foreignTotal } from '../../purchases/invoice.tsx'
 import { usePurchaseChoices } from '../../purchases/usePurchaseChoices.ts'
 import { useDebtList } from '../credit/useDebtList.ts'
 import { PayableDialog } from './PayableDialog.tsx'
@@ -42,13 +42,7 @@ export function SupplierPayablesTab() {
       setPayable(detail)
     })
   const columns: Column<Row>[] = [
-    {
-      title: t('supplier'),
-      cell: ({ supplier, receiptNumber }) => (
-        <TwoLines title={supplier} detail={<span className="whole">{receiptNumber}</span>} />
-      ),
-    },
-    { title: t('reference'), cell: ({ supplierReference }) => supplierReference ?? '—' },
+    { title: t('supplier'), cell: (row) => <DeliveryName {...row} /> },
     {
       title: t('originalPayable'),
       number: true,
@@ -66,8 +60,15 @@ export function SupplierPayablesTab() {
         <b className={outstanding > 0 ? 'danger strong' : 'good strong'}>{money(outstanding)}</b>
       ),
     },
-    { title: t('dueDate'), cell: ({ dueDate }) => (dueDate ? formatDay(dueDate) : '—') },
-    { title: t('status'), cell: (row) => <PayableStatus {...row} /> },
+    {
+      title: t('dueDate'),
+      cell: (row) => (
+        <>
+          <div>{row.dueDate ? formatDay(row.dueDate) : '—'}</div>
+          <PayableStatus {...row} />
+        </>
+      ),
+    },
     {
       actions: true,
       cell: (row) => (

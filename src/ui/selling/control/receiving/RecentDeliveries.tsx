@@ -11,7 +11,7 @@ import {
   usePaged,
   useSession,
 } from '../../../kit/index.ts'
-import { foreignTotal } from '../../purchases/invoice.ts'
+import { DeliveryName, foreignTotal } from '../../purchases/invoice.tsx'
 
 type Delivery = Answer<'control', 'listReceipts'>[number]
 
@@ -37,16 +37,8 @@ export function RecentDeliveries({ deliveries }: { readonly deliveries: readonly
   }
   const columns: Column<Delivery>[] = [
     {
-      title: '#',
-      cell: ({ receiptNumber, createdAt }) => (
-        <span className="whole">
-          <TwoLines title={receiptNumber} detail={formatDateTime(createdAt, lang)} />
-        </span>
-      ),
-    },
-    {
       title: t('supplier'),
-      cell: ({ supplier, supplierReference }) => <TwoLines title={supplier ?? '—'} detail={supplierReference} />,
+      cell: ({ supplier, ...delivery }) => <DeliveryName supplier={supplier ?? t('noSupplier')} {...delivery} />,
     },
     { title: t('items'), number: true, cell: ({ lineCount }) => lineCount },
     { title: t('totalPurchaseValue'), number: true, cell: value },
@@ -68,7 +60,15 @@ export function RecentDeliveries({ deliveries }: { readonly deliveries: readonly
       title: t('paymentMethod'),
       cell: ({ creditOpened, paymentMethodLabel }) => (creditOpened ? t('supplierDebt') : (paymentMethodLabel ?? '—')),
     },
-    { title: t('receivedBy'), cell: ({ receivedBy }) => receivedBy },
+    {
+      title: t('receivedBy'),
+      cell: ({ receivedBy, createdAt }) => (
+        <>
+          {receivedBy}
+          <div className="muted small whole">{formatDateTime(createdAt, lang)}</div>
+        </>
+      ),
+    },
   ]
   return (
     <Panel title={t('recentDeliveries')} flush>

@@ -31,9 +31,12 @@ export function MovementsTab({ list }: { readonly list: ReturnType<typeof useMov
   const { search, page, pageSize } = list
   const { data } = useLoad(() => api.inventory.movements({ search, page, pageSize }), [search, page, pageSize])
   const columns: Column<MovementRow>[] = [
-    { title: t('time'), cell: ({ createdAt }) => formatDateTime(createdAt, lang) },
-    { title: t('productName'), cell: ({ productName }) => <TwoLines title={productName} /> },
-    { title: t('type'), cell: ({ movementType }) => t(movementTypeTextKey(movementType)) },
+    {
+      title: `${t('productName')} / ${t('type')}`,
+      cell: ({ productName, movementType }) => (
+        <TwoLines title={productName} detail={t(movementTypeTextKey(movementType))} />
+      ),
+    },
     {
       title: t('quantity'),
       number: true,
@@ -49,7 +52,15 @@ export function MovementsTab({ list }: { readonly list: ReturnType<typeof useMov
       ),
     },
     { title: t('reason'), cell: ({ reason }) => reason ?? '—' },
-    { title: t('performedBy'), cell: ({ userName }) => userName },
+    {
+      title: `${t('performedBy')} / ${t('time')}`,
+      cell: ({ userName, createdAt }) => (
+        <>
+          {userName}
+          <div className="muted small whole">{formatDateTime(createdAt, lang)}</div>
+        </>
+      ),
+    },
   ]
   return (
     <Panel fill>

@@ -1,0 +1,27 @@
+import type { InvoiceMoney } from '../../../suppliers/frozenMoney.ts'
+import { formatMinorAmount } from '../../kit/format/numbers.ts'
+import { TwoLines } from '../../kit/index.ts'
+
+/** "100.00 USD" for an invoice in a foreign currency, else nothing. */
+export function foreignTotal(invoice: InvoiceMoney): string | undefined {
+  const { originalCurrency, originalAmountMinor, originalPrecision, baseCurrency } = invoice
+  if (!originalCurrency || originalCurrency === baseCurrency) return undefined
+  return formatMinorAmount(originalAmountMinor ?? 0, originalPrecision ?? 0, originalCurrency)
+}
+
+interface NameProps {
+  readonly supplier: string
+  readonly receiptNumber: string | null
+  readonly supplierReference: string | null
+}
+
+/** A delivery in a list: its supplier, our number for it and theirs. */
+export function DeliveryName({ supplier, receiptNumber, supplierReference }: NameProps) {
+  const numbers = (
+    <>
+      <span className="whole">{receiptNumber}</span>
+      {supplierReference && ` · ${supplierReference}`}
+    </>
+  )
+  return <TwoLines title={supplier} detail={numbers} />
+}

@@ -1,0 +1,189 @@
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { faultsInSight } from '../support/look.ts'
+import { openBuyingShop, rowsOf } from '../support/purchases.ts'
+import { signIn } from '../support/signIn.ts'
+import { openWindow } from '../support/window.ts'
+
+// One day in one shop: each test goes on where the last one ended.
+const shop = await openBuyingShop()
+await shop.staff('housekeeper')
+const window = await openWindow(shop, { width: 1100, height: 700 })
+after(() => window.close())
+const { page } = window
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const field = (label: string) => page.getByLabel(label, { exact: true })
+// By keyboard: a toast may lie over the tabs.
+const openTab = (name: string) => page.getByRole('tab', { name }).press('Enter')
+const sees = (text: string) => page.getByText(text).first().waitFor()
+const sound = async () => assert.deepEqual(await faultsInSight(page), [])
+const stock = (id: number) => rowsOf(shop, `SELECT stock_quantity, cost_price FROM products WHERE id = ${id}`)[0]
+
+async function goTo(screen: string, tab: string): Promise<void> {
+  await page.locator('.sidebar').getByRole('button', { name: screen }).click()
+  await openTab(tab)
+}
+
+async function enter(username: string): Promise<void> {
+  await page.reload()
+  await signIn(page, username)
+}
+
+async function pick(name: string): Promise<void> {
+  const picker = page.locator('.picker input').last()
+  await picker.fill(name)
+  await page.getByRole('listbox').getByRole('option', { name }).first().click()
+}
+
+test('the inventory manager receives goods, but never as a gift by mistake', async () => {
+  await signIn(page, 'housekeeper')
+  await goTo('Inventory', 'Receive stock')
+  await pick('Oil')
+  await field('Unit').selectOption(String(shop.box))
+  await field('Quantity (box)').fill('2')
+  await field('Supplier').selectOption('Lake Farms')
+  await button('Receive stock').click()
+  await sees('Enter the purchase unit cost in the selected currency.')
+
+  // Without its supplier the currency is gone too, and an empty cost keeps the product's.
+  await field('Purchase currency').selectOption('USD')
+  await field('Supplier').selectOption('')
+  assert.equal(await field('Purchase currency').count(), 0)
+  await button('Receive stock').click()
+  await sees('Stock received')
+  assert.deepEqual(stock(shop.oil), [19, 1700])
+
+  await goTo('Control', 'Supplier deliveries')
+  await field('Supplier').selectOption('Lake Farms')
+  await field('Purchase currency').selectOption('USD')
+  await field('Exchange rate: 1 USD = ? RWF').fill('1420')
+  await button('Add line').click()
+  await pick('Oil')
+  await field('Quantity').fill('8')
+  await field('Purchase unit cost · USD').fill('12.50')
+  await page.locator('summary').click()
+  await field('Bank fees (RWF)').fill('3000')
+  await field('Payment arrangement').selectOption('debt')
+  await sound()
+  await button('Receive delivery').click()
+  await sees('100.00 USD · 142,000 RWF')
+  assert.deepEqual(stock(shop.oil), [27, 18_125])
+})
+
+test('a double click pays a part of a debt once, and the rest is offered', async () => {
+  await openTab('Supplier payables')
+  await button('View').click()
+  await field('Amount (USD)').fill('40')
+  await field('Payment FX: 1 USD = ? RWF').fill('1450')
+  await button('Record payment').click()
+  await sees('58,000 RWF actual')
+  assert.equal(await field('Amount (USD)').inputValue(), '60.00')
+  // The second click of a slow hand comes when the form stands ready again.
+  await button('Record payment').hover()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await field('Payment FX: 1 USD = ? RWF').fill('1400')
+  await sound()
+  await button('Record payment').click()
+  await sees('84,000 RWF actual')
+  await page.keyboard.press('Escape')
+  await sees('No supplier-payable records found')
+})
+
+test('a file is imported, and an item of it written off', async () => {
+  const file = join(shop.folder, 'drinks.csv')
+  const rows = Array.from({ length: 30 }, (_, index) => `Drink ${index + 10},Drinks,3`)
+  writeFileSync(file, ['name,category,opening_stock', ...rows].join('\n'))
+  shop.platform.chooseFile(file)
+  await goTo('Inventory', 'Import CSV')
+  await button('Choose CSV file').click()
+  await button('Import products (30)').click()
+  await sees('30 Products imported')
+
+  await openTab('Adjust stock')
+  await pick('Drink 39')
+  await field('Adjustment type').selectOption('CORRECTION')
+  await field('Counted stock (pcs)').fill('1')
+  await button('Adjust stock').click()
+  await button('Confirm').click()
+  await sees('Stock adjustment recorded')
+  await openTab('Stock movements')
+  await page.getByRole('row', { name: /Drink 39 Stock correction -2 pcs/ }).waitFor()
+})
+
+test('no figure of a count is lost to a slow back end, and none that was refused is passed over', async () => {
+  await goTo('Control', 'Stocktaking')
+  await button('Start stock count').click()
+  const first = field('Physical count: Drink 10')
+  await first.click()
+  assert.equal(await page.getByText('Cost value').count(), 0)
+  window.delay('control', 'updateStockCountItem', 40)
+  for (let line = 0; line < 32; line++) {
+    if (line === 25) {
+      await button('Next').click()
+      await page.locator('tbody input').first().click()
+    }
+    await page.keyboard.type('3')
+    await page.keyboard.press('Tab')
+  }
+  await button('Previous').click()
+  await first.fill('2.5')
+  await button('Submit count').click()
+  await sees('Drink 10: Physical count must be a whole number for pcs')
+  await sound()
+  await first.fill('2')
+  await button('Submit count').click()
+  await sees('Stock count submitted for approval')
+  assert.deepEqual(rowsOf(shop, 'SELECT counted_qty, COUNT(*) FROM stock_count_items GROUP BY 1'), [
+    [2, 1],
+    [3, 31],
+  ])
+
+  await enter('owner')
+  await goTo('Control', 'Stocktaking')
+  await button('Open active count').click()
+  await button('Approve & reconcile').click()
+  await sees('Stock count reconciled')
+  assert.deepEqual(stock(shop.oil), [3, 18_125])
+})
+
+test('a bulk change of tax spares a product with a group of its own, and is reversed', async () => {
+  const group = { treatment: 'EXEMPT', priceMode: 'inclusive', effectiveFrom: '2020-01-01', isActive: true }
+  await shop.asOwner('taxPolicy', 'saveGroup', { ...group, name: 'Water', components: [] })
+  await goTo('Inventory', 'Products')
+  await button('Edit').first().click()
+  await field('Use approved tax group').selectOption('Water · EXEMPT')
+  await button('Assign product tax').click()
+  await sees('Water · product · EXEMPT')
+  await field('Preferred supplier').selectOption('Lake Farms')
+  await button('Save changes').click()
+  await page.getByRole('row', { name: /Drink 10.*Lake Farms/ }).waitFor()
+
+  await openTab('Product taxes')
+  await field('Group name').fill('VAT')
+  await field('Rate (%)').fill('18')
+  await button('Create tax group').click()
+  await sees('Tax policy saved')
+  await field('Choose approved tax group').last().selectOption('VAT · STANDARD RATED')
+  await button('Preview bulk change').click()
+  await sees('31 of 32 products affected')
+  await field('Category').selectOption('Drinks')
+  assert.equal(await page.getByText('products affected').count(), 0)
+  await button('Preview bulk change').click()
+  await sees('1 exceptions preserved')
+  await sound()
+  await button('Confirm and apply (29)').click()
+  await sees('Updated 29 products')
+  await button('Reverse this batch').click()
+  await sees('Bulk assignment reversed')
+  assert.equal((await shop.asOwner('taxPolicy', 'assignments')).length, 1)
+
+  await field('Inventory manager').selectOption('housekeeper')
+  await field('Assign approved product tax groups').check()
+  await button('Save employee permissions').click()
+  await sees('Employee permission saved')
+  assert.partialDeepStrictEqual(await shop.asOwner('taxPolicy', 'delegations'), [{ productAssign: 1, bulkAssign: 0 }])
+})

@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { outstandingInCurrency } from '../../src/ui/selling/control/payables/payment.ts'
+import { deliveryRequest, emptyTerms, previewDelivery } from '../../src/ui/selling/purchases/delivery.ts'
+import { groupDraft, groupFormOf } from '../../src/ui/selling/tax/groupForm.ts'
+import { openBuyingShop } from '../support/purchases.ts'
+
+const base = { code: 'RWF', name: 'Franc', decimalPrecision: 0 }
+const yuan = { code: 'CNY', name: 'Yuan', decimalPrecision: 2 }
+const choices = { suppliers: [], currencies: [base, yuan], base, tills: [] }
+
+test('a delivery is booked as it was previewed, and the amount offered for its debt settles it', async () => {
+  const shop = await openBuyingShop()
+  const lines = Array.from({ length: 5 }, () => ({ productId: shop.oil, quantity: '1', unitCost: '10.01' }))
+  const cases: [exchangeRate: string, amountPaidNow: string, offered: string][] = [
+    ['180.35', '0', '50.05'],
+    ['180.40', '0', '50.05'],
+    // After a payment in francs only the rate can say what is left.
+    ['180.35', '1805', '40.03'],
+  ]
+  for (const [exchangeRate, amountPaidNow, offered] of cases) {
+    const supplierId = String(shop.supplierId)
+    const terms = { ...emptyTerms(), supplierId, currency: 'CNY', exchangeRate, mode: 'debt' as const, amountPaidNow }
+    const preview = previewDelivery(terms, lines, choices, 'cash')
+    const receipt = await shop.asOwner('control', 'createReceipt', deliveryRequest(terms, preview, 'cash', lines))
+    assert.deepEqual([preview.baseValue, preview.outstanding], [receipt.total, receipt.outstanding])
+    const amount = outstandingInCurrency(await shop.asOwner('payables', 'get', receipt), yuan, base)
+    assert.equal(amount, offered)
+    if (amountPaidNow !== '0') continue
+    const payment = { ...receipt, amount, paymentCurrency: 'CNY', paymentExchangeRate: exchangeRate }
+    assert.equal((await shop.asOwner('payables', 'recordPayment', payment)).outstanding, 0)
+  }
+})
+
+test('a delivery says what keeps it from being sent', () => {
+  const debt = { supplierId: '1', mode: 'debt' } as const
+  const cases = [
+    [{}, undefined],
+    [{ mode: 'debt' }, 'supplier'],
+    [{ currency: 'CNY' }, 'rate'],
+    [{ currency: 'EUR' }, undefined],
+    [{ ...debt, amountPaidNow: '1001' }, 'smallerPayment'],
+    [{ ...debt, amountPaidNow: '1000', fromTill: true }, 'till'],
+    // With nothing to pay the tick is out of sight, and must not count.
+    [{ ...debt, fromTill: true }, undefined],
+  ] as const
+  for (const [changes, lacks] of cases) {
+    const preview = previewDelivery(
+      { ...emptyTerms(), ...changes },
+      [{ quantity: '2', unitCost: '500' }],
+      choices,
+      'cash',
+    )
+    assert.equal(preview.lacks, lacks, JSON.stringify(changes))
+  }
+})
+
+test('a tax rate has at most two decimals, and a standard-rated group some tax', () => {
+  const draft = (rate: string) =>
+    groupDraft({ ...groupFormOf(), components: [{ key: 0, name: 'VAT', rate, base: 'NET' }] }, undefined)
+  assert.deepEqual(
+    ['7.5', '1.15', '100'].map((rate) => draft(rate).components[0]?.rateBps),
+    [750, 115, 10_000],
+  )
+  for (const rate of ['7.555', '-1', '100.01', '', 'x']) assert.throws(() => draft(rate), /valid component name/, rate)
+  assert.throws(() => draft('0'), /at least one positive rate/)
+})
