@@ -16,6 +16,7 @@ import { rememberReferences } from '../db/references.ts'
 import { migratePurchasingAdvanceSyncV12, migratePurchasingAdvancesV24 } from '../finance/advances/tables.ts'
 import { migrateStaffOperatingExpensesV24 } from '../finance/staff/tables.ts'
 import { migrateSyncV201 } from '../journal/journal.ts'
+import { migrateInsightDismissals } from '../reports/insights/dismissals.ts'
 import { migrateCustomerAccountsV24 } from '../sales/credit/collections.ts'
 import { migrateSales } from '../sales/tables.ts'
 
@@ -43,6 +44,7 @@ const migrations: Chain['migrations'] = [
   migrateCustomerAccountsV24,
   migratePurchasingAdvancesV24,
   migratePurchasingAdvanceSyncV12,
+  migrateInsightDismissals,
   createHotIndexes,
 ]
 

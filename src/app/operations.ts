@@ -16,11 +16,19 @@ import { purchasingAdvances } from '../finance/advances/commands.ts'
 import { expenseCategoryOperations } from '../finance/categories.ts'
 import { expenseOperations } from '../finance/expenses.ts'
 import { staffOperating } from '../finance/staff/requests.ts'
-import { summaryOperations } from '../finance/summary.ts'
 import { background } from '../gateway/context.ts'
 import { type Bridge, followedBy } from '../gateway/operation.ts'
 import { documentIntake } from '../intake/extraction.ts'
 import { reportExportOperations } from '../reports/exports.ts'
+import { intelligence } from '../reports/insights/dismissals.ts'
+import {
+  auditLog,
+  dashboard,
+  periodOperations,
+  pulseOperations,
+  salesListOperations,
+  summaryOperations,
+} from '../reports/operations.ts'
 import { sales } from '../sales/checkout.ts'
 import { credit } from '../sales/credit/operations.ts'
 import { customers } from '../sales/customers.ts'
@@ -72,7 +80,7 @@ export const registry = {
   inventory,
   suppliers,
   payables,
-  sales: { ...sales, ...historyOperations },
+  sales: { ...sales, ...historyOperations, ...salesListOperations },
   control: {
     ...shiftOperations,
     ...countOperations,
@@ -87,8 +95,17 @@ export const registry = {
   finance: { ...expenseCategoryOperations, ...expenseOperations, ...summaryOperations },
   staffOperating,
   purchasingAdvances,
-  reports: reportExportOperations,
-  online: { ...policyOperations, ...provisioningOperations, ...ownerAddressOperations, ...mailedBackupOperations },
+  audit: auditLog,
+  dashboard,
+  intelligence,
+  reports: { ...periodOperations, ...reportExportOperations },
+  online: {
+    ...policyOperations,
+    ...provisioningOperations,
+    ...ownerAddressOperations,
+    ...mailedBackupOperations,
+    ...pulseOperations,
+  },
   continuity,
   backup,
   system,

@@ -6,7 +6,7 @@ import { formatLocalDate } from '../shared/format/dates.ts'
  */
 let standing: Date | undefined
 
-/** Tests only: stops the clock at a time, or lets it run again. */
+/** Stops the clock at a time, or lets it run again: for tests, and for a thread that is told the time. */
 export function setClock(time: Date | undefined): void {
   standing = time
 }

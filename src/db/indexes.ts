@@ -2,6 +2,9 @@ import { unfinishedSaleItems, unfinishedSales } from './baseSchema.ts'
 import { hasTable } from './schema.ts'
 import type { Db } from './sql.ts'
 
+/** A query finds these entries by their index only when it names them in the same words. */
+export const failedBackups = "action IN ('CONTINUITY_BACKUP_FAILED', 'OFFSITE_BACKUP_FAILED')"
+
 /**
  * What a long history needs to stay fast, beside the indexes that come with the tables. They are made last, when every
  * table stands.
@@ -33,6 +36,8 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
   ['idx_voids_created', 'sale_voids', 'created_at'],
   ['idx_stock_receipts_created', 'stock_receipts', 'created_at'],
   ['idx_supplier_payments_created', 'supplier_credit_payments', 'created_at'],
+  ['idx_cost_history_created', 'cost_history', 'created_at'],
+  ['idx_audit_failed_backups', 'audit_logs', 'action', failedBackups],
   ['idx_shifts_started', 'shifts', 'started_at'],
   ['idx_shifts_ended', 'shifts', 'ended_at'],
   ['idx_sale_payments_shift', 'sale_payments', 'shift_id', 'shift_id IS NOT NULL'],

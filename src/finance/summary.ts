@@ -1,7 +1,5 @@
 import type { DayRange } from '../db/localDay.ts'
 import { all, type Db } from '../db/sql.ts'
-import { reportRange } from '../gateway/input.ts'
-import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { tradingFigures } from '../sales/figures/trading.ts'
 
 export type FinanceSummary = ReturnType<typeof financeSummary>
@@ -37,7 +35,7 @@ export function financeSummary(db: Db, range: DayRange) {
 }
 
 /** Largest first. */
-function expensesByCategory(db: Db, { from, to }: DayRange): { category: string; amount: number }[] {
+export function expensesByCategory(db: Db, { from, to }: DayRange): { category: string; amount: number }[] {
   return all(
     db,
     `SELECT c.name AS category, SUM(e.amount) AS amount
@@ -46,10 +44,4 @@ function expensesByCategory(db: Db, { from, to }: DayRange): { category: string;
     from,
     to,
   )
-}
-
-export const summaryOperations = {
-  summary: operation({ roles: ['owner'] }, ({ db }: Request, input: Untrusted<Partial<DayRange>>) =>
-    financeSummary(db, reportRange(input)),
-  ),
 }

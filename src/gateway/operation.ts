@@ -1,6 +1,7 @@
 import type { Db } from '../db/sql.ts'
 import type { UserRole } from '../shared/roles.ts'
 import type { Session } from '../shared/session.ts'
+import type { ReadyJson } from './wire.ts'
 
 declare const typed: unique symbol
 
@@ -101,11 +102,13 @@ export function followedBy<Arguments extends unknown[], Answer>(
   }
 }
 
+type Received<Answer> = Answer extends ReadyJson<infer Value> ? Value : Answer
+
 /** The page's side of a registry: the same groups and methods, each answering later. */
 export type Bridge<Registry> = {
   readonly [Group in keyof Registry]: {
     readonly [Method in keyof Registry[Group]]: Registry[Group][Method] extends Operation<infer Arguments, infer Answer>
-      ? (...args: Arguments) => Promise<Answer>
+      ? (...args: Arguments) => Promise<Received<Answer>>
       : never
   }
 }

@@ -1,5 +1,6 @@
+import { buffer } from 'node:stream/consumers'
 import { promisify } from 'node:util'
-import { constants, gunzip, gzip } from 'node:zlib'
+import { constants, createGzip, gunzip } from 'node:zlib'
 import { type Table, tableOf } from './table.ts'
 
 /**
@@ -26,16 +27,37 @@ export interface Answer {
   readonly expired?: string
 }
 
+/** A value that another thread has already written as JSON, in UTF-8. It travels to the page as it is. */
+export class ReadyJson<Value> {
+  readonly bytes: Uint8Array
+
+  constructor(bytes: Uint8Array) {
+    this.bytes = bytes
+  }
+
+  toJSON(): Value {
+    return JSON.parse(new TextDecoder().decode(this.bytes))
+  }
+}
+
 /** A shorter list gains nothing as a table. */
 const SHORT_LIST = 200
 
-const compress = promisify(gzip)
 const expand = promisify(gunzip)
 
 export async function pack(message: Answer): Promise<string> {
+  const { id, value } = message
+  if (value instanceof ReadyJson && value.bytes.length > PLAIN_LIMIT)
+    return compress(`{"id":${JSON.stringify(id)},"value":`, value.bytes, '}')
   const text = JSON.stringify(message)
-  if (text.length <= PLAIN_LIMIT) return text
-  return (await compress(text, { level: constants.Z_BEST_SPEED })).toString('base64')
+  return text.length <= PLAIN_LIMIT ? text : compress(text)
+}
+
+/** The pieces are never joined: copying a year's report once would hold the till. */
+async function compress(...pieces: readonly (string | Uint8Array)[]): Promise<string> {
+  const zipping = createGzip({ level: constants.Z_BEST_SPEED })
+  for (const piece of pieces) zipping.write(piece)
+  return (await buffer(zipping.end())).toString('base64')
 }
 
 async function unpack(text: string): Promise<PageRequest> {

@@ -13,17 +13,17 @@ export interface Page<Row> {
   readonly pageSize: number
 }
 
+/** The same question, once it was read. */
+export interface PageQuery extends Required<PageInput> {
+  readonly offset: number
+}
+
 /** A record or a list is no number: turning one into a number may throw. */
 const numberOr = (value: unknown, fallback: number) =>
   (typeof value !== 'object' && Math.trunc(Number(value))) || fallback
 
 /** Reads such a question; sizes are held between 10 and 100, whatever was asked. */
-export function readPage(input: { readonly [Field in keyof PageInput]?: unknown }): {
-  readonly search: string
-  readonly page: number
-  readonly pageSize: number
-  readonly offset: number
-} {
+export function readPage(input: { readonly [Field in keyof PageInput]?: unknown }): PageQuery {
   const search = typeof input.search === 'string' ? input.search.trim().slice(0, 120) : ''
   const pageSize = Math.min(100, Math.max(10, numberOr(input.pageSize, 25)))
   // Beyond this the offset is no whole number any more.

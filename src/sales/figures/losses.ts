@@ -6,6 +6,9 @@ import { sums } from './sums.ts'
 /** The movements by which stock leaves unpaid. */
 export const lossTypes: readonly InventoryMovementType[] = ['DAMAGE', 'EXPIRED', 'LOST', 'INTERNAL_USE']
 
+/** What a movement `m` of the product `p` is worth at cost, in whichever direction. */
+export const movedValue = 'ABS(m.quantity_delta) * COALESCE(m.unit_cost, p.cost_price, 0)'
+
 export interface StockLoss {
   readonly type: InventoryMovementType
   /** At cost, not rounded. */
@@ -17,8 +20,7 @@ export interface StockLoss {
 export function stockLosses(db: Db, range: DayRange, types: readonly InventoryMovementType[]): StockLoss[] {
   return all(
     db,
-    `SELECT m.movement_type AS type, SUM(ABS(m.quantity_delta) * COALESCE(m.unit_cost, p.cost_price, 0)) AS amount,
-       COUNT(*) AS events
+    `SELECT m.movement_type AS type, SUM(${movedValue}) AS amount, COUNT(*) AS events
      FROM inventory_movements m LEFT JOIN products p ON p.id = m.product_id
      WHERE ${onLocalDays('m.created_at', range)} AND m.movement_type IN (${types.map(() => '?').join(', ')})
      GROUP BY m.movement_type`,

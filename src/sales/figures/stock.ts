@@ -25,8 +25,12 @@ export function purchaseFigures(db: Db, range: DayRange) {
   }
 }
 
+/** A product that is in use and has a stock of its own. */
+export const isStocked = (product: string) => `${product}.is_active = 1 AND ${product}.item_type <> 'menu'`
+
+export const isLow = (product: string) => `${product}.stock_quantity <= ${product}.low_stock_threshold`
+
 /** The stock on hand at cost, as it stands now: no earlier day's value is kept. */
 export function stockValue(db: Db): number {
-  return sums(db, { stock: 'stock_quantity * cost_price' }, "products WHERE is_active = 1 AND item_type <> 'menu'")
-    .stock
+  return sums(db, { stock: 'stock_quantity * cost_price' }, `products p WHERE ${isStocked('p')}`).stock
 }

@@ -32,15 +32,17 @@ export interface SaleHead {
   readonly outstanding: number
 }
 
-/** Its columns, of `sales s`. */
-export const saleHead = `s.id, s.sale_number AS saleNumber, s.total, s.status, s.shift_id AS shiftId,
-  s.created_at AS createdAt, s.tax_name_snapshot AS taxName, s.tax_rate_bps_snapshot AS taxRateBps,
+/** The columns of `sales s` that a report lists too. */
+export const saleTerms = `s.id, s.sale_number AS saleNumber, s.total, s.created_at AS createdAt,
+  s.tax_name_snapshot AS taxName, s.tax_rate_bps_snapshot AS taxRateBps,
   s.tax_price_mode_snapshot AS taxPriceMode, s.tax_net_total AS taxNetTotal, s.tax_amount AS taxAmount,
   s.tax_gross_total AS taxGrossTotal, s.standard_total AS standardTotal, s.price_variance_total AS priceVarianceTotal,
   IIF(${isCreditSale('s')}, 'credit', s.payment_method) AS paymentMethod,
   ${labelOf('s.payment_method')} AS paymentMethodLabel, s.settlement_status AS settlementStatus,
   s.credit_customer_name AS creditCustomerName, s.receipt_customer_name AS receiptCustomerName,
-  s.credit_customer_phone AS creditCustomerPhone, s.credit_due_date AS creditDueDate, s.credit_note AS creditNote,
-  (SELECT full_name FROM users WHERE id = s.salesperson_id) AS salesperson,
-  (SELECT order_number FROM service_orders WHERE sale_id = s.id) AS serviceOrderNumber,
-  ${outstandingSql('s')} AS outstanding`
+  s.credit_customer_phone AS creditCustomerPhone, s.credit_due_date AS creditDueDate,
+  (SELECT full_name FROM users WHERE id = s.salesperson_id) AS salesperson, ${outstandingSql('s')} AS outstanding`
+
+/** All of its columns. */
+export const saleHead = `${saleTerms}, s.status, s.shift_id AS shiftId, s.credit_note AS creditNote,
+  (SELECT order_number FROM service_orders WHERE sale_id = s.id) AS serviceOrderNumber`

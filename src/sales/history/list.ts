@@ -1,8 +1,8 @@
 import { type DayRange, onLocalDays } from '../../db/localDay.ts'
-import { all, value } from '../../db/sql.ts'
-import { idOf, reportRange } from '../../gateway/input.ts'
-import { onValue, operation, type Request, type Untrusted } from '../../gateway/operation.ts'
-import { type Page, type PageInput, readPage } from '../../shared/paging.ts'
+import { all, type Db, value } from '../../db/sql.ts'
+import { idOf } from '../../gateway/input.ts'
+import { onValue, type Request } from '../../gateway/operation.ts'
+import type { Page, PageQuery } from '../../shared/paging.ts'
 import { type SaleHead, saleHead } from './head.ts'
 import { saleView } from './view.ts'
 
@@ -18,9 +18,12 @@ const found = `(s.sale_number LIKE ?1 OR s.payment_method LIKE ?1 OR s.payment_m
   OR EXISTS (SELECT 1 FROM service_orders WHERE sale_id = s.id AND order_number LIKE ?1))`
 
 /** The sales of some days, voided ones too, the newest first. */
-function listSales({ db }: Request, input: Untrusted<PageInput & Partial<DayRange>>): Page<SaleHistoryRow> {
-  const days = onLocalDays('s.created_at', reportRange(input))
-  const { search, page, pageSize, offset } = readPage(input)
+export function salesPage(
+  db: Db,
+  range: DayRange,
+  { search, page, pageSize, offset }: PageQuery,
+): Page<SaleHistoryRow> {
+  const days = onLocalDays('s.created_at', range)
   const matching = `sales s WHERE ${days}${search && ` AND ${found}`}`
   const pattern = search ? [`%${search}%`] : []
   // Lines and balances are summed for the page's sales alone. The plus has them found by their days and then sorted:
@@ -44,6 +47,5 @@ function getSale({ db }: Request, id: unknown) {
 }
 
 export const historyOperations = {
-  list: operation({ roles: ['owner'] }, listSales),
   get: onValue<number>()({ roles: ['owner'] }, getSale),
 }

@@ -1,0 +1,48 @@
+import { failedBackups } from '../db/indexes.ts'
+import { all, type Db, value } from '../db/sql.ts'
+import { jsonRecord } from '../gateway/input.ts'
+import type { Page, PageQuery } from '../shared/paging.ts'
+
+export interface AuditEntry {
+  readonly id: number
+  /** Old entries may hold codes that are written no more. */
+  readonly action: string
+  readonly entityType: string
+  readonly entityId: string | null
+  readonly details: Readonly<Record<string, unknown>> | null
+  readonly createdAt: string
+  readonly userName: string
+}
+
+/** Without a network a scheduled backup fails every few minutes, and would bury what people did. */
+const routineFailure = `(${failedBackups} AND details IS NOT NULL
+  AND (details LIKE '%"reason"%automatic%' OR details LIKE '%"reason"%retry%'))`
+
+const userName = "COALESCE((SELECT full_name FROM users WHERE id = a.user_id), 'System')"
+const found = `(a.action LIKE ?1 OR a.entity_type LIKE ?1 OR ${userName} LIKE ?1 OR a.details LIKE ?1)`
+
+const shown = (search: string) => `audit_logs a WHERE NOT ${routineFailure}${search && ` AND ${found}`}`
+const patternOf = (search: string) => (search ? [`%${search}%`] : [])
+
+/** The newest first. */
+export function auditEntries(db: Db, { search, pageSize, offset }: Omit<PageQuery, 'page'>): AuditEntry[] {
+  const rows = all<Omit<AuditEntry, 'details'> & { details: string | null }>(
+    db,
+    `SELECT a.id, a.action, a.entity_type AS entityType, a.entity_id AS entityId, a.details, a.created_at AS createdAt,
+       ${userName} AS userName
+     FROM ${shown(search)} ORDER BY a.id DESC LIMIT ? OFFSET ?`,
+    ...patternOf(search),
+    pageSize,
+    offset,
+  )
+  return rows.map((row) => ({ ...row, details: jsonRecord(row.details ?? '') ?? null }))
+}
+
+export function auditPage(db: Db, query: PageQuery): Page<AuditEntry> {
+  const { search, page, pageSize } = query
+  // Without a search no entry has to be read to be counted.
+  const count = search
+    ? `SELECT COUNT(*) FROM ${shown(search)}`
+    : `SELECT (SELECT COUNT(*) FROM audit_logs) - (SELECT COUNT(*) FROM audit_logs WHERE ${routineFailure})`
+  return { rows: auditEntries(db, query), total: value<number>(db, count, ...patternOf(search)) ?? 0, page, pageSize }
+}

@@ -1,0 +1,66 @@
+import { getSettings } from '../business/settings/record.ts'
+import { localDateIso } from '../db/clock.ts'
+import { type DayRange, oneDay } from '../db/localDay.ts'
+import type { Db } from '../db/sql.ts'
+import { customerAccountSummaryV24 } from '../sales/credit/accounts.ts'
+import { cashDifferences, lossValue, stockVarianceValue } from '../sales/figures/losses.ts'
+import { isLow, isStocked, stockValue } from '../sales/figures/stock.ts'
+import { sums } from '../sales/figures/sums.ts'
+import { tradingFigures, voidCount } from '../sales/figures/trading.ts'
+import { auditEntries } from './auditList.ts'
+import { salesTrend, staffFigures } from './period/sales.ts'
+
+export type DashboardData = ReturnType<typeof dashboardData>
+
+/** Today so far. */
+export function dashboardData(db: Db) {
+  const today = oneDay(localDateIso())
+  const settings = getSettings(db)
+  const trading = tradingFigures(db, today)
+  const tills = cashDifferences(db, today)
+  const stock = sums(
+    db,
+    { products: '1', low: isLow('p'), out: 'p.stock_quantity <= 0' },
+    `products p WHERE ${isStocked('p')}`,
+  )
+  return {
+    customerAccounts: settings?.debtsEnabled ? customerAccountSummaryV24(db) : null,
+    tenderPayments: null,
+    sales: trading.netSales,
+    grossSales: trading.salesWithTax,
+    grossSalesWithTax: trading.salesWithTax,
+    salesTax: trading.salesTax,
+    refundsTotal: trading.refundsTotal,
+    taxRefunds: trading.taxRefunds,
+    returns: trading.returns,
+    transactions: trading.transactions,
+    itemsSold: trading.itemsSold,
+    grossProfit: trading.grossProfit,
+    cogs: trading.cogs,
+    products: stock.products,
+    stockValue: stockValue(db),
+    lowStock: stock.low,
+    outOfStock: stock.out,
+    damagedValue: lossValue(db, today, ['DAMAGE']),
+    operatingExpenses: trading.operatingExpenses,
+    priceVariance: trading.priceVariance,
+    openShifts: sums(db, { shifts: '1' }, "shifts WHERE status = 'open'").shifts,
+    voids: voidCount(db, today),
+    cashVariance: tills.overages - tills.shortages,
+    stockVarianceValue: stockVarianceValue(db, today),
+    netOperatingProfit: trading.netOperatingProfit,
+    performance: bestSellers(db, today),
+    activity: latestActivity(db),
+    trend: salesTrend(db, today),
+  }
+}
+
+function bestSellers(db: Db, today: DayRange) {
+  return staffFigures(db, today)
+    .slice(0, 10)
+    .map(({ role, isActive, returns, cashOverage, ...shown }) => shown)
+}
+
+function latestActivity(db: Db) {
+  return auditEntries(db, { search: '', pageSize: 10, offset: 0 }).map(({ id, entityId, ...shown }) => shown)
+}

@@ -1,0 +1,61 @@
+/**
+ * No index makes a year's rows few, and one thread serves the till. So the long readings run in a thread of their own,
+ * one after another.
+ */
+import { Worker } from 'node:worker_threads'
+import { now } from '../db/clock.ts'
+import { withSecondConnection } from '../db/copy.ts'
+import { getDatabasePath } from '../db/open.ts'
+import type { Db } from '../db/sql.ts'
+import { ReadyJson } from '../gateway/wire.ts'
+import type { Order, Outcome, Readings } from './readerThread.ts'
+
+export type ReadingName = keyof Readings
+export type ReadingInput<Name extends ReadingName> =
+  Parameters<Readings[Name]> extends [Db, ...infer Input] ? Input : never
+export type ReadingAnswer<Name extends ReadingName> = ReturnType<Readings[Name]>
+
+const TOO_LARGE = 'This period holds too many records for one report. Choose a shorter one.'
+
+let thread: Worker | undefined
+let lastReading: Promise<unknown> = Promise.resolve()
+
+/** Answers as JSON: a long report as objects would hold this thread while they are rebuilt and written out again. */
+export function read<Name extends ReadingName>(
+  name: Name,
+  ...input: ReadingInput<Name>
+): Promise<ReadyJson<ReadingAnswer<Name>>> {
+  const reading = lastReading.then(() =>
+    withSecondConnection(() => ask({ name, input, file: getDatabasePath(), time: now() })),
+  )
+  // Not the reading itself, which would keep its answer in memory until the next one.
+  lastReading = reading.then(
+    () => {},
+    () => {},
+  )
+  return reading.then((bytes) => new ReadyJson(bytes))
+}
+
+function startThread(): Worker {
+  const started = new Worker(new URL('./readerThread.ts', import.meta.url))
+  // Whoever waits is told below. The next reading gets a new thread.
+  return started.on('error', () => {}).on('exit', () => (thread = undefined))
+}
+
+async function ask(order: Order): Promise<Uint8Array> {
+  thread ??= startThread()
+  const reader = thread
+  const { promise, resolve } = Promise.withResolvers<Outcome>()
+  let failure: Outcome = { error: 'The report could not be read. Try again.' }
+  const failed = (error: NodeJS.ErrnoException) => {
+    failure = error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? { tooLarge: true } : { error: error.message }
+  }
+  // Only a thread that has ended has let go of the file.
+  const ended = () => resolve(failure)
+  reader.on('message', resolve).on('error', failed).on('exit', ended).postMessage(order)
+  reader.ref()
+  const outcome = await promise
+  reader.off('message', resolve).off('error', failed).off('exit', ended).unref()
+  if ('bytes' in outcome) return outcome.bytes
+  throw new Error('error' in outcome ? outcome.error : TOO_LARGE)
+}

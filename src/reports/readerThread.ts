@@ -1,0 +1,51 @@
+/** The thread that reader.ts starts. Other files take only types from here. */
+import { DatabaseSync } from 'node:sqlite'
+import { parentPort } from 'node:worker_threads'
+import { setClock } from '../db/clock.ts'
+import type { Db } from '../db/sql.ts'
+import { financeSummary } from '../finance/summary.ts'
+import { salesPage } from '../sales/history/list.ts'
+import { auditPage } from './auditList.ts'
+import { dashboardData } from './dashboard.ts'
+import { reportData } from './data/record.ts'
+import { periodReport } from './period/report.ts'
+import { businessPulseNow } from './pulse.ts'
+
+/** Plain functions that only read, and need nothing but the connection and the clock. */
+const readings = { auditPage, businessPulseNow, dashboardData, financeSummary, periodReport, reportData, salesPage }
+
+export type Readings = typeof readings
+
+export interface Order {
+  readonly name: keyof Readings
+  readonly input: readonly unknown[]
+  readonly file: string
+  readonly time: Date
+}
+
+export type Outcome =
+  { readonly bytes: Uint8Array<ArrayBuffer> } | { readonly error: string } | { readonly tooLarge: true }
+
+/** The file is opened for each reading: even an idle connection would make a restore fail. */
+function take({ name, input, file, time }: Order): unknown {
+  setClock(time)
+  using db = new DatabaseSync(file, { readOnly: true, timeout: 5000 })
+  // Whatever is sold meanwhile, all figures describe one moment.
+  db.exec('BEGIN')
+  return (readings[name] as (db: Db, ...input: unknown[]) => unknown)(db, ...input)
+}
+
+function outcomeOf(order: Order): Outcome {
+  try {
+    return { bytes: new TextEncoder().encode(JSON.stringify(take(order))) }
+  } catch (error) {
+    const { message } = error as Error
+    // The page's engine could hold no longer text either.
+    return message === 'Invalid string length' ? { tooLarge: true } : { error: message }
+  }
+}
+
+parentPort?.on('message', (order: Order) => {
+  const outcome = outcomeOf(order)
+  parentPort?.postMessage(outcome, 'bytes' in outcome ? [outcome.bytes.buffer] : [])
+})
