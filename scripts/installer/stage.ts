@@ -11,8 +11,20 @@ const project = join(import.meta.dirname, '../..')
 const copied = ['package.json', 'package-lock.json', 'assets', 'dist', 'src']
 const leftOut = ['src/ui', 'dist/made-from'].map((path) => join(project, path))
 
-/** What packages bring for their developers and for browsers: a third of their size. */
-const neverLoaded = ['**/*.map', '**/*.d.{ts,mts,cts}', 'tesseract.js-core/*.wasm.js']
+/** What packages bring for their developers and for browsers: more than half of their size. */
+const neverLoaded = [
+  '**/*.map',
+  '**/*.d.{ts,mts,cts}',
+  // The cores with "lstm" in their names look like ours, but under Node the library always takes the full ones.
+  'tesseract.js-core/{*.wasm.js,*-lstm.*}',
+  'tesseract.js/{dist,docs,examples,scripts}',
+  '@tesseract.js-data/eng/4.0.0',
+  'pdfjs-dist/{build,image_decoders,types,web}',
+  'pdfjs-dist/legacy/{image_decoders,web}',
+  'pdfjs-dist/legacy/build/{*.min.mjs,pdf.sandbox.mjs,pdf.renderer.mjs}',
+  'pdfjs-dist/wasm/quickjs-eval.*',
+  '@e965/xlsx/{xlsx.js,dist/*.js,dist/xlsx.zahl.mjs}',
+]
 
 const systems = {
   win32: {

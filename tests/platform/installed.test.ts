@@ -8,6 +8,7 @@ import { test } from 'node:test'
 import { chromium } from 'playwright-core'
 import { refuseMissingLibraries, stage } from '../../scripts/installer/stage.ts'
 import { temporaryFolder } from '../support/folder.ts'
+import { fixture } from '../support/intake.ts'
 import { driversAddress } from '../support/window.ts'
 
 /** Loaded before the application: its browser then opens a port for the test. */
@@ -30,12 +31,20 @@ test('the staged program runs far from the project', { skip: process.platform !=
     const { dependencies } = JSON.parse(readFileSync(join(program, 'package.json'), 'utf8'))
     const libraries = Object.keys(dependencies).filter((name) => name !== '@primno/dpapi')
     const entries = libraries.map((name) => (name === 'pdfjs-dist' ? `${name}/legacy/build/pdf.mjs` : name))
-    const script = [...entries, 'tesseract.js-core/tesseract-core-simd-lstm.js'].map((entry) => `import '${entry}'`)
+    const script = entries.map((entry) => `import '${entry}'`)
     execFileSync(node, ['--input-type=module', '--eval', script.join('\n')], options)
     const licences = readFileSync(join(program, 'LICENSES.txt'), 'utf8')
     for (const name of ['Node.js', 'react', '@fontsource-variable/inter', ...libraries])
       assert.match(licences, new RegExp(`^=+\n${name}\\s`, 'm'))
     assert.ok(!existsSync(join(program, 'src/ui')) && !existsSync(join(program, 'node_modules/react')))
+  })
+
+  await t.test('what was left out of its packages is not needed to read a scan or an old workbook', () => {
+    const sources = ['fax.pdf', 'table.xls'].map((name) => fixture(name))
+    const script = `import { extractDocumentV24 } from './src/intake/extraction.ts'
+      for (const source of ${JSON.stringify(sources)}) console.log((await extractDocumentV24(source)).tables[0].text)`
+    const read = execFileSync(node, ['--input-type=module', '--eval', script], options).toString()
+    assert.equal(read.match(/Office chairs/g)?.length, 2)
   })
 
   const preload = `--import=data:text/javascript,${encodeURIComponent(withPort)}`

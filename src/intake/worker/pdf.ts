@@ -47,6 +47,8 @@ export async function readPdf(bytes: Buffer, ocr: Ocr): Promise<SourceLine[]> {
 async function writtenText(page: PDFPageProxy): Promise<string | undefined> {
   const items = (await page.getTextContent()).items
     .filter((item) => 'str' in item)
+    // The reader marks a line's end by an empty item on the next line, where it would count as one more column.
+    .filter((item) => item.str)
     .map(({ str: text, transform }) => ({ text, x: Number(transform[4]), y: Number(transform[5]) }))
   if (items.length > MOST_ITEMS) throw new Error('PDF text resource limit exceeded')
   if (items.reduce((length, { text }) => length + text.trim().length, 0) < LEAST_TEXT) return undefined

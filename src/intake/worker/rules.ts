@@ -7,43 +7,75 @@ interface Picture {
   readonly height: number
 }
 
+/** The picture as lines that run across, or down. It tells the ink as it was before any painting. */
+interface View {
+  readonly lines: number
+  readonly length: number
+  /** No stroke of a letter is this long. */
+  readonly long: number
+  /** No rule is this thick. */
+  readonly beside: number
+  isDark(line: number, at: number): boolean
+  /** Also the pixel on either side. */
+  paint(line: number, at: number): void
+}
+
 export function eraseRules({ data, width, height }: Picture): void {
   const grey = new Uint8Array(width * height)
-  let sum = 0
-  for (let pixel = 0; pixel < grey.length; pixel++) {
-    const brightness = ((data[pixel * 4] ?? 0) + (data[pixel * 4 + 1] ?? 0) + (data[pixel * 4 + 2] ?? 0)) / 3
-    grey[pixel] = brightness
-    sum += brightness
-  }
-  const paper = sum / grey.length
-  const longerThanLetters = Math.max(width, height) / 50
-  const beside = Math.max(3, Math.round(Math.max(width, height) / 400))
-
-  /** Once across and once down: `step` leads to the next pixel of a line, `lineStep` to the next line. */
-  function erase(length: number, lines: number, step: number, lineStep: number): void {
-    const isDark = (line: number, at: number) =>
-      line >= 0 && line < lines && (grey[line * lineStep + at * step] ?? 0) < paper * 0.85
-    const isHalfDark = (line: number, from: number, to: number) => {
-      let dark = 0
-      for (let at = from; at < to; at++) if (isDark(line, at)) dark++
-      return dark * 2 >= to - from
-    }
-    const paint = (line: number, from: number, to: number) => {
-      for (let near = Math.max(0, line - 1); near <= Math.min(lines - 1, line + 1); near++)
-        for (let at = from; at < to; at++) {
-          const byte = (near * lineStep + at * step) * 4
-          data.fill(paper, byte, byte + 3)
-        }
-    }
-    for (let line = 0; line < lines; line++)
-      for (let from = 0, to = 0; from < length; from = ++to) {
-        while (to < length && isDark(line, to)) to++
-        if (to - from <= longerThanLetters) continue
-        // A run with darkness beside it is part of a shaded row, whose words would go with it.
-        if (!isHalfDark(line - beside, from, to) && !isHalfDark(line + beside, from, to)) paint(line, from, to)
+  for (let pixel = 0; pixel < grey.length; pixel++)
+    grey[pixel] = ((data[pixel * 4] ?? 0) + (data[pixel * 4 + 1] ?? 0) + (data[pixel * 4 + 2] ?? 0)) / 3
+  const paper = grey.reduce((sum, brightness) => sum + brightness, 0) / grey.length
+  const side = Math.max(width, height)
+  const view = (lines: number, length: number, lineStep: number, step: number): View => ({
+    lines,
+    length,
+    long: side / 50,
+    beside: Math.max(3, Math.round(side / 400)),
+    isDark: (line, at) => line >= 0 && line < lines && (grey[line * lineStep + at * step] ?? 0) < paper * 0.85,
+    paint(line, at) {
+      for (let near = Math.max(0, line - 1); near <= Math.min(lines - 1, line + 1); near++) {
+        const byte = (near * lineStep + at * step) * 4
+        data.fill(paper, byte, byte + 3)
       }
-  }
+    },
+  })
+  eraseRuns(view(height, width, width, 1))
+  eraseRuns(view(width, height, 1, width))
+}
 
-  erase(width, height, 1, width)
-  erase(height, width, width, 1)
+function eraseRuns(view: View): void {
+  for (let line = 0; line < view.lines; line++)
+    for (let from = 0, to = 0; from < view.length; from = ++to) {
+      while (to < view.length && view.isDark(line, to)) to++
+      if (to - from <= view.long) continue
+      // A run with darkness beside it is part of a shaded row, whose words would go with it.
+      if (isHalfDark(view, line - view.beside, from, to) || isHalfDark(view, line + view.beside, from, to)) continue
+      for (let at = from; at < to; at++) view.paint(line, at)
+      eraseCrumbs(view, line, from - 1, -1)
+      eraseCrumbs(view, line, to, 1)
+    }
+}
+
+function isHalfDark(view: View, line: number, from: number, to: number): boolean {
+  let dark = 0
+  for (let at = from; at < to; at++) if (view.isDark(line, at)) dark++
+  return dark * 2 >= to - from
+}
+
+/**
+ * In black and white a thin rule breaks into dashes, which are read as more columns. They are followed from the end of
+ * a run, up to the first ink that stands off the line: a decimal point lies behind a digit, and is never reached.
+ */
+function eraseCrumbs(view: View, start: number, from: number, direction: 1 | -1): void {
+  let line = start
+  for (let at = from, gap = 0; at >= 0 && at < view.length && gap < view.long; at += direction, gap++) {
+    for (let off = view.beside; off <= view.beside * 2; off++)
+      if (view.isDark(line - off, at) || view.isDark(line + off, at)) return
+    // A page never lies quite straight.
+    const crumb = [line, line - 1, line + 1].find((near) => view.isDark(near, at))
+    if (crumb === undefined) continue
+    line = crumb
+    gap = 0
+    view.paint(line, at)
+  }
 }

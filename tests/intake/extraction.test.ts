@@ -1,0 +1,188 @@
+import assert from 'node:assert/strict'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { extractDocumentV24 } from '../../src/intake/extraction.ts'
+import { TableCollector } from '../../src/intake/tables.ts'
+import { addTablesOf, linesOf } from '../../src/intake/worker/lines.ts'
+import { zipStore } from '../../src/shared/format/zip.ts'
+import type { OriginalSource } from '../../src/shared/intake/files.ts'
+import {
+  type ExtractionResult,
+  parseExtractedTable,
+  parseTenderImportTextV24,
+  type TenderImportParse,
+} from '../../src/shared/intake/parse.ts'
+import { openShop, refuses, type TestShop } from '../support/business.ts'
+import { temporaryFolder } from '../support/folder.ts'
+import { fixture, fixturePath, upload } from '../support/intake.ts'
+
+let shop: TestShop
+
+before(async () => {
+  shop = await openShop({ setup: { businessSubcategory: 'Tenders' } })
+})
+after(() => shop.stop())
+
+const extract = (source: OriginalSource): Promise<ExtractionResult> => shop.asOwner('documentIntake', 'extract', source)
+const cellsOf = ({ rows }: TenderImportParse) =>
+  rows.map((row) => [row.description, row.unit, row.quantity, row.unitPrice])
+/** The detected table comes after the complete source. */
+const lastTable = ({ tables }: ExtractionResult) => parseExtractedTable(tables.at(-1) ?? assert.fail('No table'))
+
+const fiveRows = [
+  ['Printing paper', 'ream', '120', '5500'],
+  ['Ballpoint pens', 'box', '35', '4200'],
+  ['Toner cartridge', 'piece', '8', '68000'],
+  ['Office chairs', 'piece', '14', '95000'],
+  ['Cleaning liquid', 'litre', '12.5', '3100'],
+]
+
+test('one table gives the same five rows in every format', async () => {
+  const csv = readFileSync(fixturePath('table.csv'), 'utf8')
+  assert.deepEqual(cellsOf(parseTenderImportTextV24(csv, 'csv')), fiveRows)
+  assert.deepEqual(cellsOf(parseTenderImportTextV24(csv.replaceAll(',', '\t'))), fiveRows)
+  for (const format of ['docx', 'xlsx', 'xls', 'doc', 'pdf'])
+    assert.deepEqual(cellsOf(lastTable(await extract(fixture(`table.${format}`)))), fiveRows, format)
+})
+
+test('a ruled table is found in scans, while the till sells and a second extraction is refused', async () => {
+  const soda = await shop.asOwner('products', 'create', {
+    name: 'Soda',
+    category: 'Drinks',
+    costPrice: 350,
+    sellingPrice: 500,
+    openingStock: 9,
+  })
+  const sale = { items: [{ productId: soda.id, quantity: 1 }], payments: [{ method: 'cash', amount: 500 }] }
+  for (const name of ['scan.jpg', 'scan.pdf', 'fax.pdf']) {
+    const reading = extract(fixture(name))
+    await Promise.all([
+      shop.asOwner('sales', 'complete', sale),
+      refuses(extract(fixture('table.docx')), 'Another document extraction is already running'),
+    ])
+    const result = await reading
+    // A decimal point may be misread, which is what the review is for.
+    const read = cellsOf(lastTable(result))
+    assert.deepEqual([read.length, ...read.slice(0, 4)], [5, ...fiveRows.slice(0, 4)], name)
+    assert.match(result.warnings[0] ?? '', /^OCR result requires review; confidence \d+%/)
+    const [first] = parseExtractedTable(result.tables[0] ?? assert.fail()).rows
+    assert.deepEqual([first?.description, first?.sourceRow, first?.sourcePage], ['Request for office supplies', 1, 1])
+  }
+})
+
+test('a detected table leaves out wrapped lines and repeated headings; the complete source leaves out nothing', () => {
+  const found = new TableCollector('Too much')
+  const pages = ['Lot 1\nItem  Qty\nPipe  3\nof steel', `Item\tQty\nTap   2\n${'Terms\n'.repeat(495)}`]
+  addTablesOf(
+    pages.flatMap((text, index) => linesOf(text, index + 1)),
+    found,
+  )
+  const [detected, first, second] = found.result.tables
+  assert.deepEqual(
+    [detected?.text, detected?.sourceRows, detected?.sourcePages],
+    ['"Item","Qty"\n"Pipe","3"\n"Tap","2"', [2, 3, 6], [1, 1, 2]],
+  )
+  assert.deepEqual([first?.sourceRows.length, second?.sourceRows], [501, [0, 501]])
+})
+
+function packageOf(name: string, parts: Record<string, string>): OriginalSource {
+  const entries = Object.entries({ '[Content_Types].xml': '<Types/>', ...parts })
+  return upload(name, zipStore(entries.map(([part, data]) => ({ name: part, data }))))
+}
+
+const word = (body: string, parts = {}) =>
+  packageOf('list.docx', { 'word/document.xml': `<w:document>${body}</w:document>`, ...parts })
+const paragraph = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`
+const wordTable = (cell: string, rows = 1) => `<w:tbl>${`<w:tr><w:tc>${cell}</w:tc></w:tr>`.repeat(rows)}</w:tbl>`
+
+const workbook = (rows: string, { shared = '', sheets = 1, target = '/xl/worksheets/one.xml' } = {}) =>
+  packageOf('list.xlsx', {
+    'xl/workbook.xml': `<workbook>${'<sheet name="Lot" r:id="a"/>'.repeat(sheets)}</workbook>`,
+    'xl/_rels/workbook.xml.rels': `<all><Relationship Id="a" Type="x/worksheet" Target="${target}"/></all>`,
+    'xl/sharedStrings.xml': `<sst><si><t>${shared}</t></si></sst>`,
+    'xl/worksheets/one.xml': `<worksheet>${rows}</worksheet>`,
+  })
+
+test('cells keep their columns, their lines and their formulas', async () => {
+  const cells = '<c r="C7" t="s"><v>0</v></c><c r="E7"><f>A1*2</f><v>99</v></c>'
+  const sheet = await extract(workbook(`<row r="2"><c r="A2"/></row><row r="7">${cells}</row>`, { shared: 'Pipe 2"' }))
+  assert.deepEqual(sheet.tables, [
+    { source: 'Sheet: Lot', text: '"","","Pipe 2""","","=A1*2"', sourceRows: [7], sheet: 'Lot' },
+  ])
+  assert.match(sheet.warnings[0] ?? '', /^Formula cells are literal/)
+  const twoLines = paragraph('Pipe') + paragraph(' ') + paragraph('long')
+  assert.equal((await extract(word(wordTable(twoLines)))).tables[0]?.text, '"Pipe\n \nlong"')
+  assert.deepEqual((await extract(word(twoLines))).tables, [
+    { source: 'Word body paragraphs', text: '"Pipe"\n"long"', sourceRows: [1, 2] },
+  ])
+})
+
+function changed({ name, contentBase64 }: OriginalSource, change: (bytes: Buffer) => unknown): OriginalSource {
+  const bytes = Buffer.from(contentBase64, 'base64')
+  change(bytes)
+  return upload(name, bytes)
+}
+
+test('a hostile or damaged file ends with its message, and the next extraction works', async () => {
+  const sharedCells = (row: number) =>
+    Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `<c r="${letter}${row}" t="s"><v>0</v></c>`).join('')
+  const manyRows = Array.from({ length: 500 }, (_, row) => `<row r="${row + 1}">${sharedCells(row + 1)}</row>`).join('')
+  const hugePng = Buffer.from('89504e470d0a1a0a0000000d4948445200000fa000000bb9', 'hex')
+  const link = '<all><Relationship Target="file:x"/></all>'
+  const cases: [OriginalSource, string | RegExp][] = [
+    [word('', { '../evil.xml': '' }), 'Unsafe or duplicate ZIP entry'],
+    [
+      changed(word('abc'), (bytes) => bytes.write('x', bytes.indexOf('abc'))),
+      'ZIP entry size or CRC integrity mismatch',
+    ],
+    [word('', { '_rels/.rels': '<!DOCTYPE a [<!ENTITY b "c">]><a/>' }), 'DTD and XML entities are not accepted'],
+    [word('', { 'word/vbaProject.bin': '' }), /^Encrypted, active or unsupported Office content/],
+    [word('', { '_rels/.rels': link }), 'External Office relationships require manual entry'],
+    [word('</w:document><w:document>'), 'Malformed XML document'],
+    [word('<a>'.repeat(96)), 'XML resource limit exceeded'],
+    [word(wordTable('<w:gridSpan w:val="2"/>')), 'Merged Word table cells require manual entry'],
+    [word(wordTable(wordTable(''))), 'Nested Word tables require manual entry'],
+    [word(wordTable('', 300).repeat(2)), 'Extract at most 500 requirement rows across all tables/sheets'],
+    [word(''), 'No text tables found; enter requirements manually'],
+    [workbook('', { target: '../../secret.xml' }), 'Unsafe worksheet relationship'],
+    [workbook('<row r="1"><c r="IW1"/></row>'), 'Worksheet column limit is 256'],
+    [workbook(manyRows, { shared: 'x'.repeat(900_000) }), 'Extracted text is limited to 1 MiB'],
+    [{ ...word(''), sha256: '' }, 'Original document hash mismatch'],
+    [{ ...fixture('table.pdf'), mimeType: 'image/png' }, 'Invalid document source or 5 MiB attachment limit exceeded'],
+    [upload('list.png', hugePng), 'Image limit is 12 megapixels'],
+    [upload('list.png', '<svg/>'), 'Invalid image signature'],
+    [changed(fixture('table.doc'), (bytes) => bytes.fill(0, 512)), /^The Word document is damaged/],
+  ]
+  for (const [source, message] of cases) await refuses(extract(source), message)
+  assert.deepEqual(cellsOf(lastTable(await extract(fixture('table.xlsx')))), fiveRows)
+})
+
+test('a workbook that names one sheet again and again runs out of time', async () => {
+  const endless = workbook('<a/>'.repeat(50_000), { sheets: 2000 })
+  await refuses(extractDocumentV24(endless, { packageTime: 50 }), 'Document extraction timed out after 5 seconds')
+})
+
+test('only a worker that replies and ends cleanly gives a result', async () => {
+  const stay = 'setInterval(() => {}, 1000)'
+  const reply = 'process.send({ result: {} }, '
+  const cases: [onRequest: string, limits: object, message: RegExp][] = [
+    ['process.exit(3)', {}, /exited without a result \(3\)/],
+    [`${reply}() => process.exit(7))`, {}, /failed during shutdown \(7\)/],
+    [stay, { runTime: 1 }, /timed out after 120 seconds/],
+    [`${reply}() => ${stay})`, { exitTime: 1 }, /did not exit cleanly/],
+  ]
+  const script = join(temporaryFolder(), 'worker.mjs')
+  for (const [onRequest, limits, message] of cases) {
+    writeFileSync(script, `process.once('message', () => ${onRequest})`)
+    await refuses(extractDocumentV24(fixture('table.xls'), { script, ...limits }), message)
+  }
+})
+
+test('whoever may not draft gets no tables, nor does one who signed out meanwhile', async () => {
+  const keeper = await shop.staff('housekeeper')
+  await refuses(shop.call('documentIntake', 'extract', keeper, fixture('table.docx')), /^Quotation/)
+  const seller = await shop.staff('salesperson')
+  const reading = shop.call('documentIntake', 'extract', seller, fixture('table.xls'))
+  await Promise.all([shop.call('auth', 'logout', seller), refuses(reading, /^Session expired/)])
+})

@@ -1,0 +1,25 @@
+#!/bin/sh
+# Made the other files of this folder from table.csv, once. The tests need none of these programs.
+# On Debian: libreoffice-writer, libreoffice-calc, poppler-utils, imagemagick, img2pdf.
+set -e
+cd "$(dirname "$0")"
+work=$(mktemp -d)
+trap 'rm -r "$work"' EXIT
+office() { soffice "-env:UserInstallation=file://$work/profile" --headless "$@"; }
+
+{
+  echo '<html><body style="font-family: sans-serif"><h2>Request for office supplies</h2>'
+  echo '<table border="1" cellspacing="0" cellpadding="6" width="100%">'
+  sed 's|,|</td><td>|g; s|.*|<tr><td>&</td></tr>|; 1s|<td>|<td bgcolor="#dddddd">|g' table.csv
+  echo '</table></body></html>'
+} >"$work/table.html"
+for format in doc 'docx:MS Word 2007 XML' pdf; do
+  office --infilter='HTML (StarWriter)' --convert-to "$format" "$work/table.html"
+done
+for format in xls xlsx; do office --convert-to $format table.csv; done
+
+pdftoppm -r 200 -gray -H 800 -singlefile table.pdf "$work/page"
+convert "$work/page.pgm" -rotate 0.6 -blur 0x0.7 -seed 1 -attenuate 0.3 +noise Gaussian -density 200 -quality 50 scan.jpg
+img2pdf --imgsize 200dpi scan.jpg -o scan.pdf
+convert scan.jpg -threshold 80% -compress Group4 "$work/fax.tiff"
+img2pdf --imgsize 200dpi "$work/fax.tiff" -o fax.pdf

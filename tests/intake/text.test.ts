@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { decodeTenderDocumentTextV24, inspectTenderDocumentV24 } from '../../src/shared/intake/files.ts'
+import { parseExtractedTable, parseTenderImportTextV24 } from '../../src/shared/intake/parse.ts'
+import {
+  emptyIntakeRow,
+  tenderImportMinorV24,
+  tenderImportPayloadV24,
+  validateTenderImportRowsV24,
+} from '../../src/shared/intake/rows.ts'
+
+test('a text becomes rows, each with the line where it began', () => {
+  const cases: [type: string, text: string, rows: string[]][] = [
+    ['paste', 'Paper\n\nPens', ['1 Paper|||', '3 Pens|||']],
+    ['paste', 'Item\nPaper', ['2 Paper|||']],
+    ['paste', 'Paper;20', ['1 Paper||20|']],
+    ['paste', 'Paper, white\tream\t20\t5500', ['1 Paper, white|ream|20|5500']],
+    ['txt', 'Paper, white, A4\nPens', ['1 Paper, white, A4|||', '2 Pens|||']],
+    ['csv', '\ufeffP.U.;Qté;Désignation;U/M\r\n9;2;Stylo;pièce\r\n', ['2 Stylo|pièce|2|9']],
+    ['csv', 'Item,Qty\n"Pipe 2""\r\nlong" ,3\n,\nTap', ['2 Pipe 2"\nlong||3|', '5 Tap|||']],
+    ['csv', '"Description"\n"Cement, 50 kg"\n', ['2 Cement, 50 kg|||']],
+    ['csv', 'Pipe 2"\n"Best" tap', ['1 Pipe 2"|||', '2 "Best" tap|||']],
+  ]
+  for (const [type, text, expected] of cases) {
+    const { rows } = parseTenderImportTextV24(text, type)
+    const read = rows.map((row) => `${row.sourceRow} ${row.description}|${row.unit}|${row.quantity}|${row.unitPrice}`)
+    assert.deepEqual(read, expected, text)
+  }
+})
+
+test('a text that cannot be read safely is refused', () => {
+  const cases: [type: string, text: string, message: string][] = [
+    ['paste', ' \n', 'Enter requirements or choose a text document'],
+    ['csv', 'a,b\nc,d', 'Use recognizable Description and Quantity column headings, or paste the table manually'],
+    ['paste', 'a,b,c,d,e,f', 'Paste 2–5 columns or add Description and Quantity headings'],
+    ['paste', 'Item,Qty,Quantity\na,1,2', 'Duplicate column heading: quantity'],
+    ['paste', 'a, "b"', 'Malformed quotation mark near source line 1'],
+    ['paste', 'a,1\n"b\nc"d,2', 'Unexpected text after quoted field near source line 3'],
+    ['paste', 'a,1\n"b\nc,2', 'Unterminated quoted field at source line 2'],
+    ['paste', 'Item,Qty', 'No requirement rows found'],
+    ['paste', 'Paper\n'.repeat(501), 'Import at most 500 requested items at a time'],
+    ['paste', 'é'.repeat(524_289), 'Text extraction is limited to 1 MiB'],
+  ]
+  for (const [type, text, message] of cases) assert.throws(() => parseTenderImportTextV24(text, type), { message })
+})
+
+test('rows of an extracted table keep their place in the document, past blank rows and cells of two lines', () => {
+  const { rows, messages } = parseExtractedTable({
+    source: 'Sheet: Lot 1',
+    sheet: 'Lot 1',
+    text: '"Item","Qty","Unit","Store"\n"Pipe\nlong","3","m","A"\n"","","",""\n"Pipe\nlong","3","m","B"',
+    sourceRows: [4, 5, 6, 9],
+    sourcePages: [0, 0, 2, 3],
+  })
+  const common = {
+    description: 'Pipe\nlong',
+    specification: '',
+    unit: 'm',
+    quantity: 3,
+    quotedUnitPriceMinor: null,
+    fulfilmentMode: 'physical',
+    productId: null,
+    sourceTable: 'Sheet: Lot 1',
+    sourceSheet: 'Lot 1',
+    sourceSku: null,
+  }
+  assert.deepEqual(tenderImportPayloadV24(rows, 0), [
+    { ...common, sourceRow: 5, sourceColumns: [{ heading: 'Store', value: 'A' }] },
+    { ...common, sourceRow: 9, sourcePage: 3, sourceColumns: [{ heading: 'Store', value: 'B' }] },
+  ])
+  assert.deepEqual(messages, [
+    'No unit-price column: prices remain missing until supplied.',
+    'Additional columns preserved for review: Store',
+    'Repeated requirements retained at source rows 9. Review legitimate repeats.',
+  ])
+})
+
+test('a figure is taken exactly or not at all', () => {
+  const prices = ['12.50', '0.07', '0', ' ', '90071992547409.91'].map((price) => tenderImportMinorV24(price, 2))
+  assert.deepEqual(prices, [1250, 7, 0, null, Number.MAX_SAFE_INTEGER])
+  assert.throws(() => tenderImportMinorV24('90071992547409.92', 2), /exceeds safe currency range/)
+  for (const price of ['12.5', '5,500', '012', '-1', '1e3', '5.'])
+    assert.throws(() => tenderImportMinorV24(price, 0), { message: 'Unit price must fit 0 currency decimals' }, price)
+
+  const row = { ...emptyIntakeRow(7), description: 'Paper', unit: 'ream' }
+  const rows = ['1000000000', '0.000001', '0', '0.1234567', '1000000000.5'].map((quantity) => ({ ...row, quantity }))
+  assert.deepEqual(validateTenderImportRowsV24([...rows, { ...row, quantity: '1', unit: ' ', unitPrice: 'x' }], 0), [
+    ...[3, 4, 5].map((place) => `Row ${place} (source 7): quantity must be positive, max six decimal places`),
+    'Row 6 (source 7): unit is required (max 40)',
+    'Row 6 (source 7): Unit price must fit 0 currency decimals',
+  ])
+})
+
+test('a file must be what its name says', () => {
+  const marked = Buffer.from('\ufeffQté', 'utf16le')
+  assert.equal(decodeTenderDocumentTextV24(marked), 'Qté')
+  assert.equal(decodeTenderDocumentTextV24(Buffer.from(marked).swap16()), 'Qté')
+  const cases: [name: string, content: string, message: RegExp][] = [
+    ['list.txt', 'Q\0t\0y\0', /binary content/],
+    ['list.csv', 'Qt\xe9', /Unsupported text encoding/],
+    ['list.exe', 'MZ', /not supported for tender attachments/],
+    ['list.pdf', '', /file is empty/],
+    ['list.pdf', '%PDF-1.7 cut short', /selected PDF format/],
+    ['photo.JPEG', '\xff\xd8\xff cut short', /selected JPEG format/],
+    ['list.xlsx', 'PK\x03\x04 [Content_Types].xml word/document.xml', /selected XLSX format/],
+    ['list.docx', 'PK\x03\x04 word/VBAproject.bin', /Macro-enabled/],
+  ]
+  for (const [name, content, message] of cases)
+    assert.throws(() => inspectTenderDocumentV24(name, Buffer.from(content, 'latin1')), message, name)
+})
