@@ -23,6 +23,8 @@ export interface FileExport {
   readonly filter?: { readonly name: string; readonly extension: string; readonly append?: boolean }
   /** The refusal when another business is open after a wait. */
   readonly changed: string
+  /** Other accounts of the computer may not read it, where the system knows such rights. */
+  readonly ownerOnly?: boolean
   /** Makes the content once a place is chosen. Text is written as UTF-8. */
   build(): Uint8Array | string | Promise<Uint8Array | string>
   audit(file: WrittenFile): ExportEntry
@@ -47,7 +49,7 @@ export async function exportFile(request: Request, file: FileExport): Promise<Ex
   const content = await file.build()
   again()
   const path = filter?.append ? withExtension(chosen, filter.extension) : chosen
-  save(path, content)
+  save(path, content, file.ownerOnly ? 0o600 : 0o666)
   const entry = file.audit({ name: basename(path), sha256: hash('sha256', content) })
   tx(db, () => audit(db, { user: session.userId, ...entry }))
   return { canceled: false, path }
@@ -62,9 +64,9 @@ export function safeFileName(name: string): string {
   return name.replace(/[^A-Za-z0-9._-]/g, '_')
 }
 
-function save(path: string, content: Uint8Array | string): void {
+function save(path: string, content: Uint8Array | string, mode: number): void {
   try {
-    writeWhole(path, (temporary) => writeFileSync(temporary, content))
+    writeWhole(path, (temporary) => writeFileSync(temporary, content, { mode }))
   } catch (cause) {
     // Mostly the earlier copy is still open in a spreadsheet. The system's own words would name the temporary file.
     const { code = 'unknown error' } = cause as NodeJS.ErrnoException

@@ -2,33 +2,9 @@
 import { assertTenderCapabilityV24 } from '../business/tenderPolicy.ts'
 import { all, type Db, get } from '../db/sql.ts'
 import { asText, jsonRecord } from '../gateway/input.ts'
-import type { SourceColumn } from '../shared/intake/rows.ts'
+import type { IntakeEvidence, TenderOriginalEntry } from '../shared/intake/evidence.ts'
 import { currentBusinessId, readVerifiedOriginalBlobV24 } from './originals.ts'
 import { safeOriginalName } from './upload.ts'
-
-export interface TenderOriginalEntry {
-  readonly id: number
-  readonly tenderId: number
-  readonly name: string
-  readonly mimeType: string
-  readonly size: number
-  readonly sha256: string
-  readonly importId: string
-  readonly createdAt: string
-  readonly availability: 'local_only'
-}
-
-export interface IntakeEvidence {
-  readonly lineId: number
-  readonly sourceRow: number | null
-  readonly sourcePage: number | null
-  readonly sourceTable: string | null
-  readonly priceUnreviewed: boolean
-  /** These three may hold costs: only the owner and whoever imported them get them. */
-  readonly sourceColumns?: readonly SourceColumn[]
-  readonly description?: string
-  readonly specification?: string
-}
 
 export function migrateTenderIntakeV24(db: Db): void {
   db.exec(`
