@@ -1,7 +1,8 @@
 import type { Job } from '../gateway/scheduler.ts'
+import { reportsJob } from '../reports/mail/scheduler.ts'
 import { mailedBackupsJob } from '../services/backups/mailed.ts'
 import { continuityJob } from '../services/backups/vault.ts'
 import { noticesJob } from '../services/notices/sender.ts'
 
 /** What runs in the background, in the order in which it is started: sync, vault, mailed backups, reports, notices. */
-export const jobs: readonly Job[] = [continuityJob, mailedBackupsJob, noticesJob]
+export const jobs: readonly Job[] = [continuityJob, mailedBackupsJob, reportsJob, noticesJob]

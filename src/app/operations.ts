@@ -19,8 +19,11 @@ import { staffOperating } from '../finance/staff/requests.ts'
 import { background } from '../gateway/context.ts'
 import { type Bridge, followedBy } from '../gateway/operation.ts'
 import { documentIntake } from '../intake/extraction.ts'
+import { quotations } from '../quotations/requests.ts'
 import { reportExportOperations } from '../reports/exports.ts'
 import { intelligence } from '../reports/insights/dismissals.ts'
+import { reportMailOperations } from '../reports/mail/delivery.ts'
+import { sendReportAfterClosing } from '../reports/mail/scheduler.ts'
 import {
   auditLog,
   dashboard,
@@ -47,13 +50,16 @@ import { countOperations } from '../stock/counts.ts'
 import { inventory } from '../stock/movements.ts'
 import { deliveryOperations, payables } from '../suppliers/operations.ts'
 import { suppliers } from '../suppliers/register.ts'
+import { tenderPolicy } from '../tenders/policy.ts'
+import { tenders } from '../tenders/requests.ts'
 import { resetOperations } from './reset.ts'
 import { bootstrap, setup } from './setup.ts'
 import { system } from './system.ts'
 import { workspace } from './workspaceRequests.ts'
 
 /** The closing is answered at once: what it sends out may take long, or fail. */
-const closeDay = followedBy(closingOperations.closeDay, () => {
+const closeDay = followedBy(closingOperations.closeDay, ({ businessDate }) => {
+  background('report after closing', () => sendReportAfterClosing(businessDate))
   background('off-device backup after closing', sendBackupAfterClosing)
 })
 
@@ -66,8 +72,10 @@ export const registry = {
   settings: { ...settings, ...resetOperations },
   trading,
   taxPolicy,
-  tenders: taxProfileOperations,
+  tenderPolicy,
+  tenders: { ...taxProfileOperations, ...tenders },
   documentIntake,
+  quotations,
   users,
   subcategories,
   categories,
@@ -105,6 +113,7 @@ export const registry = {
     ...ownerAddressOperations,
     ...mailedBackupOperations,
     ...pulseOperations,
+    ...reportMailOperations,
   },
   continuity,
   backup,

@@ -7,6 +7,7 @@ import { cashDifferences, lossValue, stockVarianceValue } from '../sales/figures
 import { isLow, isStocked, stockValue } from '../sales/figures/stock.ts'
 import { sums } from '../sales/figures/sums.ts'
 import { tradingFigures, voidCount } from '../sales/figures/trading.ts'
+import { tenderPaymentSummaryV24 } from '../tenders/billing/payments.ts'
 import { auditEntries } from './auditList.ts'
 import { salesTrend, staffFigures } from './period/sales.ts'
 
@@ -25,7 +26,7 @@ export function dashboardData(db: Db) {
   )
   return {
     customerAccounts: settings?.debtsEnabled ? customerAccountSummaryV24(db) : null,
-    tenderPayments: null,
+    tenderPayments: tenderPaymentSummaryV24(db),
     sales: trading.netSales,
     grossSales: trading.salesWithTax,
     grossSalesWithTax: trading.salesWithTax,

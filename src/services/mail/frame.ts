@@ -82,7 +82,7 @@ export function textBlock(text: string | undefined, style: string): string {
   return text ? `<div style="${style}">${escapeHtml(text)}</div>` : ''
 }
 
-function companyInitials(shopName: string): string {
+export function companyInitials(shopName: string): string {
   const words = shopName.split(/\s+/).slice(0, 2)
   return words.map(([first = '']) => first.toUpperCase()).join('') || 'B'
 }

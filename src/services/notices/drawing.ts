@@ -25,7 +25,7 @@ function section(heading: string, body: string): string {
   return body && textBlock(heading, `${style};color:#98a2b3`) + body
 }
 
-function heroPanel(hero: Hero): string {
+export function heroPanel(hero: Hero): string {
   return layoutTable(
     `<tr><td style="padding:15px 18px">${'figures' in hero ? sideBySide(hero.figures, hero.size) : oneFigure(hero)}</td></tr>`,
     'margin-bottom:20px;background:#F3F7F5;border:1px solid #E3ECE7;border-radius:12px',
