@@ -15,10 +15,14 @@ import type { Chain } from '../db/open.ts'
 import { rememberReferences } from '../db/references.ts'
 import { migratePurchasingAdvanceSyncV12, migratePurchasingAdvancesV24 } from '../finance/advances/tables.ts'
 import { migrateStaffOperatingExpensesV24 } from '../finance/staff/tables.ts'
+import { migrateTenderIntakeV24 } from '../intake/evidence.ts'
 import { migrateSyncV201 } from '../journal/journal.ts'
+import { makeQuotationCustomerOptional, migrateQuotationV24 } from '../quotations/tables.ts'
 import { migrateInsightDismissals } from '../reports/insights/dismissals.ts'
 import { migrateCustomerAccountsV24 } from '../sales/credit/collections.ts'
 import { migrateSales } from '../sales/tables.ts'
+import { migrateRemoteRecords } from '../sync/inbound/tables.ts'
+import { migrateTenderV24 } from '../tenders/tables.ts'
 
 /**
  * The one ordered list of migrations. Each creates what is missing and leaves what exists, so the whole list runs at
@@ -32,9 +36,12 @@ const migrations: Chain['migrations'] = [
   migrateTradingMoneyV24,
   migrateTenderPolicyV24,
   migrateTaxProfiles,
+  migrateTenderV24,
+  migrateTenderIntakeV24,
   migrateSales,
   migrateSubcategories,
   migrateSyncV201,
+  migrateRemoteRecords,
   migrateUnitsV3,
   migrateTaxPolicyV24,
   migrateTaxAssignmentsV24,
@@ -45,10 +52,11 @@ const migrations: Chain['migrations'] = [
   migratePurchasingAdvancesV24,
   migratePurchasingAdvanceSyncV12,
   migrateInsightDismissals,
+  migrateQuotationV24,
   createHotIndexes,
 ]
 
 /** These run after that transaction, on the open connection. The last one stays last. */
-const lateMigrations: Chain['lateMigrations'] = [rememberReferences]
+const lateMigrations: Chain['lateMigrations'] = [makeQuotationCustomerOptional, rememberReferences]
 
 export const chain: Chain = { migrations, lateMigrations }

@@ -12,6 +12,7 @@ import { pricing } from '../catalog/pricing.ts'
 import { products } from '../catalog/products.ts'
 import { catalog } from '../catalog/sellable.ts'
 import { subcategories } from '../catalog/subcategories.ts'
+import { syncV201 } from '../connected/operations.ts'
 import { purchasingAdvances } from '../finance/advances/commands.ts'
 import { expenseCategoryOperations } from '../finance/categories.ts'
 import { expenseOperations } from '../finance/expenses.ts'
@@ -69,6 +70,7 @@ export const registry = {
   workspace,
   setup,
   auth,
+  syncV201,
   settings: { ...settings, ...resetOperations },
   trading,
   taxPolicy,

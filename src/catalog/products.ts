@@ -102,6 +102,7 @@ function deleteUnusedProduct({ db, session }: Request, input: Untrusted<{ produc
          OR EXISTS (SELECT 1 FROM service_order_items WHERE product_id = ?1)
          OR EXISTS (SELECT 1 FROM menu_recipes WHERE ingredient_product_id = ?1)
          OR EXISTS (SELECT 1 FROM stock_count_items WHERE product_id = ?1)
+         OR EXISTS (SELECT 1 FROM tender_lines WHERE product_id = ?1)
          OR EXISTS (SELECT 1 FROM price_history WHERE product_id = ?1)`,
       id,
     )

@@ -39,12 +39,17 @@ export function logoFor(dataUrl: string | null | undefined): Logo | undefined {
   }
 }
 
-/** The company with a WebP logo turned into PNG. One that can't be turned stays, and the office file goes without. */
+/**
+ * The company with a WebP logo turned into PNG. One that can't be turned stays, and the office file goes without, unless
+ * there is a refusal for one that is no picture.
+ */
 export async function withOfficeLogo<Company extends { readonly logoDataUrl: string }>(
   company: Company,
+  unreadable?: string,
 ): Promise<Company> {
   const [type, base64] = partsOf(company.logoDataUrl)
   const png = type === 'webp' ? await pngOf(Buffer.from(base64, 'base64')) : undefined
+  if (unreadable && type === 'webp' && !png?.length) throw new Error(unreadable)
   if (!png?.length || png.length > LARGEST_CONVERTED) return company
   return { ...company, logoDataUrl: `data:image/png;base64,${png.toString('base64')}` }
 }

@@ -62,8 +62,11 @@ function letterhead({ company, contacts, heading, underHeading = [] }: Page): Ma
 /** "grand" is the one sum that the reader looks for. */
 export type Pair = readonly [label: string, value: Content, stress?: 'grand']
 
-/** Facts stand side by side under their labels, figures likewise in boxes, totals one under another at the right. */
-type Look = 'facts' | 'figures' | 'totals'
+/**
+ * Facts stand side by side under their labels, a grid likewise in two columns, figures in boxes, totals one under another
+ * at the right.
+ */
+type Look = 'facts' | 'grid' | 'figures' | 'totals'
 
 /** Labels with their values; in an office file each pair is a paragraph. */
 export function pairs(look: Look, all: readonly Pair[]): Markup {
@@ -107,6 +110,10 @@ export function table(
 /** What the reader must not miss, such as that the sale was voided. */
 export function banner(content: Content): Markup {
   return markup`<p class="banner">${content}</p>`
+}
+
+export function note(content: Content): Markup {
+  return markup`<p class="muted">${content}</p>`
 }
 
 /** The small print under a rule. */

@@ -27,10 +27,14 @@ body > :is(h2, h3) + * { margin-top: 8px; }
 
 :is(.facts, .figures, .totals) > :is(i, br) { display: none; }
 .facts, .figures { display: grid; grid-template-columns: repeat(auto-fill, minmax(${landscape ? 300 : 200}px, 1fr)); gap: 10px 16px; }
+.grid { display: grid; grid-template-columns: 1fr 1fr; gap: 10px 16px; break-inside: avoid; }
+.party { padding: 11px 14px; border-radius: 6px; background: #f1f5f9; }
+.party .muted { font-size: 10.5px; }
+.party b { font-size: 14px; }
 .facts + .facts { margin-top: 10px; }
-:is(.facts, .figures) .pair > * { display: block; }
-:is(.facts, .figures) .pair > span { font-size: 10.5px; color: #475569; }
-.facts .pair > b { font-size: 12.5px; }
+:is(.facts, .grid, .figures) .pair > * { display: block; }
+:is(.facts, .grid, .figures) .pair > span { font-size: 10.5px; color: #475569; }
+:is(.facts, .grid) .pair > b { font-size: 12.5px; }
 .figures .pair { padding: 9px 14px; border-radius: 6px; background: #f1f5f9; }
 .figures .pair > b { font-size: 17px; }
 .totals { width: 340px; margin-left: auto; break-inside: avoid; }

@@ -1,6 +1,7 @@
 import type { DayRange } from '../db/localDay.ts'
 import { all, type Db } from '../db/sql.ts'
 import { tradingFigures } from '../sales/figures/trading.ts'
+import { tenderPaymentSummaryV24 } from '../tenders/billing/payments.ts'
 
 export type FinanceSummary = ReturnType<typeof financeSummary>
 
@@ -30,7 +31,7 @@ export function financeSummary(db: Db, range: DayRange) {
     grossProfit: figures.grossProfit,
     netOperatingProfit: figures.netOperatingProfit,
     byCategory: expensesByCategory(db, range),
-    tenderPayments: null,
+    tenderPayments: tenderPaymentSummaryV24(db, range),
   }
 }
 

@@ -32,6 +32,7 @@ export function trustedIpcRenderer(sender: Sender): boolean {
 }
 
 function admit(access: Access, token: unknown, input: Untrusted, db: Db): { session: Session; token: string } {
+  access.first?.(input)
   const checked = 'roles' in access ? requireRole(token, access.roles) : requireSession(token)
   const request = { db, token: token as string, session: checked, hold: neverHolds }
   const session = 'authorize' in access ? access.authorize(request) : checked

@@ -36,6 +36,8 @@ export type Check = (request: Request, input: Untrusted) => void
  * than the role; it answers the session to go on with.
  */
 export type Access = {
+  /** For the few inputs that are refused even before the session is looked at. */
+  readonly first?: (input: Untrusted) => unknown
   readonly checks?: readonly Check[]
 } & (
   | { readonly roles: readonly UserRole[] }

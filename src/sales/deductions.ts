@@ -1,6 +1,7 @@
 import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { batchFigures } from '../catalog/menu/batchFigures.ts'
 import type { Db } from '../db/sql.ts'
+import { freeStock } from '../stock/freeStock.ts'
 import { type MovementUnit, moveStock, STOCK_TOLERANCE, type StockedProduct } from '../stock/ledger.ts'
 
 interface Deduction {
@@ -47,9 +48,9 @@ export class Deductions {
   }
 
   /** Refuses the sale at the first product that has too little left. */
-  check(tellsStock: boolean): void {
+  check(db: Db, tellsStock: boolean): void {
     for (const { product, quantity } of this.#byProduct.values()) {
-      const available = Math.max(0, product.stockQuantity)
+      const { available } = freeStock(db, product.id)
       if (available + STOCK_TOLERANCE >= quantity) continue
       throw new Error(
         tellsStock

@@ -2,18 +2,19 @@ import { type OwnerApproval, verifyOwnerApproval } from '../auth/approval.ts'
 import type { BusinessSettings } from '../business/settings/record.ts'
 import type { Db } from '../db/sql.ts'
 import type { Untrusted } from '../gateway/operation.ts'
+import type { QuotationConversion } from '../quotations/conversion.ts'
 import type { Session } from '../shared/session.ts'
 import type { TaxParts } from '../shared/tax/policy.ts'
 import type { SaleCurrency } from './currency.ts'
 import { Deductions } from './deductions.ts'
 import { type AskedLine, type CartLine, type CheckoutLine, evaluateLine } from './lines.ts'
 import type { ServiceOrder } from './orders/detail.ts'
-import { priceRulesFor } from './priceOverrides.ts'
+import { type PriceRules, priceRulesFor } from './priceOverrides.ts'
 import { type CreditTerms, type Settlement, type SettlementRequest, settle } from './settlement.ts'
 import type { TaxRegime } from './taxes.ts'
 
 export interface PricingRequest extends SettlementRequest {
-  readonly items: readonly CartLine[]
+  readonly items?: readonly CartLine[]
   /** For changed prices that an owner must approve. */
   readonly ownerApproval?: OwnerApproval
 }
@@ -28,6 +29,8 @@ export interface SaleTerms {
   readonly shiftId: number | null
   /** The service order that the sale settles. */
   readonly order: ServiceOrder | undefined
+  /** The accepted quotation that becomes this sale. */
+  readonly quote: QuotationConversion | undefined
 }
 
 export interface SaleTotals extends TaxParts {
@@ -59,14 +62,16 @@ export function priceSale(
 ): PricedSale {
   const { session, settings, taxes } = terms
   let approver: Approver | undefined
-  const prices = priceRulesFor(session, settings, () => {
+  const own = priceRulesFor(session, settings, () => {
     approver ??= verifyOwnerApproval(db, input.ownerApproval ?? {})
   })
+  // A quotation's prices were judged when it was written, and the owner has accepted them.
+  const prices: PriceRules = terms.quote ? { ...own, policy: 'free' } : own
   const stock = new Deductions()
   const rules = { businessType: settings.businessType, prices, taxes }
   const lines = cart.map((line) => evaluateLine(db, rules, line, stock))
   const totals = totalsOf(lines)
-  stock.check(session.role !== 'salesperson' || settings.salespersonShowStock)
+  stock.check(db, session.role !== 'salesperson' || settings.salespersonShowStock)
   taxes.confirm()
   const settlement = settle(db, input, totals.gross, {
     credit: terms.credit,

@@ -6,11 +6,14 @@ import { sqlTime, utcDateIso } from '../db/clock.ts'
 import { all, type Db, insert, tx, update } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
+import { freeNumber } from '../journal/numbers.ts'
 import { ensurePayableCreatedV24, ensurePurchaseValuationSyncedV24 } from '../journal/payableEvents.ts'
 import { recordTillMovement } from '../sales/till.ts'
 import { minorToDecimalStringV24 } from '../shared/money.ts'
 import { moveStock } from '../stock/ledger.ts'
 import { payablePosition, type SettlementStatus } from '../stock/payablePosition.ts'
+import { ensureTenderSnapshotSyncedV24 } from '../tenders/snapshot.ts'
+import { linkTenderPurchaseReceiptV24, type TenderPurchaseReceiptLink } from '../tenders/supply/purchases.ts'
 import { type Delivery, type DeliveryLine, readDelivery, type StockReceiptRequest } from './deliveryInput.ts'
 import { type InvoiceMoney, invoiceColumns, joinInvoiceMoney, originalAmountText } from './frozenMoney.ts'
 import type { StockReceiptPaymentStatus } from './payables.ts'
@@ -34,6 +37,7 @@ export interface StockReceiptResult {
   readonly rateSource: ExchangeRateSource
   readonly acquisitionCost: number
   readonly landedTotal: number
+  readonly tenderLinks: readonly TenderPurchaseReceiptLink[]
 }
 
 export interface StockReceiptListRow extends InvoiceMoney {
@@ -68,7 +72,8 @@ const statusOf = ({ paidNow, valuation }: Delivery): StockReceiptPaymentStatus =
   paidNow < valuation.supplierTotalBaseMinor ? 'credit' : 'paid'
 
 function numberDelivery(db: Db, id: number): string {
-  const number = `GRN-${utcDateIso().replaceAll('-', '')}-${String(id).padStart(5, '0')}`
+  const dated = `GRN-${utcDateIso().replaceAll('-', '')}-${String(id).padStart(5, '0')}`
+  const number = freeNumber(db, 'stock_receipts', dated)
   update(db, 'stock_receipts', id, { receipt_number: number })
   return number
 }
@@ -148,6 +153,27 @@ function stockLine(db: Db, receipt: Receipt, line: DeliveryLine): void {
     })
 }
 
+/** Goods that were bought for a tender are promised to it, now that they are in stock. */
+function linkToTenders(
+  db: Db,
+  receipt: Receipt,
+  itemIds: ReadonlyMap<DeliveryLine['key'], number>,
+): TenderPurchaseReceiptLink[] {
+  const { id: stockReceiptId, userId } = receipt
+  const links = receipt.lines.flatMap(({ key, requirementId, baseQuantity: quantityReceived }) => {
+    if (!requirementId) return []
+    const stockReceiptItemId = itemIds.get(key) as number
+    return linkTenderPurchaseReceiptV24(
+      db,
+      { requirementId, stockReceiptId, stockReceiptItemId, quantityReceived },
+      userId,
+    )
+  })
+  for (const tenderId of new Set(links.map((link) => link.tenderId)))
+    ensureTenderSnapshotSyncedV24(db, tenderId, userId)
+  return links
+}
+
 /** The debt, what is paid of it at once, and the cash that leaves a till. */
 function settle(db: Db, receipt: Receipt): void {
   const { id, debt, method, paidNow, shiftId, userId } = receipt
@@ -196,6 +222,7 @@ export function createReceipt(request: Request, input: Untrusted<StockReceiptReq
     const receiptItemIds = new Map(lines.map((line) => [line.key, insertLine(db, receipt, line)]))
     persistPurchaseValuationV24(db, { receiptId: id, receiptItemIds, valuation, createdBy: userId })
     for (const line of lines) stockLine(db, receipt, line)
+    const tenderLinks = linkToTenders(db, receipt, receiptItemIds)
     ensurePurchaseValuationSyncedV24(db, id, userId)
     settle(db, receipt)
 
@@ -206,6 +233,11 @@ export function createReceipt(request: Request, input: Untrusted<StockReceiptReq
       supplier: receipt.supplier?.name ?? null,
       supplierReference: receipt.supplierReference,
       lines: lines.length,
+      tenderLinks: tenderLinks.map(({ tenderId, requirementId, quantityReceived }) => ({
+        tenderId,
+        requirementId,
+        quantityReceived,
+      })),
       debtPurchase: isDebt,
       paidNow,
       fromTill: shiftId !== null,
@@ -219,6 +251,7 @@ export function createReceipt(request: Request, input: Untrusted<StockReceiptReq
       creditOpened: isDebt,
       paidAmount: paidNow,
       baseCurrency: valuation.baseCurrency,
+      tenderLinks,
     }
   })
 }

@@ -5,12 +5,14 @@ import {
   type ValuedPurchaseLine,
 } from '../business/money/purchases.ts'
 import type { PaymentMethod, PaymentMethodCode } from '../business/paymentMethods.ts'
+import { requireBusinessWorkflow } from '../business/settings/guards.ts'
 import { getSettings } from '../business/settings/record.ts'
+import { assertTenderCapabilityV24 } from '../business/tenderPolicy.ts'
 import { type ProductUnitChoice, resolveProductUnitV3 } from '../business/units/choices.ts'
 import { normalizeProductQuantityV3 } from '../business/units/quantities.ts'
 import { dayOrToday } from '../db/localDay.ts'
 import { type Db, get } from '../db/sql.ts'
-import { asText, idOf, isRecord, optionalText, quantityForUnit, wholeAmount } from '../gateway/input.ts'
+import { asText, idOf, isGiven, isRecord, optionalText, quantityForUnit, wholeAmount } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import { readSupplier } from '../stock/suppliers.ts'
 import { chosenMethod, chosenTill, type RateTerms, type TillChoice } from './payments.ts'
@@ -22,6 +24,8 @@ export interface StockReceiptItem {
   readonly quantity: number | string
   /** Decimal text: one unit as it was bought, in the purchase currency. */
   readonly unitCost: string
+  /** What a won tender still has to buy, where the goods are for that. */
+  readonly tenderRequirementId?: number | null
 }
 
 export interface StockReceiptRequest extends RateTerms, TillChoice {
@@ -57,6 +61,7 @@ interface DeliveredProduct {
 export interface DeliveryLine extends ValuedPurchaseLine {
   readonly product: DeliveredProduct
   readonly unit: ProductUnitChoice
+  readonly requirementId: number | undefined
 }
 
 interface DebtTerms {
@@ -94,7 +99,17 @@ function readDebt(db: Db, input: Untrusted<StockReceiptRequest>, hasSupplier: bo
   }
 }
 
-function readItem(db: Db, item: Untrusted<StockReceiptItem>) {
+function readRequirement({ db, session }: Request, given: unknown): number | undefined {
+  if (!isGiven(given)) return undefined
+  const id = idOf(given)
+  if (!id) throw new Error('Tender sourcing requirement is invalid')
+  assertTenderCapabilityV24(db, session.userId, 'source')
+  requireBusinessWorkflow(db, 'tenders')
+  return id
+}
+
+function readItem(request: Request, item: Untrusted<StockReceiptItem>) {
+  const { db } = request
   const product = get<DeliveredProduct>(
     db,
     `SELECT id, name, unit, item_type AS itemType, cost_price AS costPrice
@@ -106,7 +121,7 @@ function readItem(db: Db, item: Untrusted<StockReceiptItem>) {
   const quantities = normalizeProductQuantityV3(item.quantity, unit, quantityForUnit, `${product.name} quantity`)
   const unitCost = asText(item.unitCost).trim()
   if (!unitCost) throw new Error(`${product.name}: purchase unit cost is required`)
-  return { product, unit, ...quantities, unitCost }
+  return { product, unit, ...quantities, unitCost, requirementId: readRequirement(request, item.tenderRequirementId) }
 }
 
 export function readDelivery(request: Request, input: Untrusted<StockReceiptRequest>): Delivery {
@@ -117,7 +132,7 @@ export function readDelivery(request: Request, input: Untrusted<StockReceiptRequ
   const sent = records(input.items)
   if (sent.length === 0) throw new Error('Add at least one item to the supplier delivery')
   const debt = readDebt(db, input, supplier !== undefined)
-  const items = sent.map((item) => readItem(db, item))
+  const items = sent.map((item) => readItem(request, item))
   const valuation = preparePurchaseValuationV24(db, {
     currency: input.currency || undefined,
     exchangeRate: input.exchangeRate,
@@ -126,10 +141,11 @@ export function readDelivery(request: Request, input: Untrusted<StockReceiptRequ
     acquisitionCosts: records(input.acquisitionCosts),
     lines: items,
   })
-  const lines = items.map(({ product, unit }, index) => ({
+  const lines = items.map(({ product, unit, requirementId }, index) => ({
     ...(valuation.lines[index] as ValuedPurchaseLine),
     product,
     unit,
+    requirementId,
   }))
 
   const total = valuation.supplierTotalBaseMinor

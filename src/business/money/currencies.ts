@@ -54,9 +54,9 @@ export function baseCurrency(db: Db, refusal = 'Business base currency is not co
 }
 
 /** A currency that the business works with; new amounts may be in no other. */
-export function enabledCurrency(db: Db, code: string): CurrencyUnit {
+export function enabledCurrency(db: Db, code: string, refusal = `Currency ${code} is not enabled`): CurrencyUnit {
   const currency = get<CurrencyUnit>(db, `${chosenCurrency} WHERE b.is_enabled = 1 AND c.code = ?`, code)
-  if (!currency) throw new Error(`Currency ${code} is not enabled`)
+  if (!currency) throw new Error(refusal)
   return currency
 }
 

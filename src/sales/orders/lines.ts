@@ -1,7 +1,9 @@
 import { requireMenuMode } from '../../business/settings/guards.ts'
 import { type MenuSellAvailability, menuSellAvailability } from '../../catalog/menu/availability.ts'
+import type { Db } from '../../db/sql.ts'
 import { isGiven, normalizePreparationStation, optionalText, quantityForUnit } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
+import { freeStock } from '../../stock/freeStock.ts'
 import { chargedPrice, priceRulesFor } from '../priceOverrides.ts'
 import { type SoldProduct, sellableProduct } from '../sellableProduct.ts'
 import type { ServiceOrderLine } from './detail.ts'
@@ -46,7 +48,7 @@ export function lineReader({ db, session }: Request) {
     if (!product) throw new Error('An item in this Commande is no longer sellable')
     const isDish = product.itemType === 'menu'
     const quantity = quantityForUnit(asked.quantity, isDish ? 'pcs' : product.unit, `${product.name} quantity`)
-    requireEnough(product, quantity, isDish ? availabilityOf(product) : undefined)
+    requireEnough(db, product, quantity, isDish ? availabilityOf(product) : undefined)
     const standardUnitPrice = known?.standardUnitPrice ?? product.sellingPrice
     const { price, reason } = chargedPrice(prices, product, standardUnitPrice, 1, {
       actualUnitPrice: isGiven(asked.actualUnitPrice) ? asked.actualUnitPrice : known?.actualUnitPrice,
@@ -66,9 +68,9 @@ export function lineReader({ db, session }: Request) {
   }
 }
 
-/** Each line by itself, and without regard to other open orders: nothing is reserved. */
-function requireEnough(product: SoldProduct, quantity: number, dish: MenuSellAvailability | undefined): void {
-  if ((dish?.maxServings ?? product.stockQuantity) + 1e-9 >= quantity) return
+/** Each line by itself, and without regard to other open orders: an order reserves nothing. */
+function requireEnough(db: Db, product: SoldProduct, quantity: number, dish: MenuSellAvailability | undefined): void {
+  if ((dish?.maxServings ?? freeStock(db, product.id).available) + 1e-9 >= quantity) return
   throw new Error(
     dish
       ? `${product.name}: not enough prepared quantity or ingredients for this Commande`

@@ -1,0 +1,130 @@
+/** Stock that is promised to the lines of a won tender. Every change of a reservation is made here. */
+import { roundBaseQuantityV3 } from '../../business/units/quantities.ts'
+import { sqlTime } from '../../db/clock.ts'
+import { all, type Db, get, insert, type SqlValue, update } from '../../db/sql.ts'
+import { audit } from '../../gateway/audit.ts'
+import type { Untrusted } from '../../gateway/operation.ts'
+import type { TenderReservation } from '../../shared/tenders/records.ts'
+import { freeStock, openQuantity } from '../../stock/freeStock.ts'
+import { refreshReadiness } from '../derived.ts'
+import { type Actor, linesOf, type StoredLine, tenderRow, touch } from '../rows.ts'
+import { leftOf, reqText, SLACK } from '../values.ts'
+import { requireShortfall } from './requirements.ts'
+
+/** One row a line and product, used again after it was fulfilled or released. */
+interface Reservation extends Pick<TenderReservation, 'id' | 'status'> {
+  readonly lineId: number
+  readonly reserved: number
+  readonly dispatched: number
+  readonly released: number
+  readonly open: number
+}
+
+const reservations = `SELECT id, status, tender_line_id AS lineId, quantity_reserved AS reserved,
+    quantity_dispatched AS dispatched, quantity_released AS released, ${openQuantity} AS open
+  FROM tender_stock_reservations`
+
+export function reservationOf(db: Db, lineId: number, productId: number | null): Reservation | undefined {
+  return get(db, `${reservations} WHERE tender_line_id = ? AND product_id = ?`, lineId, productId)
+}
+
+function change(db: Db, { id }: Reservation, changes: Readonly<Record<string, SqlValue>>): void {
+  update(db, 'tender_stock_reservations', id, { ...changes, updated_at: sqlTime() })
+}
+
+/**
+ * Raises a line's promise to what `wanted` makes of the present one, as far as the stock goes. A promise never shrinks
+ * here, and the tender's other lines count as others: two of them can't be promised the same goods.
+ */
+export function commitStock(
+  db: Db,
+  line: Pick<StoredLine, 'tenderId' | 'id'> & { readonly productId: number },
+  wanted: (promised: number) => number,
+  userId: number,
+): { readonly promised: number; readonly added: number } {
+  const row = reservationOf(db, line.id, line.productId)
+  const before = row?.open ?? 0
+  const { available } = freeStock(db, line.productId, { lineId: line.id })
+  const promised = roundBaseQuantityV3(Math.max(before, Math.min(wanted(before), available)))
+  if (promised > SLACK && row)
+    change(db, row, {
+      quantity_reserved: roundBaseQuantityV3(row.dispatched + row.released + promised),
+      status: 'active',
+    })
+  else if (promised > SLACK)
+    insert(db, 'tender_stock_reservations', {
+      tender_id: line.tenderId,
+      tender_line_id: line.id,
+      product_id: line.productId,
+      quantity_reserved: promised,
+      reserved_by: userId,
+      reserved_at: sqlTime(),
+      updated_at: sqlTime(),
+    })
+  return { promised, added: leftOf(promised, before) }
+}
+
+/** Goods have left for the buyer. More may leave than was promised. */
+export function consume(db: Db, lineId: number, productId: number, quantity: number): void {
+  const row = reservationOf(db, lineId, productId)
+  if (!row) return
+  const dispatched = roundBaseQuantityV3(row.dispatched + Math.min(row.open, quantity))
+  const isUsedUp = row.reserved <= dispatched + row.released + 0.000001
+  change(db, row, { quantity_dispatched: dispatched, status: isUsedUp ? 'fulfilled' : row.status })
+}
+
+/** Goods have come back. A tender that is no longer won can't hold them: nobody could sell or release them. */
+export function reopen(db: Db, lineId: number, productId: number, quantity: number, isWon: boolean): void {
+  const row = reservationOf(db, lineId, productId)
+  if (!row) return
+  const dispatched = leftOf(row.dispatched, quantity)
+  change(db, row, { quantity_dispatched: dispatched, status: 'active' })
+  if (!isWon) release(db, { ...row, open: leftOf(row.reserved, dispatched + row.released) })
+}
+
+function release(db: Db, row: Reservation): void {
+  change(db, row, { quantity_released: roundBaseQuantityV3(row.released + row.open), status: 'released' })
+  refreshReadiness(db, row.lineId)
+}
+
+/** Answers how many reservations were given back. */
+export function releaseAll(db: Db, tenderId: number): number {
+  const active = all<Reservation>(db, `${reservations} WHERE tender_id = ? AND status = 'active'`, tenderId)
+  for (const row of active) release(db, row)
+  return active.length
+}
+
+function reserveLine(db: Db, line: StoredLine & { readonly productId: number }, userId: number) {
+  const remaining = leftOf(line.quantity, line.deliveredQuantity)
+  // A line that planned nothing from an empty shelf takes whatever has arrived since.
+  const desired = line.fulfilmentMode === 'buy_for_tender' ? 0 : Math.min(remaining, line.expectedStockQty || remaining)
+  const { promised: reserved } = commitStock(db, line, () => desired, userId)
+  const shortfall = leftOf(remaining, reserved)
+  if (shortfall > 0) requireShortfall(db, line, shortfall, userId)
+  return { lineId: line.id, productId: line.productId, reserved, shortfall, readiness: refreshReadiness(db, line.id) }
+}
+
+/** Never fails for lack of stock: what can't be promised is to be bought. Run again, it adds what has come free. */
+export function reserveTenderV24(db: Db, input: Untrusted<{ tenderId: number }>, { userId }: Actor): number {
+  const { id, status } = tenderRow(db, input.tenderId)
+  if (status !== 'won') throw new Error('Stock can be committed only after the tender is Won')
+  const outcomes = linesOf(db, id).flatMap(({ productId, ...line }) =>
+    productId && line.lineKind === 'stock' ? [reserveLine(db, { ...line, tenderId: id, productId }, userId)] : [],
+  )
+  touch(db, id, userId)
+  audit(db, { user: userId, action: 'TENDER_STOCK_RESERVED', type: 'tender', id, details: { outcomes } })
+  return id
+}
+
+export function releaseTenderReservationsV24(
+  db: Db,
+  input: Untrusted<{ tenderId: number; reason: string }>,
+  { userId }: Actor,
+): number {
+  const reason = reqText(input.reason, 'Reservation release reason', 400)
+  const { id } = tenderRow(db, input.tenderId)
+  const count = releaseAll(db, id)
+  touch(db, id, userId)
+  audit(db, { user: userId, action: 'TENDER_RESERVATIONS_RELEASED', type: 'tender', id, details: { reason, count } })
+  return id
+}
