@@ -1,0 +1,174 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { refuses } from '../support/business.ts'
+import { rowsOf } from '../support/purchases.ts'
+import { openTradingShop, service, type TradingShop } from '../support/tenders.ts'
+
+const sell = (shop: TradingShop, quantity: number, productId = shop.paper) =>
+  shop.asOwner('sales', 'complete', { items: [{ productId, quantity }] })
+
+const toBuy = async (shop: TradingShop): Promise<number[]> =>
+  (await shop.asOwner('tenders', 'purchaseRequirements')).map(
+    (row: { remainingQuantity: number }) => row.remainingQuantity,
+  )
+
+const usable = {
+  status: 'rejected',
+  note: 'Back',
+  returnToStock: true,
+  actualReceiptConfirmed: true,
+  inspectionPassed: true,
+}
+
+test('the till and a service order take only what no tender is promised', async () => {
+  const shop = await openTradingShop({ setup: { businessType: 'hybrid' } })
+  const product = { name: 'Rice', unit: 'kg', costPrice: 900, sellingPrice: 1200, openingStock: 10 }
+  const { id: rice } = await shop.asOwner('products', 'create', product)
+  const { id: tenderId } = await shop.won([{ productId: rice, quantity: 4 }])
+  await refuses(sell(shop, 6.01, rice), 'Rice: only 6 kg available after tender commitments')
+  await refuses(
+    shop.asOwner('orders', 'create', { tableLabel: '1', items: [{ productId: rice, quantity: 6.01 }] }),
+    'Rice: insufficient stock for this Commande after tender commitments',
+  )
+  await sell(shop, 6, rice)
+  await shop.change('releaseReservations', { tenderId, reason: 'Postponed' })
+  await sell(shop, 1, rice)
+  const again = await shop.change('reserve', { tenderId })
+  assert.partialDeepStrictEqual(again.reservations, [{ quantity_reserved: 7, quantity_released: 4, status: 'active' }])
+  assert.deepEqual(await toBuy(shop), [1])
+  await shop.change('setStatus', { tenderId, status: 'cancelled' })
+  await sell(shop, 3, rice)
+  assert.deepEqual(await toBuy(shop), [])
+})
+
+test('the same goods are promised once, also to the lines of one tender', async () => {
+  const shop = await openTradingShop()
+  await shop.won([{ quantity: 50 }])
+  const tender = await shop.won([{ quantity: 8 }, { quantity: 8 }])
+  assert.deepEqual(
+    tender.reservations.map((row) => row.quantity_reserved),
+    [8, 2],
+  )
+  assert.deepEqual(await toBuy(shop), [6])
+  await refuses(shop.dispatchAll(tender), 'Combined delivery lines exceed free product stock')
+  const more = await shop.won([{ quantity: 1 }])
+  await refuses(shop.dispatchAll(more), 'Paper: only 0 is available after other tender commitments')
+})
+
+test('a purchase arrives in parts, and what is left over stays ordinary stock', async () => {
+  const shop = await openTradingShop()
+  const line = { fulfilmentMode: 'buy_for_tender', quantity: 10 }
+  const {
+    id: tenderId,
+    requirements,
+    lines,
+  } = await shop.won([line, { ...line, productId: null, description: 'Desk' }])
+  const [paper, desk] = requirements.map(({ id }) => id)
+  await shop.receive(paper, 6)
+  await shop.change('reserve', { tenderId })
+  assert.deepEqual(await toBuy(shop), [4, 10])
+  const { tenderLinks } = await shop.receive(paper, 7)
+  assert.partialDeepStrictEqual(tenderLinks, [
+    { quantityReceived: 4, unallocatedQuantity: 3, committedQuantity: 4, requirementStatus: 'received' },
+  ])
+  for (const [requirement, message] of [
+    [paper, 'Tender purchase requirement is already fulfilled'],
+    [desk, 'Service / non-stock requirements cannot receive inventory'],
+    [99, 'Tender purchase requirement not found'],
+    ['first', 'Tender sourcing requirement is invalid'],
+  ] as const)
+    await refuses(shop.receive(requirement, 1), message)
+  await refuses(sell(shop, 64), 'Paper: only 63 pcs available after tender commitments')
+
+  // A late quote and a line that no longer plans to buy don't take the receipts away.
+  const lineId = lines[0]?.id
+  await shop.change('supplierQuote', { lineId, supplierName: 'Late', unitCostMinor: 1, isSelected: true })
+  const saved = await shop.change('saveLine', { tenderId, lineId, productId: shop.paper, quantity: 10 })
+  assert.deepEqual([saved.lines[0]?.expectedPurchaseQty, saved.purchaseReceipts.length], [0, 2])
+})
+
+test('goods that are lost keep their cost, and those that come back are promised again', async () => {
+  const shop = await openTradingShop()
+  const product = { name: 'Ink', costPrice: 1000, sellingPrice: 1500, openingStock: 10 }
+  const { id: productId } = await shop.asOwner('products', 'create', product)
+  const { id: tenderId, lines } = await shop.won([{ productId, quantity: 10 }])
+  const send = (quantity: number) =>
+    shop.change('dispatch', { tenderId, requestId: 'd-1', lines: [{ lineId: lines[0]?.id, quantity }] })
+  await refuses(send(11), 'Ink: delivery exceeds remaining quantity')
+  const sent = await send(10)
+  assert.deepEqual(await send(10), sent)
+  await refuses(send(9), 'Tender dispatch request replay differs')
+
+  const loss = {
+    deliveryLineId: sent.deliveryLines[0]?.id,
+    quantity: 3,
+    reason: 'Rain',
+    reference: 'R-1',
+    requestId: 'l-1',
+  }
+  const lost = await shop.change('transitLoss', loss)
+  assert.deepEqual(await shop.change('transitLoss', loss), lost)
+  assert.partialDeepStrictEqual(lost, {
+    lines: [{ deliveredQuantity: 7, actualCostBase: 10_000, onHandQuantity: 0 }],
+    deliveryLines: [{ dispatched_quantity: 10, quantity: 7 }],
+  })
+  for (const [other, message] of [
+    [{ quantity: 2 }, 'Loss request replay differs'],
+    [{ requestId: 'l-2', reference: 'r-1' }, 'This reference is already recorded'],
+    [{ requestId: 'l-2', quantity: 8 }, 'Loss exceeds remaining dispatched quantity'],
+  ] as const)
+    await refuses(shop.change('transitLoss', { ...loss, ...other }), message)
+
+  const mark = (outcome: object) => shop.change('deliveryStatus', { deliveryId: sent.deliveries[0]?.id, ...outcome })
+  await mark({ status: 'rejected', note: 'Wet' })
+  await refuses(mark({ ...usable, inspectionPassed: false }), /^Confirm actual warehouse receipt/)
+  assert.partialDeepStrictEqual(await mark(usable), {
+    lines: [{ deliveredQuantity: 0, actualCostBase: 3000, onHandQuantity: 7, readiness: 'partially_available' }],
+    reservations: [{ quantity_reserved: 10, quantity_dispatched: 3, status: 'active' }],
+  })
+  await refuses(mark(usable), 'Only a dispatched delivery or an unreturned rejection can be changed')
+  assert.deepEqual(
+    rowsOf(
+      shop,
+      "SELECT movement_type, quantity_delta, unit_cost FROM inventory_movements WHERE reference LIKE 'TD-%'",
+    ),
+    [
+      ['CORRECTION', -10, 1000],
+      ['CUSTOMER_RETURN', 7, 1000],
+    ],
+  )
+  assert.deepEqual(
+    rowsOf(shop, "SELECT payload_json ->> 'revision' FROM v2_sync_outbox WHERE entity_type = 'tender'").flat(),
+    [1, 2, 3, 5, 6, 7, 8, 9],
+  )
+})
+
+test('goods that come back to a cancelled tender can be sold', async () => {
+  const shop = await openTradingShop()
+  const { id: tenderId, deliveries } = await shop.dispatchAll(await shop.won([{ quantity: 60 }]))
+  await shop.change('setStatus', { tenderId, status: 'cancelled' })
+  const tender = await shop.change('deliveryStatus', { deliveryId: deliveries[0]?.id, ...usable })
+  assert.partialDeepStrictEqual(tender.reservations, [{ quantity_dispatched: 0, quantity_released: 60 }])
+  await sell(shop, 60)
+})
+
+test('a delivery that is lost whole is rejected, and a service has nothing to lose', async () => {
+  const shop = await openTradingShop()
+  const { id: tenderId, lines } = await shop.won([{ quantity: 2 }, { ...service, quantity: 2 }])
+  const lose = async (at: number) => {
+    const line = { lineId: lines[at]?.id, quantity: 2, actualUnitCostBase: 1500 }
+    const deliveryLineId = (await shop.change('dispatch', { tenderId, lines: [line] })).deliveryLines[at]?.id
+    return shop.change('transitLoss', {
+      deliveryLineId,
+      quantity: 2,
+      reason: 'Theft',
+      reference: 'P-9',
+      requestId: `${at}`,
+    })
+  }
+  assert.partialDeepStrictEqual((await lose(0)).deliveries, [
+    { status: 'rejected', acceptance_note: 'Entire delivery lost in transit: P-9' },
+  ])
+  await refuses(lose(1), 'Only dispatched warehouse goods can be lost in transit')
+  assert.equal((await shop.change('get', { tenderId })).financials?.actualCostBase, 8000 + 3000)
+})
