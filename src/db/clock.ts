@@ -20,10 +20,10 @@ export function sqlTime(time: Date = now()): string {
   return time.toISOString().slice(0, 19).replace('T', ' ')
 }
 
-/** Reads such a text back; anything else counts as absent. */
+/** Reads such a text back, also with the fraction that a time from another device has; anything else is absent. */
 export function readSqlTime(text: unknown): Date | undefined {
   if (typeof text !== 'string') return undefined
-  const time = new Date(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(text) ? `${text.replace(' ', 'T')}Z` : text)
+  const time = new Date(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d(\.\d+)?$/.test(text) ? `${text.replace(' ', 'T')}Z` : text)
   return Number.isNaN(time.getTime()) ? undefined : time
 }
 

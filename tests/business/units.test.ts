@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
 import { attachProductUnitsV3, productUnitChoicesV3, resolveProductUnitV3 } from '../../src/business/units/choices.ts'
-import { applyUnitEventV3, seedUnitsV3 } from '../../src/business/units/events.ts'
+import { seedUnitsV3 } from '../../src/business/units/events.ts'
 import { normalizeProductQuantityV3, quantityForDisplayUnitV3 } from '../../src/business/units/quantities.ts'
 import { migrateUnitsV3 } from '../../src/business/units/tables.ts'
 import { all, type Db, run, tx, value } from '../../src/db/sql.ts'
 import { quantityForUnit } from '../../src/gateway/input.ts'
 import type { SyncEventEnvelope } from '../../src/journal/events.ts'
+import { applyUnitEventV3 } from '../../src/sync/inbound/units.ts'
 import { memoryDatabase } from '../support/database.ts'
 
 let db: Db

@@ -1,0 +1,44 @@
+import type { SqlValue } from '../../db/sql.ts'
+import { asNumber, asText, isRecord } from '../../gateway/input.ts'
+import type { SyncEventEnvelope } from '../../journal/events.ts'
+
+/*
+ * How a payload is read. Every client of the protocol knows two kinds of default, and so do the handlers: `??` where a
+ * field is missing, `||` where it is empty (also false, zero or the empty text). What is no number reaches the
+ * database as no value, so a column that needs one refuses the event.
+ */
+
+export type Payload = SyncEventEnvelope['payload']
+export type Row = Record<string, SqlValue>
+
+/** Anything but a record counts as one without fields. */
+export const fieldsOf = (value: unknown): Payload => (isRecord(value) ? value : {})
+
+/** Anything but a list counts as an empty one. */
+export const listOf = (value: unknown): Payload[] => (Array.isArray(value) ? value.map(fieldsOf) : [])
+
+export const isMissing = (value: unknown): value is null | undefined => value === undefined || value === null
+
+/** The field as it was sent, or no value. */
+export function sent(value: unknown): SqlValue {
+  if (isMissing(value)) return null
+  if (typeof value === 'object') throw new Error('INVALID_SYNC_PAYLOAD')
+  return value as SqlValue
+}
+
+/** The fields that go as they were sent into the columns of their own names. */
+export const sentFields = (payload: Payload, ...names: string[]): Row =>
+  Object.fromEntries(names.map((name) => [name, sent(payload[name])]))
+
+export const optionalNumber = (value: unknown): number | null => (isMissing(value) ? null : asNumber(value))
+
+/** How money was paid; a client that doesn't say has paid in some other way. */
+export const paymentMethodOf = (payload: Payload): Row => ({
+  payment_method: asText(payload.payment_method || 'other'),
+  payment_method_label: asText(payload.payment_method_label || 'Other'),
+})
+
+/** A time of the journal as the business tables hold it: "2026-03-01 08:15:00.000". */
+export const storedTime = (time: string): string => time.replace('T', ' ').replace('Z', '')
+
+export const eventTime = (event: Pick<SyncEventEnvelope, 'occurred_at'>): string => storedTime(event.occurred_at)
