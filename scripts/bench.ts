@@ -10,6 +10,7 @@ import { join } from 'node:path'
 import type { Locator } from 'playwright-core'
 import { localDateIso } from '../src/db/clock.ts'
 import { databaseName } from '../src/db/files.ts'
+import { addDays } from '../src/reports/periods.ts'
 import { startApp, type TestApp } from '../tests/support/app.ts'
 import { openShop, password } from '../tests/support/business.ts'
 import { testCertificate } from '../tests/support/certificate.ts'
@@ -17,6 +18,7 @@ import { temporaryFolder } from '../tests/support/folder.ts'
 import { signIn } from '../tests/support/signIn.ts'
 import { openWindow } from '../tests/support/window.ts'
 import { slowestSaleDuringBackup } from './benchBackup.ts'
+import { slowestSaleDuring } from './benchTill.ts'
 import { History, type Written } from './history.ts'
 import { buildPage } from './page.ts'
 
@@ -97,6 +99,22 @@ async function measureRequests(app: TestApp, token: string): Promise<{ checkout:
   return { checkout, written }
 }
 
+async function measureReports(app: TestApp, token: string, sell: (time: number) => unknown): Promise<void> {
+  const lastDays = (days: number) => ({ from: addDays(localDateIso(), 1 - days), to: localDateIso() })
+  const read = (group: string, method: string, input?: object) => app.callPacked(group, method, token, input)
+  const search = 'no such text'
+  await measure('dashboard.get', 10, () => read('dashboard', 'get'))
+  await measure('online.pulse', 10, () => read('online', 'pulse'))
+  await measure('audit.list', 10, () => read('audit', 'list'))
+  await measure('audit.list, a search', 2, () => read('audit', 'list', { search }))
+  await measure('sales.list, a search in a year', 2, () => read('sales', 'list', { ...lastDays(365), search }))
+  await measure('finance.summary, a month', 5, () => read('finance', 'summary', lastDays(30)))
+  await measure('reports.get, a day', 5, () => read('reports', 'get'))
+  await measure('reports.get, a month', 3, () => read('reports', 'get', lastDays(30)))
+  const year = measure('reports.get, a year', 1, () => read('reports', 'get', lastDays(365)))
+  report('slowest checkout during that report', [await slowestSaleDuring(year, sell)])
+}
+
 /** Presses a button in the page and answers when what it brings is drawn, in milliseconds. */
 function press(button: Locator, brings: string): Promise<number> {
   return button.evaluate(
@@ -152,6 +170,7 @@ const { token } = await app.call('auth', 'login', { username: 'owner', password 
 const { checkout, written } = await measureRequests(app, token)
 const asOwner = (group: string, method: string, ...input: unknown[]) => app.call(group, method, token, ...input)
 const sell = (time: number) => asOwner('sales', 'complete', tenLines(time))
+await measureReports(app, token, sell)
 report('slowest checkout during a vault backup', [
   await slowestSaleDuringBackup({ platform: app.platform, asOwner }, sell),
 ])

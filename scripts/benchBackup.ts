@@ -1,11 +1,11 @@
 import { once } from 'node:events'
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { setTimeout } from 'node:timers/promises'
 import { testCertificate } from '../tests/support/certificate.ts'
 import { enrollInVault, exportRecoveryKey, type OwnerAtWork } from '../tests/support/vault.ts'
+import { slowestSaleDuring } from './benchTill.ts'
 
-/** The slowest of the sales, one every 0.1 s, while the business is copied, sealed and uploaded; in milliseconds. */
+/** The slowest sale while the business is copied, sealed and uploaded; in milliseconds. */
 export async function slowestSaleDuringBackup(shop: OwnerAtWork, sell: (time: number) => unknown): Promise<number> {
   // The tests' vault keeps what it gets in memory: this one drops it.
   const vault = createServer({ ...(await testCertificate()), requestTimeout: 0 }, (request, response) =>
@@ -14,13 +14,7 @@ export async function slowestSaleDuringBackup(shop: OwnerAtWork, sell: (time: nu
   await once(vault.listen(0, '127.0.0.2'), 'listening')
   await enrollInVault(shop, `https://127.0.0.2:${(vault.address() as AddressInfo).port}`)
   await exportRecoveryKey(shop)
-  const uploaded = shop.asOwner('continuity', 'backupNow').then(() => true)
-  let slowest = 0
-  for (let time = 0; !(await Promise.race([uploaded, setTimeout(100, false)])); time++) {
-    const start = performance.now()
-    await sell(time)
-    slowest = Math.max(slowest, performance.now() - start)
-  }
+  const slowest = await slowestSaleDuring(shop.asOwner('continuity', 'backupNow'), sell)
   vault.close()
   return slowest
 }

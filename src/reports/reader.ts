@@ -13,7 +13,7 @@ import type { Order, Outcome, Readings } from './readerThread.ts'
 export type ReadingName = keyof Readings
 export type ReadingInput<Name extends ReadingName> =
   Parameters<Readings[Name]> extends [Db, ...infer Input] ? Input : never
-export type ReadingAnswer<Name extends ReadingName> = ReturnType<Readings[Name]>
+type ReadingAnswer<Name extends ReadingName> = ReturnType<Readings[Name]>
 
 const TOO_LARGE = 'This period holds too many records for one report. Choose a shorter one.'
 

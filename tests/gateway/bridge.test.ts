@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { ReadyJson } from '../../src/gateway/wire.ts'
 import { SESSION_EXPIRED } from '../../src/shared/session.ts'
 import { openWindow } from '../support/window.ts'
 
@@ -15,6 +16,7 @@ test('requests, answers and ended sessions cross the bridge', async (t) => {
     async call(group, method, ...args) {
       received.push([`${group}.${method}`, ...args])
       if (args[0] === 'ended' || method === 'login') throw new Error(SESSION_EXPIRED)
+      if (group === 'audit') return new ReadyJson(Buffer.from(JSON.stringify(args[0] === 'long' ? rows : rows[0])))
       return method === 'list' ? rows : undefined
     },
   })
@@ -39,6 +41,11 @@ test('requests, answers and ended sessions cross the bridge', async (t) => {
     ['settings.get', 'token'],
   ]
   assert.deepEqual(received.slice(-3), expected)
+
+  const ready = await window.page.evaluate(() =>
+    Promise.all(['long', 'short'].map((token) => globalThis.window.quillMart.audit.list(token))),
+  )
+  assert.deepEqual(ready, [rows, rows[0]])
 
   const heard = await window.page.evaluate(async () => {
     const heard: string[] = []

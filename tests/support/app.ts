@@ -27,6 +27,8 @@ export interface TestApp {
   /** The page's way: calling form, sender check, plain data, same failures. */
   // biome-ignore lint/suspicious/noExplicitAny: a test reads the answer as it needs it
   call(group: string, method: string, ...args: unknown[]): Promise<any>
+  /** For timing a long answer: it is packed as for the window, and only its length comes back. */
+  callPacked(group: string, method: string, ...args: unknown[]): Promise<unknown>
   /** Runs on the application's own connection. */
   // biome-ignore lint/suspicious/noExplicitAny: the same
   sql(text: string, ...args: unknown[]): any[]
@@ -169,6 +171,8 @@ export async function startApp(
       if (relaunchDue) await restart().catch(() => (relaunchDue = true))
       return answer
     },
+    callPacked: (group, method, ...args) =>
+      ask((id) => ({ kind: 'call', id, group, method, args: plain(args), packed: true })),
     sql(text, ...args) {
       const done = new SharedArrayBuffer(4)
       tell({ kind: 'sql', text, args, done })

@@ -9,6 +9,7 @@ import { getDb } from '../../src/db/connection.ts'
 import { all } from '../../src/db/sql.ts'
 import { handleRequest } from '../../src/gateway/gateway.ts'
 import { runJob } from '../../src/gateway/scheduler.ts'
+import { pack } from '../../src/gateway/wire.ts'
 import { installPlatform } from '../../src/platform/platform.ts'
 import { protectedStorage } from '../../src/platform/secrets.ts'
 import { build } from '../../src/shared/build.ts'
@@ -51,10 +52,11 @@ installPlatform({
   sessionExpired: (token) => say({ kind: 'sessionExpired', token }),
 })
 
-async function call({ id, group, method, args }: ToBackEnd & { kind: 'call' }): Promise<void> {
+async function call({ id, group, method, args, packed }: ToBackEnd & { kind: 'call' }): Promise<void> {
   try {
     const sender = { window: true, mainFrame: true, address: page, pageAddress: page }
-    const answer = JSON.stringify(await handleRequest(sender, group, method, JSON.parse(args)))
+    const value = await handleRequest(sender, group, method, JSON.parse(args))
+    const answer = JSON.stringify(packed ? (await pack({ id, value })).length : value)
     // What the application does right after its answer has happened when the test goes on.
     await setImmediate()
     say({ kind: 'answer', id, answer })

@@ -21,6 +21,7 @@ export type ToBackEnd =
       readonly group: string
       readonly method: string
       readonly args: string
+      readonly packed?: boolean
     }
   | { readonly kind: 'sql'; readonly text: string; readonly args: readonly unknown[]; readonly done: SharedArrayBuffer }
   | { readonly kind: 'job'; readonly id: number; readonly name: string }

@@ -36,16 +36,16 @@ h1, h2, h3 { color: ${headingColour}; }
 header { margin-bottom: 0; }
 .monogram { width: 56px; border-radius: 10px; font: 700 21px/56px Arial, sans-serif; text-align: center; background: ${background}; color: ${onHeader}; }
 body > h2 { margin-top: 16px; font-size: 15px; }
-body > h3 { margin-top: 18px; font-size: 12.5px; }
+body > h3 { margin-top: 14px; font-size: 12.5px; }
 body > h3 + table { margin-top: 6px; }
 .figures { grid-template-columns: repeat(3, 1fr); gap: 7px; }
 .figures .pair { padding: 7px 11px; break-inside: avoid; }
 .figures .pair > b { font-size: 14.5px; }
-th, td { padding: 5px 8px; }
+th, td { padding: 4px 8px; }
 th { font-size: 8.5px; letter-spacing: 0.04em; text-transform: uppercase; }
 .signal { display: flex; align-items: baseline; gap: 7px; }
 .signal > i { flex: none; width: 7px; height: 7px; border-radius: 50%; background: currentColor; }
-.footer { display: flex; justify-content: space-between; gap: 16px; margin-top: 20px; break-before: avoid; }
+.footer { display: flex; justify-content: space-between; gap: 16px; margin-top: 14px; break-before: avoid; }
 ${colours.join('\n')}`
 }
 
