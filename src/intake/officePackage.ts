@@ -10,14 +10,16 @@ const LARGEST_PART = 8 * 1024 * 1024
 const LARGEST_PACKAGE = 20 * 1024 * 1024
 const STORED = 0
 const DEFLATED = 8
+const TOO_MUCH_TEXT = 'Extracted text is limited to 1 MiB'
 
 export class OfficePackage {
-  readonly found = new TableCollector('Extracted text is limited to 1 MiB')
+  readonly found = new TableCollector(TOO_MUCH_TEXT)
   readonly #zip: ZipFile
   readonly #deadline: number
   readonly #entries = new Map<string, Entry>()
   readonly #texts = new Map<string, string>()
   #expanded = 0
+  #gathered = 0
 
   private constructor(zip: ZipFile, deadline: number) {
     this.#zip = zip
@@ -51,6 +53,16 @@ export class OfficePackage {
   async pause(): Promise<void> {
     await setImmediate()
     if (performance.now() >= this.#deadline) throw new Error('Document extraction timed out after 5 seconds')
+  }
+
+  /** All text below the node. Nested nodes repeat a text at every level: no honest file gives more than it holds. */
+  textRuns(node: XmlNode): string {
+    const runs = descendants(node, 't')
+      .map(({ text }) => text)
+      .join('')
+    this.#gathered += runs.length
+    if (this.#gathered > LARGEST_PACKAGE) throw new Error(TOO_MUCH_TEXT)
+    return runs
   }
 
   addTable(source: string, rows: readonly SourceRow[], sheet?: string): void {

@@ -1,7 +1,7 @@
 import { posix } from 'node:path'
 import type { OfficePackage } from './officePackage.ts'
 import { holdsText, MOST_TABLE_ROWS, type SourceRow } from './tables.ts'
-import { childrenNamed, descendants, textRuns, type XmlNode } from './xml.ts'
+import { childrenNamed, descendants, type XmlNode } from './xml.ts'
 
 const MOST_SHARED_STRINGS = 100_000
 const MOST_COLUMNS = 256
@@ -28,7 +28,7 @@ async function sharedStrings(file: OfficePackage): Promise<string[]> {
   const name = 'xl/sharedStrings.xml'
   const items = file.has(name) ? descendants(await file.part(name), 'si') : []
   if (items.length > MOST_SHARED_STRINGS) throw new Error('Shared string resource limit exceeded')
-  return items.map(textRuns)
+  return items.map((item) => file.textRuns(item))
 }
 
 function worksheetPart(relationship: XmlNode['attributes'] | undefined): string {
@@ -71,13 +71,13 @@ function columnOf(reference: string | undefined, row: number): number {
 }
 
 /** The value beside a formula is whatever its last editor left there, so the formula itself is shown. */
-function cellText(cell: XmlNode, strings: readonly string[], { found }: OfficePackage): string {
+function cellText(cell: XmlNode, strings: readonly string[], file: OfficePackage): string {
   const [formula] = childrenNamed(cell, 'f')
   if (formula) {
-    found.warn('Formula cells are literal source text; formulas were not executed or recalculated.')
+    file.found.warn('Formula cells are literal source text; formulas were not executed or recalculated.')
     return `=${formula.text}`
   }
-  if (cell.attributes.t === 'inlineStr') return textRuns(cell)
+  if (cell.attributes.t === 'inlineStr') return file.textRuns(cell)
   const stored = childrenNamed(cell, 'v')[0]?.text ?? ''
   if (cell.attributes.t !== 's') return stored
   const shared = /^(0|[1-9]\d*)$/.test(stored) ? strings[Number(stored)] : undefined

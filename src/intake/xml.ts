@@ -55,8 +55,3 @@ export function descendants(node: XmlNode, name: string, found: XmlNode[] = []):
   }
   return found
 }
-
-export function textRuns(node: XmlNode): string {
-  // Joined by adding, which copies nothing: nested paragraphs would repeat a long text at every level.
-  return descendants(node, 't').reduce((runs, { text }) => runs + text, '')
-}

@@ -129,6 +129,7 @@ test('a hostile or damaged file ends with its message, and the next extraction w
     Array.from('ABCDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `<c r="${letter}${row}" t="s"><v>0</v></c>`).join('')
   const manyRows = Array.from({ length: 500 }, (_, row) => `<row r="${row + 1}">${sharedCells(row + 1)}</row>`).join('')
   const hugePng = Buffer.from('89504e470d0a1a0a0000000d4948445200000fa000000bb9', 'hex')
+  const nested = `${'<w:p>'.repeat(80)}${paragraph('x'.repeat(300_000))}${'</w:p>'.repeat(80)}`
   const link = '<all><Relationship Target="file:x"/></all>'
   const cases: [OriginalSource, string | RegExp][] = [
     [word('', { '../evil.xml': '' }), 'Unsafe or duplicate ZIP entry'],
@@ -144,6 +145,7 @@ test('a hostile or damaged file ends with its message, and the next extraction w
     [word(wordTable('<w:gridSpan w:val="2"/>')), 'Merged Word table cells require manual entry'],
     [word(wordTable(wordTable(''))), 'Nested Word tables require manual entry'],
     [word(wordTable('', 300).repeat(2)), 'Extract at most 500 requirement rows across all tables/sheets'],
+    [word(wordTable(nested)), 'Extracted text is limited to 1 MiB'],
     [word(''), 'No text tables found; enter requirements manually'],
     [workbook('', { target: '../../secret.xml' }), 'Unsafe worksheet relationship'],
     [workbook('<row r="1"><c r="IW1"/></row>'), 'Worksheet column limit is 256'],
