@@ -25,6 +25,7 @@ import {
   EmptyState,
   Facts,
   Field,
+  FiguresPlaceholder,
   FileField,
   Icon,
   IconButton,
@@ -368,6 +369,9 @@ function Lists() {
           <MetricCard label="Transactions" value={86} />
           <MetricCard label="Items sold" value={214} />
         </div>
+      </Sample>
+      <Sample name="Figures on their way">
+        <FiguresPlaceholder />
       </Sample>
       <div className="samples">
         <Sample name="Sales trend">

@@ -10,7 +10,7 @@ export { useDebounced, useFields, usePaged, usePages } from './hooks/values.ts'
 export { newRequestId } from './requestId.ts'
 export { toast } from './toast.ts'
 export { Button, IconButton } from './widgets/Button.tsx'
-export { BrandMark, BusinessLogo } from './widgets/brand.tsx'
+export { BackgroundField, BrandMark, BrandPreview, BusinessLogo } from './widgets/brand.tsx'
 export { SalesTrendChart, TopItemsBarChart } from './widgets/charts.tsx'
 export {
   Checkbox,
@@ -25,6 +25,7 @@ export {
 export { DateField } from './widgets/DateField.tsx'
 export { Dialog, Drawer } from './widgets/Dialog.tsx'
 export { DocumentFormatSelect } from './widgets/DocumentFormatSelect.tsx'
+export { FiguresPlaceholder } from './widgets/FiguresPlaceholder.tsx'
 export { FileField } from './widgets/FileField.tsx'
 export {
   Field,

@@ -1,89 +1,68 @@
 import './dashboard.css'
-import type { Answer } from '../../bridge.ts'
 import { formatDayHeading } from '../../kit/format/dates.ts'
-import {
-  Badge,
-  Button,
-  EmptyState,
-  Icon,
-  MetricCard,
-  Page,
-  Panel,
-  useApi,
-  useLoad,
-  useSession,
-} from '../../kit/index.ts'
-import type { PageKey } from '../../shell/navigation.ts'
+import { Badge, Button, FiguresPlaceholder, Page, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
+import { PulsePanel } from './PulsePanel.tsx'
+import { BusinessHealth, InventoryHealth, RecentActivity, SalesPerformance, SalesTrend } from './panels.tsx'
+import { QuickActions } from './QuickActions.tsx'
+import type { Navigate } from './records.ts'
+import { TodayTiles } from './TodayTiles.tsx'
+import { CreditWatch, ExpenseWatch, useExpenseWatch } from './watches.tsx'
 
-const quickActions = [
-  { page: 'pos', icon: 'pos', label: 'newSale' },
-  { page: 'inventory', icon: 'inventory', label: 'inventory' },
-  { page: 'users', icon: 'users', label: 'users' },
-] as const
-
-/** Where the owner starts: the ways into the business, and what needs buying. */
-export function DashboardPage({ navigate }: { readonly navigate: (page: PageKey) => void }) {
+/** Where the owner starts: today's figures, what wants attention, and the ways into the business. */
+export function DashboardPage({ navigate }: { readonly navigate: Navigate }) {
   const api = useApi()
-  const { t, lang } = useSession()
-  const { data: products } = useLoad(() => api.products.list({}), [])
-  const toInventory = () => navigate('inventory')
+  const { t, l, lang } = useSession()
+  const { clearError } = usePageError()
+  const { data, loading, reload, show } = useLoad(async () => {
+    clearError()
+    // Together, so that no panel jumps. A pulse that fails must not take the day's figures with it.
+    return Promise.all([api.dashboard.get(), api.online.pulse()]).then(
+      ([today, pulse]) => ({ today, pulse }),
+      async () => ({ today: await api.dashboard.get(), pulse: null }),
+    )
+  }, [api])
+  const expenses = useExpenseWatch()
+  const { today, pulse } = data ?? {}
+
   return (
     <Page
-      title={t('dashboard')}
       eyebrow={formatDayHeading(new Date(), lang)}
+      title={t('dashboard')}
+      subtitle={t('dashboardSubtitle')}
       actions={
         <Badge tone="good" icon="check">
           {t('localDatabase')}
         </Badge>
       }
     >
-      <div className="quick-actions">
-        {quickActions.map(({ page, icon, label }) => (
-          <button key={page} type="button" onClick={() => navigate(page)}>
-            <Icon name={icon} size={22} weight={1.75} />
-            {t(label)}
-          </button>
-        ))}
-      </div>
-      <Panel
-        title={t('inventoryHealth')}
-        actions={
-          <Button look="text" iconAfter="forward" onClick={toInventory}>
-            {t('view')}
-          </Button>
-        }
-      >
-        {products?.length === 0 ? (
-          <EmptyState
-            title={t('noProductsYet')}
-            action={
-              <Button icon="add" onClick={toInventory}>
-                {t('addProduct')}
-              </Button>
-            }
-          />
-        ) : (
-          <InventoryHealth products={products} />
+      <div className="dashboard">
+        {!today && !loading && (
+          <div>
+            <Button onClick={reload}>{l('Try again', 'Ongera ugerageze')}</Button>
+          </div>
         )}
-      </Panel>
+        {(today || loading) && <QuickActions navigate={navigate} />}
+        {!today && loading && <FiguresPlaceholder />}
+        {today && (
+          <>
+            <TodayTiles today={today} navigate={navigate} />
+            {pulse && <PulsePanel pulse={pulse} onChange={(pulse) => show({ today, pulse })} navigate={navigate} />}
+            <div className="watches">
+              {today.customerAccounts && (
+                <CreditWatch accounts={today.customerAccounts} onOpen={() => navigate('control', 'credit')} />
+              )}
+              {expenses && <ExpenseWatch watch={expenses} onOpen={() => navigate('finance')} />}
+            </div>
+            <div className="dashboard-pairs">
+              <SalesTrend today={today} />
+              <InventoryHealth today={today} onOpen={() => navigate('inventory')} />
+              <SalesPerformance today={today} />
+              <BusinessHealth today={today} />
+            </div>
+            <RecentActivity today={today} />
+          </>
+        )}
+      </div>
     </Page>
-  )
-}
-
-function InventoryHealth({ products }: { readonly products: Answer<'products', 'list'> | undefined }) {
-  const { t, money } = useSession()
-  const stocked = products?.filter(({ isActive }) => isActive) ?? []
-  const low = stocked.filter(({ stockQuantity, lowStockThreshold }) => stockQuantity <= lowStockThreshold).length
-  const out = stocked.filter(({ stockQuantity }) => stockQuantity <= 0).length
-  const value = stocked.reduce((sum, { stockQuantity, costPrice = 0 }) => sum + stockQuantity * costPrice, 0)
-  // Until the figures are known their places stay empty: a 0 would be read as one.
-  const known = (figure: string | number) => (products ? figure : '\u00a0')
-  return (
-    <div className="metrics">
-      <MetricCard label={t('products')} value={known(stocked.length)} />
-      <MetricCard label={t('lowStock')} value={known(low)} {...(low > 0 && { tone: 'warn' })} />
-      <MetricCard label={t('outOfStock')} value={known(out)} {...(out > 0 && { tone: 'danger' })} />
-      <MetricCard label={t('stockValue')} value={known(money(value))} />
-    </div>
   )
 }

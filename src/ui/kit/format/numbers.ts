@@ -49,3 +49,8 @@ export function formatBytes(bytes: number | null | undefined): string {
   const size = bytes ?? 0
   return `${(size / MEGABYTE).toFixed(size > 10 * MEGABYTE ? 0 : 1)} MB`
 }
+
+/** A difference: "+500 RWF", "0 RWF", "-500 RWF". */
+export function signedMoney(amount: number, money: (amount: number) => string): string {
+  return `${Math.round(amount) > 0 ? '+' : ''}${money(amount)}`
+}

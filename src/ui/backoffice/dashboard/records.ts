@@ -1,0 +1,8 @@
+import type { Answer } from '../../bridge.ts'
+import type { PageKey } from '../../shell/navigation.ts'
+
+export type DashboardSnapshot = Answer<'dashboard', 'get'>
+export type BusinessPulse = NonNullable<Answer<'online', 'pulse'>>
+
+/** Opens a page; the tab is for the control page. */
+export type Navigate = (page: PageKey, tab?: string) => void
