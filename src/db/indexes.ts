@@ -13,6 +13,9 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
   ['idx_sales_unfinished', 'sales', 'id', unfinishedSales],
   ['idx_sale_items_unfinished', 'sale_items', 'id', unfinishedSaleItems],
   ['idx_v2_outbox_entity', 'v2_sync_outbox', 'entity_id, event_type'],
+  ['idx_v2_outbox_unsent', 'v2_sync_outbox', 'event_type', "status = 'pending'"],
+  ['idx_v2_inbox_unapplied', 'v2_sync_inbox', 'event_id', 'applied_at IS NULL'],
+  ['idx_v2_quarantine_open', 'v2_sync_quarantine', 'event_id', 'resolved_at IS NULL'],
   ['idx_sale_items_sale', 'sale_items', 'sale_id'],
   ['idx_sale_items_product', 'sale_items', 'product_id'],
   ['idx_service_order_items_product', 'service_order_items', 'product_id'],
@@ -43,6 +46,12 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
   ['idx_sale_payments_shift', 'sale_payments', 'shift_id', 'shift_id IS NOT NULL'],
   ['idx_credit_payments_shift', 'customer_credit_payments', 'shift_id', 'shift_id IS NOT NULL'],
   ['idx_returns_shift', 'sale_returns', 'shift_id', 'shift_id IS NOT NULL'],
+  // A file's time stands behind its bytes: without this a listing reads through every file.
+  [
+    'idx_quotation_originals_listed',
+    'quotation_originals_v24',
+    'quotation_id, business_id, name, mime_type, size, sha256, created_at',
+  ],
 ]
 
 export function createHotIndexes(db: Db): void {

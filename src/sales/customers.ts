@@ -56,21 +56,20 @@ function readDetails(input: Untrusted<CustomerInput>) {
 /** Part of every write: the journal's trigger reads from the row itself who changed it. */
 const changedBy = (userId: number) => ({ updated_by: userId, updated_at: sqlTime() })
 
+type NewCustomer = Pick<Customer, 'name' | 'phone' | 'email' | 'address'> & { readonly notes?: string | null }
+
+/** `source` tells the activity log of a customer who was not made in the register. */
+export function addCustomer(db: Db, user: number, customer: NewCustomer, source?: string): number {
+  const { name, phone } = customer
+  const id = insert(db, 'customers', { ...customer, created_by: user, created_at: sqlTime(), ...changedBy(user) })
+  audit(db, { user, action: 'CUSTOMER_CREATED', type: 'customer', id, details: { name, phone, source } })
+  return id
+}
+
 function createCustomer({ db, session }: Request, input: Untrusted<CustomerInput>): { id: number; name: string } {
-  const user = session.userId
   const name = readName(input.name)
   const details = readDetails(input)
-  return tx(db, () => {
-    const id = insert(db, 'customers', {
-      name,
-      ...details,
-      created_by: user,
-      created_at: sqlTime(),
-      ...changedBy(user),
-    })
-    audit(db, { user, action: 'CUSTOMER_CREATED', type: 'customer', id, details: { name, phone: details.phone } })
-    return { id, name }
-  })
+  return tx(db, () => ({ id: addCustomer(db, session.userId, { name, ...details }), name }))
 }
 
 function updateCustomer({ db, session }: Request, input: Untrusted<CustomerInput & { id: number }>): { ok: true } {

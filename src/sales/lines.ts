@@ -9,7 +9,7 @@ import { lineTotal } from '../shared/lineTotal.ts'
 import type { Deductions } from './deductions.ts'
 import { chargedPrice, type PriceRules } from './priceOverrides.ts'
 import { type SoldProduct, sellableProduct } from './sellableProduct.ts'
-import type { LineTax, TaxRegime } from './taxes.ts'
+import type { AgreedTax, LineTax, TaxRegime } from './taxes.ts'
 
 export interface CartLine {
   readonly productId: number
@@ -29,6 +29,8 @@ export interface FrozenLine {
   readonly standardPrice: number
   /** The refusal, behind the product's name, when its stock is now kept in another unit: 500 g must not take 500 kg. */
   readonly unitChanged: string
+  /** A quotation has settled the tax too. */
+  readonly tax?: AgreedTax
 }
 
 /** A line to be sold. `frozen` comes only from a stored record, or a seller could name the standard price. */
@@ -129,7 +131,7 @@ export function evaluateLine(db: Db, rules: LineRules, line: AskedLine, stock: D
   const sold = kind.units(db, product, line)
   const { price, reason } = chargedPrice(rules.prices, product, sold.standardPrice, sold.factorToBase, asked)
   const total = lineTotal(price, sold.quantity)
-  const tax = rules.taxes.taxLine(product, total, lineTotal(sold.standardPrice, sold.quantity))
+  const tax = rules.taxes.taxLine(product, total, lineTotal(sold.standardPrice, sold.quantity), frozen?.tax)
   const unitCost = kind.takeStock(db, product, sold, stock)
   return {
     ...sold,

@@ -6,6 +6,7 @@ import { type Db, insert } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { enqueueSaleV201 } from '../journal/saleEvents.ts'
 import { ensureSaleValuationSyncedV24 } from '../journal/valuations.ts'
+import { markQuotationConvertedV24 } from '../quotations/conversion.ts'
 import type { TaxParts } from '../shared/tax/policy.ts'
 import { PAID_AT_SALE } from './balance.ts'
 import type { CheckoutLine } from './lines.ts'
@@ -29,6 +30,7 @@ export function postSale(db: Db, sale: PricedSale): CheckoutResult {
   const freeze = baseAnchoredSnapshots(db, sale.currency)
   const money = freezeSaleMoney(freeze, sale, id)
   const lines = stored.map(({ line, id }) => ({ line, money: freezeParts(freeze, 'sale_item', id, line.tax) }))
+  if (sale.quote) markQuotationConvertedV24(db, sale.quote.quotationId, id, session.userId)
   enqueueSaleV201(db, id, session.userId)
   ensureSaleValuationSyncedV24(db, id, session.userId)
   if (settlement.debtor) insertCreditPayments(db, sale, id, createdAt)

@@ -98,7 +98,7 @@ export function checkoutResult(sale: PricedSale, posted: PostedSale): CheckoutRe
     saleNumber: posted.number,
     receiptBusinessHeader,
     serviceOrderNumber: sale.order?.orderNumber ?? null,
-    sourceQuoteNumber: null,
+    sourceQuoteNumber: sale.quote?.quoteNumber ?? null,
     total: totals.gross,
     subtotal: totals.net,
     standardTotal: totals.standardGross,

@@ -5,12 +5,17 @@ import { calculateTaxLineV24, previewDigestTaxV24, type TaxDigestLine, taxDigest
 import { resolveCommercialTaxProfileV24 } from '../business/tax/taxProfiles.ts'
 import type { Db } from '../db/sql.ts'
 import { asText } from '../gateway/input.ts'
+import { QUOTE_MISMATCH } from '../shared/quotations.ts'
 import { taxPartsV24 } from '../shared/tax/flat.ts'
 import type { TaxParts, TaxPriceMode } from '../shared/tax/policy.ts'
 
 /** What one line was charged, what it would have been charged at its standard price, and by which policy. */
-export interface LineTax extends TaxParts {
+export interface LineTax extends AgreedTax {
   readonly standardGross: number
+}
+
+/** The tax of one line as a quotation holds it. */
+export interface AgreedTax extends TaxParts {
   readonly frozen?: SaleLineTax
 }
 
@@ -20,7 +25,12 @@ export interface TaxRegime {
   readonly name: string | null
   readonly rateBps: number
   readonly priceMode: TaxPriceMode
-  taxLine(product: { readonly id: number; readonly name: string }, amount: number, standardAmount: number): LineTax
+  taxLine(
+    product: { readonly id: number; readonly name: string },
+    amount: number,
+    standardAmount: number,
+    agreed?: AgreedTax,
+  ): LineTax
   /** Refuses a sale whose taxes are not those that the cashier saw. */
   confirm(): void
 }
@@ -52,6 +62,9 @@ function flatRegime(db: Db, today: string, taxProfileId: unknown): TaxRegime {
   }
 }
 
+const unconfirmed = ({ name }: { readonly name: string }) =>
+  new Error(`${name}: tax treatment must be confirmed by the Owner`)
+
 function policyRegime(db: Db, today: string, previewed: string): TaxRegime {
   const charged: TaxDigestLine[] = []
   return {
@@ -61,7 +74,7 @@ function policyRegime(db: Db, today: string, previewed: string): TaxRegime {
     priceMode: 'inclusive',
     taxLine(product, amount, standardAmount) {
       const policy = resolveProductTaxV24(db, product.id, today)
-      if (policy.status !== 'assigned') throw new Error(`${product.name}: tax treatment must be confirmed by the Owner`)
+      if (policy.status !== 'assigned') throw unconfirmed(product)
       const tax = calculateTaxLineV24(amount, policy)
       charged.push(taxDigestLine(product.id, amount, policy, tax))
       const standardGross = standardAmount === amount ? tax.gross : calculateTaxLineV24(standardAmount, policy).gross
@@ -71,5 +84,26 @@ function policyRegime(db: Db, today: string, previewed: string): TaxRegime {
       if (previewDigestTaxV24(charged) !== previewed)
         throw new Error('The tax policy or cart changed after preview. Review the checkout and retry.')
     },
+  }
+}
+
+export type QuotedTaxes = Pick<TaxRegime, 'name' | 'rateBps' | 'priceMode'>
+
+/** A quotation's sale charges the tax that was quoted, whatever the rules say today. */
+export function quotedRegime(quoted: QuotedTaxes): TaxRegime {
+  return {
+    ...quoted,
+    profileId: null,
+    taxLine(product, amount, standardAmount, agreed) {
+      const policy = agreed?.frozen?.policy
+      if (policy && policy.status !== 'assigned') throw unconfirmed(product)
+      const priced = (policy ?? quoted).priceMode === 'exclusive' ? 'net' : 'gross'
+      if (agreed?.[priced] !== amount) throw new Error(`${product.name}: ${QUOTE_MISMATCH}`)
+      const standard = policy
+        ? calculateTaxLineV24(standardAmount, policy)
+        : taxPartsV24(standardAmount, quoted.rateBps, quoted.priceMode)
+      return { ...agreed, standardGross: standard.gross }
+    },
+    confirm() {},
   }
 }
