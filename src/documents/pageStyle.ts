@@ -14,6 +14,7 @@ body > * + * { margin-top: 14px; }
 b, h1, h2, h3, th { font-weight: 600; }
 small { display: block; font-size: 10.5px; font-weight: 400; color: #475569; }
 .muted { color: #475569; }
+.lines { white-space: pre-line; }
 
 header { display: flex; align-items: center; gap: 14px; padding-bottom: 14px; margin-bottom: 20px; border-bottom: 3px solid ${accent}; }
 header img { flex: none; max-width: ${landscape ? 92 : 110}px; max-height: ${landscape ? 76 : 60}px; }

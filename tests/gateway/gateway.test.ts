@@ -14,7 +14,7 @@ test('every operation but the ones before sign-in refuses a token that is none',
       if (!access) open.push(`${group}.${method}`)
       else
         for (const token of [undefined, 'unknown', { toString: 'x' }])
-          await refuses(app.call(group, method, token, { format: 'none' }), 'Session expired. Please sign in again.')
+          await refuses(app.call(group, method, token, { format: 'csv' }), 'Session expired. Please sign in again.')
     }
   assert.deepEqual(open.sort(), [
     'auth.accessHelp',

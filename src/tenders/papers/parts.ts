@@ -53,7 +53,7 @@ export const noRequirements = { empty: 'No requirements recorded.' }
 export function requirementTable(tender: TenderDetail, titles: readonly string[]): Markup {
   const rows = tender.lines.map((line) => [
     line.lineNo,
-    markup`<b>${nameOf(line)}</b>${line.specification && markup`<small>${line.specification}</small>`}`,
+    markup`<b>${nameOf(line)}</b>${line.specification && markup`<br><small class="lines">${line.specification}</small>`}`,
     `${line.quantity} ${line.unit}`,
     ...[line.quotedUnitPriceMinor, line.quotedNetMinor, line.quotedTaxMinor, line.quotedGrossMinor].map((amount) =>
       inBid(amount, tender),
