@@ -3,6 +3,10 @@ import { reportsJob } from '../reports/mail/scheduler.ts'
 import { mailedBackupsJob } from '../services/backups/mailed.ts'
 import { continuityJob } from '../services/backups/vault.ts'
 import { noticesJob } from '../services/notices/sender.ts'
+import { type PassStep, syncJob } from '../sync/pass.ts'
+
+/** What the connected mode adds to every sync pass. */
+const passSteps: readonly PassStep[] = []
 
 /** What runs in the background, in the order in which it is started: sync, vault, mailed backups, reports, notices. */
-export const jobs: readonly Job[] = [continuityJob, mailedBackupsJob, reportsJob, noticesJob]
+export const jobs: readonly Job[] = [syncJob(passSteps), continuityJob, mailedBackupsJob, reportsJob, noticesJob]

@@ -107,6 +107,7 @@ export const emptiedTables: readonly string[] = [
   'v2_sync_inbox',
   'v2_sync_quarantine',
   'v2_sync_outbox',
+  'v2_sync_unsent',
   'v2_entity_versions',
   'sync_outbox',
   'sync_entity_map',
@@ -168,6 +169,7 @@ export const keptTables: readonly string[] = [
   'v24_tax_policy_audit',
 
   // The connected mode.
+  'v2_cloud_sharing_local',
   'v2_quotation_snapshots',
   'v2_sync_apply_context',
   'v2_sync_cursor',

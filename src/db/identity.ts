@@ -186,10 +186,13 @@ export interface FreshPeerEligibility {
   readonly populated: readonly { readonly table: string; readonly count: number }[]
 }
 
+/** The first-run setup itself queues its units: they are no trade. */
+const factsOf = (table: string) => (table === 'v2_sync_outbox' ? `${table} WHERE entity_type <> 'unit'` : table)
+
 export function freshPeerEligibility(db: Db): FreshPeerEligibility {
   const populated = factTables
     .filter((table) => hasTable(db, table))
-    .map((table) => ({ table, count: value<number>(db, `SELECT COUNT(*) FROM ${table}`) ?? 0 }))
+    .map((table) => ({ table, count: value<number>(db, `SELECT COUNT(*) FROM ${factsOf(table)}`) ?? 0 }))
     .filter(({ count }) => count > 0)
   const connected = wasEverConnected(db)
   return { eligible: !connected && populated.length === 0, connected, populated }

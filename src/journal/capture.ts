@@ -1,10 +1,14 @@
 import { joinGlobalId, mapped, maybeUnmapped, mintGlobalId } from '../db/globalIds.ts'
 import { ensureTrigger } from '../db/schema.ts'
-import { type Db, value } from '../db/sql.ts'
+import { all, type Db, run, tx, update, value } from '../db/sql.ts'
 import type { SyncEntityType, SyncEventType, SyncOperation } from './events.ts'
+import { insertOutbox } from './outbox.ts'
 
 /** A column of the row under its own name, or a name with the SQL text of its value. In the order of the wire. */
 export type PayloadField = string | readonly [name: string, sql: string]
+
+/** A type under which the row gets a global id, or a type with the local id of another row. */
+type Minted = SyncEntityType | readonly [type: SyncEntityType, id: string]
 
 /** One kind of change in a business table and the event that it becomes. SQL texts read the row as NEW and OLD. */
 export interface Capture {
@@ -15,8 +19,8 @@ export interface Capture {
   readonly entity: SyncEntityType
   /** The entity's local id, unless it is the row's own. */
   readonly id?: string
-  /** The types under which the row gets a global id when it has none; the entity's own, if nothing is said. */
-  readonly mints?: readonly SyncEntityType[]
+  /** The global ids that are made where there is none; the entity's own, if nothing is said. */
+  readonly mints?: readonly Minted[]
   readonly event: SyncEventType | { readonly sql: string }
   /** CREATE and UPDATE are changes of shared records, whose versions are counted; every other operation is a fact. */
   readonly operation: SyncOperation
@@ -38,9 +42,11 @@ export interface Capture {
 export const globalId = (type: string, id: string) =>
   `(SELECT m.global_id FROM sync_entity_map m WHERE ${mapped('m', type, id)})`
 
-const mint = (type: SyncEntityType, from: string, when: string) =>
-  `INSERT INTO sync_entity_map (entity_type, local_id, global_id)
-    SELECT '${type}', CAST(NEW.id AS TEXT), ${mintGlobalId} ${from} WHERE ${when} AND ${globalId(type, 'NEW.id')} IS NULL;`
+function mint(minted: Minted, from: string, when: string): string {
+  const [type, id] = typeof minted === 'string' ? [minted, 'NEW.id'] : minted
+  return `INSERT INTO sync_entity_map (entity_type, local_id, global_id)
+    SELECT '${type}', CAST(${id} AS TEXT), ${mintGlobalId} ${from} WHERE ${when} AND ${globalId(type, id)} IS NULL;`
+}
 
 const raiseVersion = (entity: SyncEntityType, id: string, created: boolean) =>
   `INSERT INTO v2_entity_versions (entity_type, entity_id, entity_version, updated_at)
@@ -61,13 +67,83 @@ function payloadJoins({ needs = {}, joins }: Capture): string[] {
   return [...Object.entries(needs).map(([type, local]) => joinGlobalId(type, local)), ...(joins ? [joins] : [])]
 }
 
+const eventSql = ({ event }: Capture) => (typeof event === 'string' ? `'${event}'` : event.sql)
+const actorSql = ({ actor }: Capture) => (actor ? globalId('staff', actor) : 'NULL')
+const joinSelf = ({ entity, id = 'NEW.id' }: Capture) => `JOIN sync_entity_map self ON ${mapped('self', entity, id)}`
+
+export const tableOf = ({ after }: Capture) => after.slice(after.lastIndexOf(' ') + 1)
+
 /** What the trigger would have told of a row that it never saw. The global ids that it needs must exist. */
 export function capturedPayload(db: Db, change: Capture, id: number): Record<string, unknown> {
-  const table = change.after.split(' ON ').at(-1)
-  const query = `SELECT ${payloadJson(change)} FROM ${table} AS NEW ${payloadJoins(change).join(' ')} WHERE NEW.id = ?`
-  const json = value<string>(db, query, id)
+  const rows = `${tableOf(change)} AS NEW ${payloadJoins(change).join(' ')}`
+  const json = value<string>(db, `SELECT ${payloadJson(change)} FROM ${rows} WHERE NEW.id = ?`, id)
   if (json === undefined) throw new Error('Quillmart V2 identity is unavailable')
   return JSON.parse(json)
+}
+
+/** A stretch of a table, by row id. */
+export interface RowRange {
+  readonly after: number
+  readonly until: number
+}
+
+/** The condition that the outbox never held an event of an entity: of one type, or of any. All are SQL texts. */
+export const neverQueued = (entityId: string, eventType?: string) =>
+  `NOT EXISTS (SELECT 1 FROM v2_sync_outbox queued
+    WHERE queued.entity_id = ${entityId}${eventType ? ` AND queued.event_type = ${eventType}` : ''})`
+
+/**
+ * Queues what the trigger would have told of the rows that it never saw. Its condition must not read OLD. With
+ * `unless: 'any event'` a row is passed over as soon as anything was told of it.
+ */
+export function captureRows(db: Db, change: Capture, range: RowRange, unless?: 'any event'): void {
+  const { entity, operation, when = 'true' } = change
+  const rows = `${tableOf(change)} AS NEW CROSS ${joinSelf(change)}`
+  const chosen = `NEW.rowid > ? AND NEW.rowid <= ? AND (${when})
+    AND ${neverQueued('self.global_id', unless ? undefined : eventSql(change))}`
+  const missing = all<{ entityId: string; eventType: SyncEventType; actorId: string; at: string; json: string }>(
+    db,
+    `SELECT self.global_id AS entityId, ${eventSql(change)} AS eventType, ${actorSql(change)} AS actorId,
+       ${change.at ?? 'NULL'} AS at, ${payloadJson(change)} AS json
+     FROM ${rows} ${payloadJoins(change).join(' ')} WHERE ${chosen} ORDER BY NEW.rowid`,
+    range.after,
+    range.until,
+  )
+  for (const { at, json, ...event } of missing)
+    insertOutbox(db, {
+      ...event,
+      entityType: entity,
+      operation,
+      entityVersion: 1,
+      occurredAt: at,
+      payload: JSON.parse(json),
+    })
+}
+
+/** Gives the shared records among those rows their first version, where they have none. */
+export function countFirstVersions(db: Db, change: Capture, range: RowRange): void {
+  run(
+    db,
+    `INSERT OR IGNORE INTO v2_entity_versions (entity_type, entity_id, entity_version, updated_at)
+     SELECT '${change.entity}', self.global_id, 1, v2_sql_time() FROM ${tableOf(change)} AS NEW CROSS ${joinSelf(change)}
+     WHERE NEW.rowid > ? AND NEW.rowid <= ?`,
+    range.after,
+    range.until,
+  )
+}
+
+/**
+ * Writes in one transaction what must not become an event of this device. The switch is a row, so that the triggers
+ * can read it, and a failure takes it back with the rest.
+ */
+export function withoutCapture<Result>(db: Db, work: () => Result): Result {
+  return tx(db, () => {
+    const before = value<number>(db, 'SELECT remote_apply FROM v2_sync_apply_context WHERE id = 1')
+    update(db, 'v2_sync_apply_context', 1, { remote_apply: 1 })
+    const result = work()
+    update(db, 'v2_sync_apply_context', 1, { remote_apply: before })
+    return result
+  })
 }
 
 /**
@@ -75,14 +151,14 @@ export function capturedPayload(db: Db, change: Capture, id: number): Record<str
  * of other devices are being written.
  */
 export function capture(db: Db, change: Capture): void {
-  const { entity, id = 'NEW.id', mints = [entity], event, operation } = change
+  const { entity, id = 'NEW.id', mints = [entity], operation } = change
   const steps = mints.map((type) => mint(type, '', 'true'))
   if (operation === 'CREATE' || operation === 'UPDATE') steps.push(raiseVersion(entity, id, operation === 'CREATE'))
   const version =
     operation === 'UPDATE'
       ? `(SELECT v.entity_version FROM v2_entity_versions v WHERE v.entity_type = '${entity}' AND v.entity_id = self.global_id)`
       : '1'
-  const joins = [`JOIN sync_entity_map self ON ${mapped('self', entity, id)}`, ...payloadJoins(change)]
+  const joins = [joinSelf(change), ...payloadJoins(change)]
   ensureTrigger(
     db,
     change.trigger,
@@ -94,8 +170,8 @@ BEGIN
       (event_id, idempotency_key, business_id, branch_id, device_id, actor_id, data_epoch, entity_type, entity_id,
        event_type, operation, entity_version, occurred_at, recorded_at, payload_json)
     SELECT ${mintGlobalId}, ${mintGlobalId}, b.business_id, b.store_id, d.local_device_id,
-      ${change.actor ? globalId('staff', change.actor) : 'NULL'}, b.data_epoch, '${entity}', self.global_id,
-      ${typeof event === 'string' ? `'${event}'` : event.sql}, '${operation}', ${version},
+      ${actorSql(change)}, b.data_epoch, '${entity}', self.global_id,
+      ${eventSql(change)}, '${operation}', ${version},
       v2_utc_timestamp(${change.at ?? 'NULL'}), v2_utc_timestamp(NULL),
       ${payloadJson(change)}
     FROM business_identity b
@@ -123,25 +199,42 @@ export interface SharedRecord {
   readonly changes?: readonly string[]
 }
 
-export function captureRecord(db: Db, record: SharedRecord): void {
-  const { table, triggers, created, updated, creator, editor, changes, ...shared } = record
-  const assigned = changes ?? record.payload.map((field) => (typeof field === 'string' ? field : field[0]))
-  capture(db, {
-    ...shared,
+export function creationOf({
+  table,
+  triggers,
+  entity,
+  created,
+  creator,
+  needs,
+  joins,
+  payload,
+}: SharedRecord): Capture {
+  return {
     trigger: `${triggers}_insert`,
     after: `INSERT ON ${table}`,
+    entity,
     event: created,
     operation: 'CREATE',
     actor: creator,
     at: 'NEW.created_at',
-  })
+    needs,
+    joins,
+    payload,
+  }
+}
+
+export function captureRecord(db: Db, record: SharedRecord): void {
+  const assigned = record.changes ?? record.payload.map((field) => (typeof field === 'string' ? field : field[0]))
+  const creation = creationOf(record)
+  capture(db, creation)
   capture(db, {
-    ...shared,
-    trigger: `${triggers}_update`,
-    after: `UPDATE OF ${assigned.join(', ')} ON ${table}`,
-    event: updated,
+    ...creation,
+    trigger: `${record.triggers}_update`,
+    after: `UPDATE OF ${assigned.join(', ')} ON ${record.table}`,
+    event: record.updated,
     operation: 'UPDATE',
-    actor: editor,
+    actor: record.editor,
+    at: undefined,
   })
 }
 

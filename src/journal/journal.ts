@@ -3,6 +3,7 @@ import type { Db } from '../db/sql.ts'
 import { capture, captureRecord, identify } from './capture.ts'
 import { facts, onCredit, sharedRecords } from './changes.ts'
 import { repairIndex, repairPendingOutboxTimestamps } from './repair.ts'
+import { countUnsentEvents } from './unsent.ts'
 
 const tables = `
   CREATE TABLE IF NOT EXISTS v2_sync_apply_context (
@@ -124,6 +125,11 @@ const tables = `
   );
   CREATE INDEX IF NOT EXISTS idx_v2_tax_profiles_default
     ON v2_tax_profile_snapshots (is_active, is_default, effective_from, effective_to);
+  CREATE TABLE IF NOT EXISTS v2_cloud_sharing_local (
+    id INTEGER PRIMARY KEY CHECK (id = 1),
+    policy_json TEXT NOT NULL,
+    fetched_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP
+  );
   INSERT OR IGNORE INTO v2_sync_apply_context (id) VALUES (1);
   INSERT OR IGNORE INTO v2_sync_cursor (id) VALUES (1);
   INSERT OR IGNORE INTO v2_sync_state (id) VALUES (1);
@@ -170,6 +176,7 @@ export function migrateSyncV201(db: Db): void {
   // Older versions captured returns here; a return now tells of itself once all its lines stand.
   db.exec('DROP TRIGGER IF EXISTS v202_sale_return')
 
+  countUnsentEvents(db)
   db.exec(repairIndex)
   repairPendingOutboxTimestamps(db)
 }

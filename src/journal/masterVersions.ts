@@ -13,6 +13,9 @@ export const MUTABLE_CONFLICT_TYPES: ReadonlySet<string> = new Set([
   'product_unit_conversion',
 ])
 
+/** The server's words for an edit that was made against an outdated version, as a list for SQL. */
+export const versionRefusals = "('stale_entity_version', 'entity_version_conflict')"
+
 /** Whether the server refused a change made here because somebody else had changed the record first. */
 export function hasRejectedLocalMasterConflict(
   db: Db,
@@ -26,7 +29,7 @@ export function hasRejectedLocalMasterConflict(
     `SELECT 1 FROM v2_sync_outbox o JOIN v2_sync_quarantine q ON q.event_id = o.event_id
      WHERE o.entity_id = ? AND o.entity_type = ? AND o.status = 'quarantined' AND o.entity_version >= ?
        AND q.source = 'outbox' AND q.resolved_at IS NULL
-       AND q.reason IN ('stale_entity_version', 'entity_version_conflict')`,
+       AND q.reason IN ${versionRefusals}`,
     entityId,
     entityType,
     incomingVersion,

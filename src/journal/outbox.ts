@@ -30,6 +30,19 @@ export function hasOutboxEvent(
   )
 }
 
+/** The same for a snapshot that carries its revision in the payload. */
+export function hasOutboxRevision(db: Db, entityId: string, eventType: SyncEventType, revision: number): boolean {
+  const queued = value(
+    db,
+    `SELECT 1 FROM v2_sync_outbox
+     WHERE entity_id = ? AND event_type = ? AND CAST(json_extract(payload_json, '$.revision') AS INTEGER) = ?`,
+    entityId,
+    eventType,
+    revision,
+  )
+  return queued !== undefined
+}
+
 export interface OutboxEventInput {
   readonly entityType: SyncEntityType
   readonly entityId: string

@@ -4,6 +4,7 @@ import { actorId } from '../db/globalIds.ts'
 import { readIdentity } from '../db/identity.ts'
 import { all, type Db, get, run, tx, value } from '../db/sql.ts'
 import { asNumber, asText, isRecord } from '../gateway/input.ts'
+import type { RowRange } from './capture.ts'
 import { insertOutbox } from './outbox.ts'
 
 /** Queues a revision, the current one unless another is named, at most once. Answers the quotation's global id. */
@@ -46,12 +47,16 @@ export function ensureQuotationSnapshotSyncedV24(
   return entityId
 }
 
-export function ensureAllQuotationSnapshotsSyncedV24(db: Db, userId?: number): void {
+/** Every revision of the quotations within a stretch of ids. */
+export function ensureAllQuotationSnapshotsSyncedV24(db: Db, { after, until }: RowRange): void {
   const revisions = all<{ id: number; revision: number }>(
     db,
-    'SELECT quotation_id AS id, revision FROM quotation_revisions_v24 ORDER BY quotation_id, revision',
+    `SELECT quotation_id AS id, revision FROM quotation_revisions_v24
+     WHERE quotation_id > ? AND quotation_id <= ? ORDER BY quotation_id, revision`,
+    after,
+    until,
   )
-  for (const { id, revision } of revisions) ensureQuotationSnapshotSyncedV24(db, id, revision, userId)
+  for (const { id, revision } of revisions) ensureQuotationSnapshotSyncedV24(db, id, revision)
 }
 
 /** The server's refusal until the owner has switched quotations on for the branch. */

@@ -95,8 +95,7 @@ function saleLines(db: Db, saleId: number) {
 
 /**
  * Tells other devices of a sale, with all its lines, and of what its customer still owes. The checkout calls it when the
- * sale and its lines stand, before the payments and stock movements: their events refer to the sale, and a credit payment
- * is told only once the debt is known.
+ * sale and its lines stand, before the payments and stock movements: their events refer to the sale.
  */
 export function enqueueSaleV201(db: Db, saleId: number, userId?: number | null): void {
   const saleGlobalId = mapId(db, 'sale', saleId)
@@ -138,7 +137,9 @@ export function enqueueSaleV201(db: Db, saleId: number, userId?: number | null):
       lines: saleLines(db, saleId),
     },
   })
-  if (sale.settlement_status !== 'credit' && sale.settlement_status !== 'part_paid') return
+  // Also a debt that has been settled since: without it, other devices would miss its payments.
+  const isOwed = sale.settlement_status === 'credit' || sale.settlement_status === 'part_paid'
+  if (!isOwed && !sale.credit_customer_name) return
   const receivable = ensureEntityGlobalIdV24(db, 'receivable', saleId)
   if (hasOutboxEvent(db, 'receivable', receivable, 'receivable.created')) return
   insertOutbox(db, {

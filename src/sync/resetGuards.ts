@@ -2,10 +2,11 @@ import { wasEverConnected } from '../db/identity.ts'
 import type { Db } from '../db/sql.ts'
 import { isJobRunning } from '../gateway/scheduler.ts'
 import { removeCredential } from './credential.ts'
+import { isPausedForRecovery } from './recoveryPause.ts'
 
 /** A reset raises the data epoch, on which all devices of a connected business must agree. */
 export function assertBusinessResetSafeV201(db: Db): void {
-  if (isJobRunning('sync'))
+  if (isJobRunning('sync') || isPausedForRecovery())
     throw new Error('Wait for synchronization/recovery to finish before resetting this business')
   if (wasEverConnected(db))
     throw new Error(

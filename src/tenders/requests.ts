@@ -5,6 +5,7 @@ import { all, type Db, tx } from '../db/sql.ts'
 import { type Access, type Check, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { getTenderIntakeEvidenceV24, listTenderOriginalsV24 } from '../intake/evidence.ts'
 import { importTenderRequirementsV24, type RequirementImportRequest } from '../intake/imports.ts'
+import { syncSoon } from '../journal/syncSoon.ts'
 import type { FullTenderDetail } from '../shared/tenders/records.ts'
 import type { ProjectedTender } from '../shared/tenders/submissions.ts'
 import { rightToEdit, saveTenderDocumentV24 } from './bid/checklist.ts'
@@ -43,6 +44,7 @@ function tenderWithIntake(db: Db, tender: FullTenderDetail, actor: Actor): Proje
 function publishTenderSnapshot(db: Db, tenderId: number, actor: Actor): ProjectedTender {
   const tender = getTenderV24(db, tenderId)
   ensureTenderSnapshotSyncedV24(db, tenderId, actor.userId, tender)
+  syncSoon()
   return tenderWithIntake(db, tender, actor)
 }
 

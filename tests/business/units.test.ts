@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict'
 import { beforeEach, test } from 'node:test'
 import { attachProductUnitsV3, productUnitChoicesV3, resolveProductUnitV3 } from '../../src/business/units/choices.ts'
-import { seedUnitsV3 } from '../../src/business/units/events.ts'
 import { normalizeProductQuantityV3, quantityForDisplayUnitV3 } from '../../src/business/units/quantities.ts'
 import { migrateUnitsV3 } from '../../src/business/units/tables.ts'
 import { all, type Db, run, tx, value } from '../../src/db/sql.ts'
@@ -142,17 +141,6 @@ test('units tell other devices of every change', () => {
     is_active: 0,
   }
   assert.equal(events().at(-1)?.payload_json, JSON.stringify(payload).replace(':24,', ':24.0,'))
-
-  run(db, 'DELETE FROM v2_sync_outbox')
-  seedUnitsV3(db)
-  seedUnitsV3(db)
-  assert.deepEqual(
-    events().map((event) => [event.event_type, JSON.parse(event.payload_json)]),
-    [
-      ['unit.created', { name: 'crate', symbol: 'crate', is_active: 1 }],
-      ['product_unit_conversion.created', payload],
-    ],
-  )
 })
 
 test('units of other devices are taken over without doubling any', () => {

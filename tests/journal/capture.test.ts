@@ -141,7 +141,7 @@ test('an event carries the identity of its origin, two keys and normalised times
   assert.equal(value(db, 'SELECT COUNT(*) FROM categories'), 1)
 })
 
-test('stock movements tell their kind, and a delivery its receipt and newest line', () => {
+test('stock movements tell their kind, and a delivery its receipt and line', () => {
   const { db } = journalDatabase()
   db.exec(`
     INSERT INTO suppliers (name) VALUES ('Mill');
@@ -199,7 +199,7 @@ test('stock movements tell their kind, and a delivery its receipt and newest lin
       supplier_reference: null,
       purchase_unit_cost: null,
       receipt_id: 'stock_receipt:1',
-      receipt_item_id: 'stock_receipt_item:3',
+      receipt_item_id: 'stock_receipt_item:1',
       receipt_number: 'GRN-1',
       receipt_total: 1800,
       receipt_payment_status: 'paid',
@@ -210,12 +210,20 @@ test('stock movements tell their kind, and a delivery its receipt and newest lin
       receipt_credit_note: null,
       receipt_notes: null,
       item_type_snapshot: 'retail',
-      line_total: 400,
-      old_cost: 350,
-      new_cost: 400,
+      line_total: 700,
+      old_cost: 300,
+      new_cost: 350,
     }),
   )
   assert.deepEqual([sale.payload.quantity_delta, sale.payload.sale_id, sale.actor], [-1.5, 'sale:1', 'staff:2'])
+  const later = told(db, () =>
+    db.exec(`INSERT INTO inventory_movements (product_id, movement_type, quantity_delta, user_id, reference)
+      VALUES (2, 'RECEIVE', 1, 1, 'GRN-1'), (1, 'RECEIVE', 1, 1, 'GRN-1'), (1, 'RECEIVE', 1, 1, 'GRN-1')`),
+  )
+  assert.deepEqual(
+    later.map(({ payload }) => payload.receipt_item_id),
+    ['stock_receipt_item:2', 'stock_receipt_item:3', 'stock_receipt_item:3'],
+  )
 })
 
 test('changes that come from other devices are not told again, but their rows have global ids', () => {

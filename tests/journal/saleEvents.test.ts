@@ -10,7 +10,7 @@ function withSale(db: Db, settlement: 'paid' | 'credit' | 'part_paid' = 'paid'):
     db,
     `INSERT INTO sales (sale_number, salesperson_id, subtotal, total, standard_total, payment_method, payment_method_label,
        settlement_status, credit_customer_name, credit_note, tax_net_total, tax_gross_total, created_at)
-     VALUES ('S-1' || random(), 2, 1000, 1000, 1000, 'cash', 'Cash', ?, 'Jean', '', 1000, 1000, '2026-03-01 08:00:00')`,
+     VALUES ('S-1' || random(), 2, 1000, 1000, 1000, 'cash', 'Cash', ?1, IIF(?1 = 'paid', NULL, 'Jean'), '', 1000, 1000, '2026-03-01 08:00:00')`,
     settlement,
   )
   run(
@@ -50,7 +50,7 @@ test('a sale is told whole, once', () => {
       payment_method: 'cash',
       payment_method_label: 'Cash',
       settlement_status: 'paid',
-      credit_customer_name: 'Jean',
+      credit_customer_name: null,
       receipt_customer_name: null,
       credit_customer_phone: null,
       credit_due_date: null,

@@ -4,6 +4,7 @@ import { all, type Db, get, insert, run, tx, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asNumber, asText, idOf } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
+import { ensureAllTaxProfilesSyncedV24 } from '../../journal/taxProfileEvents.ts'
 import type { CommercialTaxProfile } from '../../shared/tax/flat.ts'
 import { isInForce, type TaxPriceMode } from '../../shared/tax/policy.ts'
 
@@ -162,6 +163,11 @@ function dateOrNone(value: unknown): string | null {
 export const taxProfileOperations = {
   taxProfiles: operation({ roles: ['owner', 'salesperson', 'housekeeper'] }, ({ db }) => listTenderTaxProfilesV24(db)),
   saveTaxProfile: operation({ roles: ['owner'] }, ({ db, session }: Request, profile: Untrusted<TaxProfileDraft>) =>
-    saveTenderTaxProfileV24(db, profile, session.userId),
+    tx(db, () => {
+      const saved = saveTenderTaxProfileV24(db, profile, session.userId)
+      // All of them: the save may have taken the default from another.
+      ensureAllTaxProfilesSyncedV24(db, session.userId)
+      return saved
+    }),
   ),
 }

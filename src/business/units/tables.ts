@@ -51,7 +51,7 @@ function productUnit(table: string): string {
 }
 
 /** Every desktop of a business shares its units and what they hold of each product. */
-const sharedRecords: readonly SharedRecord[] = [
+export const unitRecords: readonly SharedRecord[] = [
   {
     table: 'units',
     entity: 'unit',
@@ -96,7 +96,7 @@ export function migrateUnitsV3(db: Db): void {
         base_quantity = COALESCE(base_quantity, ${quantity})
       WHERE ${incomplete};`)
   }
-  for (const record of sharedRecords) {
+  for (const record of unitRecords) {
     identify(db, { trigger: `${record.triggers}_id`, table: record.table, types: [record.entity] })
     captureRecord(db, record)
   }

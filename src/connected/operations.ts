@@ -1,0 +1,27 @@
+import { getDb } from '../db/connection.ts'
+import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
+import { masterDataConflictDetailsV24, resolveMasterDataConflictUseRemoteV24 } from '../sync/conflicts.ts'
+import { syncNowV201 } from '../sync/pass.ts'
+import { statusV201 } from '../sync/status.ts'
+import { updateCloudSharingV24 } from './cloudSharing.ts'
+import { listOwnerEnrollmentBranchesV24, type OwnerTokenInput, ownerAccess } from './enrolment/branches.ts'
+import { type EnrolmentChoice, enrollDesktopV201 } from './enrolment/enrol.ts'
+
+const owner = { roles: ['owner'] } as const
+
+/** Of the business that is open now: a restore may have come while the work before it waited. */
+const status = () => statusV201(getDb())
+
+export const syncV201 = {
+  status: operation(owner, status),
+  syncNow: operation(owner, () => syncNowV201().then(status)),
+  enrollmentBranches: operation(owner, (_: Request, input: Untrusted<OwnerTokenInput>) =>
+    listOwnerEnrollmentBranchesV24(ownerAccess(input)),
+  ),
+  enroll: operation(owner, (request: Request, input: Untrusted<OwnerTokenInput & EnrolmentChoice>) =>
+    enrollDesktopV201(request, input).then(status),
+  ),
+  updateCloudSharing: operation(owner, updateCloudSharingV24),
+  masterConflict: operation(owner, ({ db }) => masterDataConflictDetailsV24(db)),
+  resolveMasterConflictUseRemote: operation(owner, ({ db }) => resolveMasterDataConflictUseRemoteV24(db)),
+}

@@ -1,0 +1,135 @@
+import { setImmediate } from 'node:timers/promises'
+import { type Db, tx, value } from '../db/sql.ts'
+import { asText, isRecord } from '../gateway/input.ts'
+import type { SyncEventEnvelope } from '../journal/events.ts'
+import { masterVersion } from '../journal/masterVersions.ts'
+import { applyEntry, applyInbox, type Entry, type InboxFailure, inboxRow, isOwnEvent } from './inbox.ts'
+import { pushRank } from './queue.ts'
+import { type SyncErrorCode, type SyncState, setCursor, setState, syncCursor, unblocked } from './state.ts'
+import { contractDemand, deviceCall, type Link } from './transport.ts'
+
+const PAGE = 100
+const MILLISECONDS_A_TURN = 20
+
+function entryOf(given: unknown): Entry {
+  const { position, event } = isRecord(given) ? given : ({} as Record<string, unknown>)
+  if (!/^\d+$/.test(asText(position)) || !isRecord(event) || typeof event.event_id !== 'string')
+    throw new Error('PULL_INVALID_ENTRY')
+  // What else an event lacks, applying it tells.
+  return { position: asText(position), event: event as unknown as SyncEventEnvelope }
+}
+
+async function fetchPage(link: Link, after: string, until: string | null = null) {
+  const query = new URLSearchParams({ after, limit: String(PAGE), ...(until !== null && { until }) })
+  const answer = await deviceCall(link, `/sync/pull?${query}`, { upgrade: contractDemand })
+  if (!answer.ok) throw new Error(`PULL_HTTP_${answer.status}_${answer.error}`)
+  const { entries, has_more } = answer.body
+  return { entries: Array.isArray(entries) ? entries.map(entryOf) : [], hasMore: has_more === true }
+}
+
+/** Hands out the entries, and lets the till take its turn between two of them. */
+async function* inTurns(link: Link, entries: readonly Entry[]): AsyncGenerator<Entry> {
+  let start = performance.now()
+  for (const entry of entries) {
+    if (performance.now() - start > MILLISECONDS_A_TURN) {
+      await setImmediate()
+      link.assertHeld()
+      start = performance.now()
+    }
+    yield entry
+  }
+}
+
+/** A page may repeat earlier entries: they never take a position back. */
+const later = (one: string, other: string) => (BigInt(other) > BigInt(one) ? other : one)
+
+function isKnownHere(db: Db, event: SyncEventEnvelope): boolean {
+  return (
+    inboxRow(db, event) !== undefined ||
+    isOwnEvent(db, event) ||
+    masterVersion(db, event.entity_type, event.entity_id) !== undefined ||
+    value(db, 'SELECT 1 FROM sync_entity_map WHERE global_id = ?', event.entity_id) !== undefined
+  )
+}
+
+/** Answers whether it was applied. One that fails is met again in its order. */
+function applyEarly(db: Db, entry: Entry): boolean {
+  try {
+    if (isKnownHere(db, entry.event)) return false
+    applyEntry(db, entry)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Where a reading that found nothing ended, so that a long wait doesn't download the journal every five seconds. */
+const readInVain = new WeakMap<Db, { eventId: string; position: string }>()
+
+/**
+ * What an event waits for may stand behind it: sales that were shared before the inventory are ahead of their products.
+ * Takes from the rest of the journal what is new here and would have left before it. The cursor stays.
+ */
+async function readAhead(link: Link, waiting: Entry): Promise<void> {
+  const { db } = link
+  const { event_id: eventId, entity_type } = waiting.event
+  const last = readInVain.get(db)
+  let position = last?.eventId === eventId ? last.position : waiting.position
+  let applied = false
+  readInVain.delete(db)
+  for (let goesOn = true; goesOn; ) {
+    const after = position
+    const page = await fetchPage(link, after)
+    for await (const entry of inTurns(link, page.entries)) {
+      if (pushRank(entry.event.entity_type) < pushRank(entity_type) && applyEarly(db, entry)) applied = true
+      position = later(position, entry.position)
+    }
+    goesOn = page.hasMore && position !== after
+  }
+  if (!applied) readInVain.set(db, { eventId, position })
+}
+
+async function applyOrFetchAhead(link: Link, entry: Entry): Promise<InboxFailure | undefined> {
+  const failure = applyInbox(link.db, entry)
+  if (!failure?.retryable || !failure.again) return failure
+  await readAhead(link, entry)
+  return applyInbox(link.db, entry)
+}
+
+const standstills: Partial<Record<SyncErrorCode, Partial<SyncState>>> = {
+  missing_dependency: { status: 'waiting_dependency', compatibility_state: 'compatible' },
+  client_upgrade_required: { status: 'upgrade_required', compatibility_state: 'upgrade_required' },
+}
+
+function blockedAt({ position, event }: Entry, { errorCode, reason }: InboxFailure): Partial<SyncState> {
+  return {
+    ...(standstills[errorCode] ?? { status: 'needs_attention', compatibility_state: 'blocked' }),
+    last_error: reason,
+    last_error_code: errorCode,
+    blocked_event_position: position,
+    blocked_event_type: asText(event.event_type),
+  }
+}
+
+/** Applies the journal from the cursor on, and stops before the first event that fails. Answers whether one did. */
+export async function pullRemote(link: Link): Promise<boolean> {
+  const { db } = link
+  for (;;) {
+    const { cursor: after, bootstrap_high_water: until } = syncCursor(db)
+    const { entries, hasMore } = await fetchPage(link, after, until)
+    let cursor = after
+    let block: Partial<SyncState> | undefined
+    for await (const entry of inTurns(link, entries)) {
+      const failure = await applyOrFetchAhead(link, entry)
+      block = failure && blockedAt(entry, failure)
+      if (block) break
+      cursor = later(cursor, entry.position)
+    }
+    tx(db, () => {
+      setCursor(db, { cursor, bootstrap_high_water: block || hasMore ? until : null })
+      setState(db, block ?? unblocked)
+    })
+    if (block) return true
+    if (!hasMore || cursor === after) return false
+  }
+}

@@ -1,0 +1,86 @@
+import { sqlTime } from '../db/clock.ts'
+import { type Db, run, tx } from '../db/sql.ts'
+import { asText, isRecord } from '../gateway/input.ts'
+import { type OutboxRow, outboxEnvelope } from '../journal/outbox.ts'
+import { refusedEdit } from './conflicts.ts'
+import { openQuarantine, setAside } from './quarantine.ts'
+import { dueEvents } from './queue.ts'
+import { allowedSharingEventsV24, refreshCloudSharingV24, sharingPendingCountsV24 } from './sharing.ts'
+import { setState, syncState } from './state.ts'
+import { contractDemand, deviceCall, type Link } from './transport.ts'
+
+const EVENTS_A_PASS = 50
+const NOT_SHARED = 'cloud_sharing_disabled'
+const denials = [NOT_SHARED, 'financial_actor_proof_invalid', 'financial_actor_lease_expired']
+/** Something in the batch is refused; a 403 comes this far only as one of the denials. */
+const refusals: ReadonlySet<number> = new Set([400, 403, 409, 413, 415])
+
+function acknowledge(db: Db, receipts: unknown): void {
+  if (!Array.isArray(receipts)) return
+  tx(db, () => {
+    for (const receipt of receipts.filter(isRecord))
+      run(
+        db,
+        "UPDATE v2_sync_outbox SET status = 'acked', acked_at = ?, server_position = ?, last_error = NULL WHERE event_id = ?",
+        sqlTime(),
+        asText(receipt.position),
+        asText(receipt.event_id),
+      )
+  })
+}
+
+/**
+ * An edit that builds on a refused one is set aside with it. The server would take its higher version, and the desktops
+ * would keep different values once the owner has chosen the other's.
+ */
+function withoutDoomedEdits(db: Db, rows: readonly OutboxRow[]): OutboxRow[] {
+  return rows.filter((row) => {
+    const refused = refusedEdit(db, row)
+    if (refused) setAside(db, row, refused.reason)
+    return !refused
+  })
+}
+
+/** Answers whether the push may go on. */
+async function sendBatch(link: Link, rows: readonly OutboxRow[]): Promise<boolean> {
+  const batch = withoutDoomedEdits(link.db, rows)
+  const [first] = batch
+  if (!first) return true
+  const body = { events: batch.map(outboxEnvelope) }
+  const answer = await deviceCall(link, '/sync/push', { body, denials, upgrade: contractDemand })
+  if (answer.ok) acknowledge(link.db, answer.body.receipts)
+  else if (!refusals.has(answer.status)) throw new Error(`SYNC_HTTP_${answer.status}`)
+  else if (answer.status === 403 && answer.error === NOT_SHARED) {
+    await refreshCloudSharingV24(link)
+    return false
+  } else if (batch.length === 1) setAside(link.db, first, answer.error || `HTTP_${answer.status}`)
+  // The server takes all of a batch or nothing, and doesn't say which event it refused.
+  else for (const row of batch) if (!(await sendBatch(link, [row]))) return false
+  return true
+}
+
+/** Sends one batch: a long outbox drains over many passes. */
+export async function pushPending(link: Link): Promise<void> {
+  await sendBatch(link, dueEvents(link.db, allowedSharingEventsV24(link.db), EVENTS_A_PASS))
+}
+
+/** What the policy keeps on this device holds nothing up. */
+function isSettled(db: Db): boolean {
+  if (sharingPendingCountsV24(db).pending > 0) return false
+  const refused = openQuarantine(
+    db,
+    `source = 'outbox' AND (event_id IS NULL OR EXISTS (SELECT 1 FROM v2_sync_outbox o
+       WHERE o.event_id = v2_sync_quarantine.event_id AND o.event_type IN (SELECT value FROM json_each(?))))`,
+    JSON.stringify(allowedSharingEventsV24(db)),
+  )
+  return refused.length === 0
+}
+
+/** Tells the server, once, that all which this device had to publish at the start has arrived. */
+export async function completeBootstrapIfReady(link: Link): Promise<void> {
+  const { bootstrap_seeded, bootstrap_completed } = syncState(link.db)
+  if (!bootstrap_seeded || bootstrap_completed || !isSettled(link.db)) return
+  const answer = await deviceCall(link, '/bootstrap/complete', { body: {} })
+  if (answer.ok) setState(link.db, { bootstrap_completed: 1 })
+  else if (answer.status !== 409) throw new Error(`BOOTSTRAP_COMPLETE_HTTP_${answer.status}`)
+}

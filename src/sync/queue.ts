@@ -1,0 +1,98 @@
+import { sqlTime } from '../db/clock.ts'
+import { all, type Db, run } from '../db/sql.ts'
+import type { SyncEntityType } from '../journal/events.ts'
+import type { OutboxRow } from '../journal/outbox.ts'
+import { unsentEvents } from '../journal/unsent.ts'
+
+/** What others refer to leaves first. Every other kind comes after these. */
+const ranked: readonly string[] = [
+  'unit',
+  'category',
+  'subcategory',
+  'customer',
+  'supplier',
+  'product',
+  'product_unit_conversion',
+  'stock_transfer',
+  'sale',
+  'receivable',
+  'payable',
+  'inventory_movement',
+  'sale_return',
+  'sale_payment',
+  'receivable_payment',
+  'payable_payment',
+  'shift_summary',
+] satisfies SyncEntityType[]
+
+export function pushRank(entityType: string): number {
+  return ranked.includes(entityType) ? ranked.indexOf(entityType) : ranked.length
+}
+
+const pendingOfType = "v2_sync_outbox INDEXED BY idx_v2_outbox_unsent WHERE status = 'pending' AND event_type = ?"
+
+/**
+ * The row ids of the first pending events, by rank and then as they were queued. The index has each type in that order,
+ * so only the head of each is read, and nothing of the ranks that come too late.
+ */
+function firstPending(db: Db, most: number, isChosen: (eventType: string) => boolean, dueAt?: string): number[] {
+  const types = unsentEvents(db)
+    .filter(({ eventType }) => isChosen(eventType))
+    .flatMap(({ eventType }) =>
+      all<{ eventType: string; entityType: string }>(
+        db,
+        `SELECT event_type AS eventType, entity_type AS entityType FROM ${pendingOfType} LIMIT 1`,
+        eventType,
+      ),
+    )
+  const ranks = [...Map.groupBy(types, ({ entityType }) => pushRank(entityType))].sort(([a], [b]) => a - b)
+  const found: number[] = []
+  for (const [, typesOfRank] of ranks) {
+    const room = most - found.length
+    const heads = typesOfRank.flatMap(({ eventType }) =>
+      all<{ id: number }>(
+        db,
+        `SELECT rowid AS id FROM ${pendingOfType} AND (?2 IS NULL OR IFNULL(next_attempt_at, '') <= ?2)
+         ORDER BY rowid LIMIT ?3`,
+        eventType,
+        dueAt,
+        room,
+      ).map(({ id }) => id),
+    )
+    found.push(...heads.sort((a, b) => a - b).slice(0, room))
+  }
+  return found
+}
+
+export function dueEvents(db: Db, allowedTypes: readonly string[], most: number): OutboxRow[] {
+  const ids = firstPending(db, most, (eventType) => allowedTypes.includes(eventType), sqlTime())
+  return all(
+    db,
+    'SELECT o.* FROM json_each(?) chosen CROSS JOIN v2_sync_outbox o ON o.rowid = chosen.value ORDER BY chosen.key',
+    JSON.stringify(ids),
+  )
+}
+
+/** A pass could reach no others, and writing to a million rows every five seconds would stop the till. */
+const MOST_HELD_BACK = 1000
+
+/** After a failed pass the events wait 2 to 4 seconds, then about twice as long each time, and 15 at most. */
+export function backOff(db: Db, failure: string): void {
+  run(
+    db,
+    `UPDATE v2_sync_outbox SET attempts = attempts + 1, last_attempt_at = ?1, last_error = ?2,
+       next_attempt_at = datetime(?1, MIN(15, (1 << MIN(attempts + 1, 4)) + ABS(random() % 3)) || ' seconds')
+     WHERE rowid IN (SELECT value FROM json_each(?3))`,
+    sqlTime(),
+    failure,
+    JSON.stringify(firstPending(db, MOST_HELD_BACK, () => true)),
+  )
+}
+
+export function releaseBackOff(db: Db): void {
+  run(
+    db,
+    `UPDATE v2_sync_outbox INDEXED BY idx_v2_outbox_pending SET attempts = 0, next_attempt_at = NULL
+     WHERE status = 'pending' AND next_attempt_at >= ''`,
+  )
+}

@@ -1,0 +1,98 @@
+import { sqlTime } from '../db/clock.ts'
+import { type Db, run, value } from '../db/sql.ts'
+import { isRecord, jsonRecord } from '../gateway/input.ts'
+import type { Untrusted } from '../gateway/operation.ts'
+import { SUPPORTED_EVENT_TYPES_V12 } from '../journal/events.ts'
+import { unsentEvents } from '../journal/unsent.ts'
+import { type Link, send } from './transport.ts'
+
+/** The domains that the owner may share, each with what the names of its events begin with. */
+const prefixes = {
+  inventory: [
+    'unit',
+    'category',
+    'subcategory',
+    'product',
+    'product_unit_conversion',
+    'stock_receipt',
+    'stock_transfer',
+    'inventory_movement',
+    'stock_observation',
+    'inventory',
+    'transfer',
+    'supplier',
+  ],
+  sales: ['sale', 'sale_payment', 'sale_return', 'shift', 'shift_summary'],
+  customers: ['customer', 'receivable', 'receivable_payment'],
+  finance: ['expense', 'payable', 'payable_payment', 'purchasing_advance', 'purchase'],
+  trading: ['tender', 'quotation', 'customer_order'],
+  settings: ['tax_profile'],
+}
+
+export type CloudSharingDomain = keyof typeof prefixes
+
+const CLOUD_SHARING_DOMAINS_V24 = Object.keys(prefixes) as CloudSharingDomain[]
+
+/** What the owner lets leave the business's computers. The cloud keeps it; each desktop has the last copy it got. */
+export interface CloudSharingPolicy {
+  readonly enabled: boolean
+  readonly revision: number
+  readonly owner_selected: boolean
+  readonly domains: Readonly<Record<CloudSharingDomain, boolean>>
+}
+
+function policyOf({ enabled, revision, owner_selected, domains }: Untrusted): CloudSharingPolicy | undefined {
+  if (typeof enabled !== 'boolean' || !Number.isSafeInteger(revision) || !isRecord(domains)) return undefined
+  const flags = CLOUD_SHARING_DOMAINS_V24.map((domain) => [domain, domains[domain]])
+  if (flags.some(([, flag]) => typeof flag !== 'boolean')) return undefined
+  return {
+    enabled,
+    revision: Number(revision),
+    owner_selected: owner_selected === true,
+    domains: Object.fromEntries(flags),
+  }
+}
+
+export function sharingLocalV24(db: Db): CloudSharingPolicy | undefined {
+  const stored = value<string>(db, 'SELECT policy_json FROM v2_cloud_sharing_local WHERE id = 1')
+  return policyOf(jsonRecord(stored ?? '') ?? {})
+}
+
+export function isShared(policy: CloudSharingPolicy | undefined, domain: CloudSharingDomain): boolean {
+  return policy?.enabled === true && policy.domains[domain]
+}
+
+function allowedBySharingV24(policy: CloudSharingPolicy | undefined, eventType: string): boolean {
+  const [prefix = ''] = eventType.split('.')
+  if (prefix === 'bootstrap') return true
+  return CLOUD_SHARING_DOMAINS_V24.some((domain) => prefixes[domain].includes(prefix) && isShared(policy, domain))
+}
+
+/** The event types that may leave. All others wait in the outbox until their domain is shared. */
+export function allowedSharingEventsV24(db: Db): string[] {
+  const policy = sharingLocalV24(db)
+  return SUPPORTED_EVENT_TYPES_V12.filter((eventType) => allowedBySharingV24(policy, eventType))
+}
+
+export function sharingPendingCountsV24(db: Db): { pending: number; notShared: number } {
+  const allowed = allowedSharingEventsV24(db)
+  const counts = { pending: 0, notShared: 0 }
+  for (const { eventType, events } of unsentEvents(db))
+    counts[allowed.includes(eventType) ? 'pending' : 'notShared'] += events
+  return counts
+}
+
+/** Fetches the policy and keeps it; after a failure the last copy stays in force. A pass fetches by `deviceCall`. */
+export async function refreshCloudSharingV24(link: Link, call = send): Promise<CloudSharingPolicy> {
+  const answer = await call(link, '/cloud-sharing')
+  if (!answer.ok) throw new Error(`ORV-CN-SHARING-${answer.error || answer.status}`)
+  const policy = policyOf(answer.body)
+  if (!policy) throw new Error('ORV-CN-SHARING-POLICY-INVALID')
+  run(
+    link.db,
+    'INSERT OR REPLACE INTO v2_cloud_sharing_local (id, policy_json, fetched_at) VALUES (1, ?, ?)',
+    JSON.stringify(policy),
+    sqlTime(),
+  )
+  return policy
+}

@@ -1,0 +1,52 @@
+import { randomBytes } from 'node:crypto'
+import { type CloudState, type Device, type Json, ok, type Reply, type Route, refusal } from './model.ts'
+
+const identityOf = ({ business }: CloudState, device: Device) => ({
+  business_id: business.businessId,
+  branch_id: device.branchId,
+  device_id: device.id,
+  data_epoch: business.dataEpoch,
+})
+
+/** A device that enrols again loses its earlier token. */
+function registerDevice(state: CloudState, enrolment: Json): Reply {
+  const { device_id: id, branch_id: branchId } = enrolment
+  if (!state.branches.some(({ branch_id }) => branch_id === branchId)) return refusal(404, 'branch_not_found')
+  const device = { id, branchId, token: randomBytes(32).toString('base64url'), enrolment, revoked: false }
+  state.devices.set(id, device)
+  return { status: 201, body: { device_token: device.token, ...identityOf(state, device) } }
+}
+
+function revokeDevice(state: CloudState, id: string): Reply {
+  const device = state.devices.get(id)
+  if (!device) return refusal(404, 'device_not_found')
+  device.revoked = true
+  return ok()
+}
+
+export const deviceRoutes = (state: CloudState): Route[] => [
+  { at: 'GET /owner/branches', token: 'owner', answer: () => ok({ branches: state.branches }) },
+  { at: 'POST /owner/devices', token: 'owner', answer: ({ body }) => registerDevice(state, body) },
+  { at: 'POST /owner/devices/:id/revoke', token: 'owner', answer: (_, id = '') => revokeDevice(state, id) },
+  {
+    at: 'GET /bootstrap',
+    token: 'device',
+    answer: ({ device }) =>
+      ok({
+        identity: identityOf(state, device),
+        protocol_version: 2,
+        ...state.contract,
+        start_cursor: '0',
+        high_water: String(state.journal.length),
+        initial_domain_seed: state.seeded.has(device.branchId) ? 'complete' : 'required',
+      }),
+  },
+  {
+    at: 'POST /bootstrap/complete',
+    token: 'device',
+    answer({ device }) {
+      state.seeded.add(device.branchId)
+      return ok()
+    },
+  },
+]

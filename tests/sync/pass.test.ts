@@ -1,0 +1,202 @@
+import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
+import { basename } from 'node:path'
+import { test } from 'node:test'
+import { openShop, password } from '../support/business.ts'
+import { connect, enrol, settle } from '../support/cloud/desktops.ts'
+import type { Fault } from '../support/cloud/faults.ts'
+import { faults } from '../support/cloud.ts'
+
+const now = new Date('2026-03-01T08:00:00Z')
+
+/** Connected, and with nothing left to send. */
+async function connectedShop() {
+  const { cloud, desktop } = await connect(await openShop({ now }))
+  const soda = await desktop.asOwner('products', 'create', { name: 'Soda', sellingPrice: 500, openingStock: 99 })
+  await settle(desktop)
+  const sell = () => desktop.asOwner('sales', 'complete', { items: [{ productId: soda.id, quantity: 1 }] })
+  /** The event types of each push since the last look. */
+  const pushes = (): string[][] =>
+    cloud.calls
+      .splice(0)
+      .filter(({ path }) => path === '/sync/push')
+      .map(({ body }) => body.events.map((event: { event_type: string }) => event.event_type))
+  pushes()
+  return { cloud, desktop, sell, pushes }
+}
+
+test('a desktop that is not enrolled writes nothing', async () => {
+  const shop = await openShop()
+  const changes = () => shop.sql('SELECT total_changes() AS changes')
+  const before = changes()
+  assert.partialDeepStrictEqual(await shop.asOwner('syncV201', 'syncNow'), { status: 'offline', enrolled: false })
+  assert.deepEqual(changes(), before)
+})
+
+test('fifty events leave in a pass, those first that others refer to', async () => {
+  const { desktop, sell, pushes } = await connectedShop()
+  for (let sale = 0; sale < 20; sale++) await sell()
+  await desktop.asOwner('categories', 'create', { name: 'Snacks' })
+  assert.partialDeepStrictEqual(await desktop.sync(), { status: 'syncing', pending: 11 })
+  assert.partialDeepStrictEqual(await desktop.sync(), { status: 'up_to_date', pending: 0, inboxPending: 0 })
+  const times = (count: number, type: string) => Array<string>(count).fill(type)
+  assert.deepEqual(pushes(), [
+    [
+      'category.created',
+      ...times(20, 'sale.posted'),
+      ...times(20, 'inventory.movement.posted'),
+      ...times(9, 'sale_payment.posted'),
+    ],
+    times(11, 'sale_payment.posted'),
+  ])
+})
+
+test('whatever goes wrong on the way, every sale arrives once', async () => {
+  const { cloud, desktop, sell } = await connectedShop()
+  const cases: [path: string, Fault, lastError: RegExp][] = [
+    ['/cloud-sharing', faults.answer(503), /^ORV-CN-SHARING-503$/],
+    ['/sync/push', faults.noConnection, /hang up|ECONNRESET/],
+    ['/sync/push', faults.lostAnswer, /hang up|ECONNRESET/],
+    ['/sync/push', faults.stalls(() => {}), /connection was lost/],
+    ['/sync/push', faults.redirect, /redirect/],
+    ['/sync/push', faults.answer(503), /^SYNC_HTTP_503$/],
+    ['/sync/push', faults.notJson, /^null$/],
+    ['/sync/push', faults.someReceipts(1), /^null$/],
+    ['/sync/pull', faults.answer(500, { error: 'busy' }), /^PULL_HTTP_500_busy$/],
+    ['/sync/pull', faults.answer(200, { entries: [], has_more: true }), /^null$/],
+    ['/sync/pull', faults.answer(200, { entries: [{ position: 'x' }] }), /^PULL_INVALID_ENTRY$/],
+    ['/sync/pull', faults.repeatedEntries(5), /^null$/],
+  ]
+  for (const [path, fault, lastError] of cases) {
+    await sell()
+    cloud.failNext(path, fault)
+    assert.match(String((await desktop.sync()).lastError), lastError)
+    const cursor = String(desktop.sql('SELECT COUNT(*) AS events FROM v2_sync_outbox')[0].events)
+    assert.partialDeepStrictEqual(await desktop.sync(), { status: 'up_to_date', lastErrorCode: null, cursor })
+  }
+  await sell()
+  cloud.failNext('/sync/push', faults.meanwhile(desktop.restart))
+  await assert.rejects(desktop.sync(), /stopped/)
+  await desktop.restart()
+  assert.equal((await desktop.sync()).status, 'up_to_date')
+  assert.equal(cloud.journal.filter((event) => event.event_type === 'sale.posted').length, cases.length + 1)
+})
+
+test('without a network the events wait longer each time, and go at once when it is back', async () => {
+  const { cloud, desktop, sell } = await connectedShop()
+  await sell()
+  cloud.cutOff.add(desktop.deviceId)
+  for (const [least, most] of [
+    [2, 4],
+    [4, 6],
+    [8, 10],
+    [15, 15],
+    [15, 15],
+  ] as const) {
+    assert.partialDeepStrictEqual(await desktop.sync(), { status: 'offline', lastErrorCode: 'transport_error' })
+    const waits = desktop.sql(
+      "SELECT unixepoch(next_attempt_at) - unixepoch(last_attempt_at) AS wait FROM v2_sync_outbox WHERE status = 'pending'",
+    )
+    assert.ok(waits.length === 3 && waits.every(({ wait }) => wait >= least && wait <= most), JSON.stringify(waits))
+  }
+  cloud.cutOff.clear()
+  assert.partialDeepStrictEqual(await desktop.sync(), { status: 'up_to_date', lastError: null })
+})
+
+test('a refused batch is sent one by one, and only what is refused alone is set aside', async () => {
+  const { cloud, desktop, sell, pushes } = await connectedShop()
+  await sell()
+  const denied = faults.answer(403, { error: 'financial_actor_lease_expired' })
+  for (const fault of [denied, denied, faults.answer(413)]) cloud.failNext('/sync/push', fault)
+  assert.partialDeepStrictEqual(await desktop.sync(), {
+    status: 'needs_attention',
+    lastError: 'financial_actor_lease_expired',
+    lastErrorCode: 'outbox_rejected',
+    authPaused: false,
+    pending: 0,
+    quarantined: 2,
+    financialProofBlocked: 1,
+    financialProofExpired: 1,
+  })
+  assert.deepEqual(
+    pushes().map((events) => events.length),
+    [3, 1, 1, 1],
+  )
+  assert.deepEqual(desktop.sql("SELECT event_type, last_error FROM v2_sync_outbox WHERE last_error LIKE 'HTTP%'"), [
+    { event_type: 'inventory.movement.posted', last_error: 'HTTP_413' },
+  ])
+})
+
+test('a device that is refused or too old stops calling until it is enrolled again', async () => {
+  const { cloud, desktop, sell } = await connectedShop()
+  const paused = { status: 'needs_attention', lastErrorCode: 'auth_required', authPaused: true }
+  const tooOld = (lastError: string) => ({
+    status: 'upgrade_required',
+    compatibilityState: 'upgrade_required',
+    lastError,
+  })
+  const cases: [path: string, Fault, object][] = [
+    ['/cloud-sharing', faults.answer(401), paused],
+    ['/sync/push', faults.answer(403, { error: 'device_revoked' }), paused],
+    ['/sync/pull', faults.answer(403, { error: 'cloud_sharing_disabled' }), paused],
+    ['/sync/push', faults.answer(426, { missing_event_types: ['a', 'b'] }), tooOld('Missing required events: a, b')],
+    ['/sync/pull', faults.answer(426), tooOld('Branch requires contract revision 12')],
+  ]
+  for (const [path, fault, state] of cases) {
+    await sell()
+    cloud.failNext(path, fault)
+    await desktop.sync()
+    const calls = cloud.calls.length
+    assert.partialDeepStrictEqual(await desktop.sync(), state)
+    assert.equal(cloud.calls.length, calls)
+    await enrol(cloud, desktop)
+    assert.equal((await settle(desktop))[0]?.status, 'up_to_date')
+  }
+})
+
+test('a pass that a restore overtakes writes nothing, and no second one starts beside it', async () => {
+  const { cloud, desktop, sell } = await connectedShop()
+  const { cursor } = await desktop.status()
+  const { path } = await desktop.asOwner('backup', 'create')
+  await sell()
+  let asked: unknown
+  async function restore(): Promise<void> {
+    asked = (await desktop.asOwner('syncV201', 'syncNow')).status
+    await desktop.asOwner('backup', 'restoreFile', { name: basename(path), password })
+  }
+  cloud.failNext('/sync/pull', faults.meanwhile(restore))
+  assert.partialDeepStrictEqual(await desktop.sync(), { status: 'up_to_date', cursor, lastError: null })
+  assert.equal(asked, 'syncing')
+  await desktop.sync()
+  assert.deepEqual(desktop.sql('SELECT stock_quantity AS stock FROM products'), [{ stock: 98 }])
+})
+
+test('an advance leaves once the server takes it, and a failure to publish is told until it is over', async () => {
+  const { cloud, desktop } = await connectedShop()
+  const later = (seconds: number) => desktop.at(new Date(now.getTime() + seconds * 1000))
+  const published = () => cloud.journal.filter((event) => event.entity_type === 'purchasing_advance').length
+  await desktop.staff('housekeeper')
+  cloud.contract.required_contract_revision = 11
+  later(61)
+  await desktop.asOwner('purchasingAdvances', 'issue', {
+    employeeId: 2,
+    amountMinor: 30_000,
+    purpose: 'Food',
+    method: 'bank',
+    reference: 'MM-1',
+    requestId: randomUUID(),
+  })
+  await desktop.sync()
+  cloud.contract.required_contract_revision = 12
+  await desktop.sync()
+  assert.equal(published(), 0)
+
+  later(122)
+  desktop.sql(
+    "CREATE TEMP TRIGGER full BEFORE INSERT ON v24_advance_publications BEGIN SELECT RAISE(ABORT, 'Full'); END",
+  )
+  await desktop.sync()
+  assert.partialDeepStrictEqual(await desktop.sync(), { lastError: 'ADVANCE_PUBLICATION: Full', quarantined: 1 })
+  desktop.sql('DROP TRIGGER full')
+  assert.deepEqual([(await desktop.sync()).status, published()], ['up_to_date', 1])
+})

@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
+import { test } from 'node:test'
+import { openShop, refuses } from '../support/business.ts'
+import { connect, type Desktop, joinCloud, settle } from '../support/cloud/desktops.ts'
+import { sharedDomains } from '../support/cloud/sharing.ts'
+
+/** The first has Soda and has sold two; no pass has run. */
+async function twoDesktops() {
+  const { cloud, desktop: a } = await connect(await openShop())
+  const soda = { name: 'Soda', category: 'Drinks', costPrice: 350, sellingPrice: 500, openingStock: 24 }
+  await a.asOwner('products', 'create', soda)
+  await a.asOwner('sales', 'complete', { items: [{ productId: 1, quantity: 2 }] })
+  return { cloud, a, b: await joinCloud(cloud) }
+}
+
+const setPrice = (desktop: Desktop, price: number) => desktop.sql('UPDATE products SET selling_price = ?', price)
+const priceAt = (desktop: Desktop) => desktop.sql('SELECT selling_price FROM products')[0].selling_price
+const takeRemote = (desktop: Desktop) => desktop.asOwner('syncV201', 'resolveMasterConflictUseRemote')
+
+test('edits made apart end alike once the owner takes the other desktop’s', async () => {
+  const { cloud, a, b } = await twoDesktops()
+  await settle(a, b)
+  const stories: Record<string, () => Promise<unknown>> = {
+    'two own edits in one batch': async () => setPrice(b, 660),
+    'an own edit while the conflict waits': () => b.sync().then(() => setPrice(b, 670)),
+    async 'the other’s edit arrives before the own could leave'() {
+      cloud.sharing.domains.inventory = false
+      await b.sync()
+      cloud.sharing.domains.inventory = true
+    },
+  }
+  let price = 600
+  for (const [story, meanwhile] of Object.entries(stories)) {
+    setPrice(a, ++price)
+    setPrice(b, 650)
+    await a.sync()
+    await meanwhile()
+    const blocked = { status: 'needs_attention', lastErrorCode: 'stale_entity_version', compatibilityState: 'blocked' }
+    assert.partialDeepStrictEqual(await b.sync(), blocked, story)
+    const conflict = await b.asOwner('syncV201', 'masterConflict')
+    assert.deepEqual(
+      [conflict.incomingPayload.selling_price, conflict.localPayload.selling_price >= 650],
+      [price, true],
+    )
+    assert.equal(await takeRemote(b), null)
+    for (const report of await settle(a, b))
+      assert.partialDeepStrictEqual(report, { status: 'up_to_date', quarantined: 0, pending: 0 }, story)
+    assert.deepEqual([priceAt(a), priceAt(b)], [price, price], story)
+  }
+  await refuses(takeRemote(b), 'No resolvable master-data conflict is waiting')
+  setPrice(b, 700)
+  await settle(b, a)
+  assert.equal(priceAt(a), 700)
+})
+
+test('a sale that was shared before its product gets it from further down the journal', async () => {
+  const { cloud, a, b } = await twoDesktops()
+  cloud.sharing.domains = sharedDomains('sales')
+  await settle(a, b)
+  const waiting = { status: 'waiting_dependency', lastError: 'MISSING_PRODUCT', blockedEventType: 'sale.posted' }
+  cloud.calls.length = 0
+  assert.partialDeepStrictEqual(await b.sync(), { ...waiting, cursor: '0', quarantined: 1, inboxPending: 1 })
+  const pulls = cloud.calls.filter(({ path }) => path === '/sync/pull').map(({ query }) => query.get('after'))
+  assert.deepEqual(pulls, ['0', String(cloud.journal.length)], 'what was read in vain is not read again')
+
+  cloud.sharing.domains = sharedDomains()
+  await a.sync()
+  const cursor = String(cloud.journal.length)
+  assert.partialDeepStrictEqual(await b.sync(), { status: 'up_to_date', cursor, quarantined: 0, inboxPending: 0 })
+  assert.deepEqual(b.sql('SELECT stock_quantity AS stock, total FROM products, sales'), [{ stock: 22, total: 1000 }])
+})
+
+test('the pull takes page after page, and stops just before an event that it cannot apply', async () => {
+  const { cloud, a, b } = await twoDesktops()
+  await settle(a, b)
+  const add = (entity_type: string, event_type: string, payload: object) =>
+    cloud.journal.push({
+      ...cloud.journal[0],
+      event_id: randomUUID(),
+      entity_id: randomUUID(),
+      entity_type,
+      event_type,
+      payload,
+    })
+  for (let number = 0; number < 130; number++) add('category', 'category.created', { name: `Shelf ${number}` })
+  const position = add('menu_recipe', 'menu_recipe.created', {})
+  add('category', 'category.created', { name: 'Behind it' })
+  assert.partialDeepStrictEqual(await b.sync(), {
+    status: 'upgrade_required',
+    lastError: 'UNSUPPORTED_EVENT',
+    cursor: String(position - 1),
+    blockedEventPosition: String(position),
+    blockedEventType: 'menu_recipe.created',
+    pending: 0,
+  })
+  assert.deepEqual(b.sql('SELECT COUNT(*) AS categories, remote_apply FROM categories, v2_sync_apply_context'), [
+    { categories: 131, remote_apply: 0 },
+  ])
+  assert.equal(await b.asOwner('syncV201', 'masterConflict'), null)
+
+  // As an earlier version left it, which did not know the marker of an empty branch.
+  const marker = { entity_type: 'bootstrap', event_type: 'bootstrap.empty', payload: { empty: true } }
+  Object.assign(cloud.journal[position - 1] ?? {}, marker)
+  b.sql("UPDATE v2_sync_state SET blocked_event_type = 'bootstrap.empty'")
+  assert.partialDeepStrictEqual(await b.sync(), { status: 'up_to_date', cursor: String(position + 1) })
+})
