@@ -18,6 +18,7 @@ import { temporaryFolder } from '../tests/support/folder.ts'
 import { signIn } from '../tests/support/signIn.ts'
 import { openWindow } from '../tests/support/window.ts'
 import { slowestSaleDuringBackup } from './benchBackup.ts'
+import { slowestSalesDuringSync } from './benchSync.ts'
 import { slowestSaleDuring } from './benchTill.ts'
 import { History, type Written } from './history.ts'
 import { buildPage } from './page.ts'
@@ -174,6 +175,8 @@ await measureReports(app, token, sell)
 report('slowest checkout during a vault backup', [
   await slowestSaleDuringBackup({ platform: app.platform, asOwner }, sell),
 ])
+for (const [name, slowest] of await slowestSalesDuringSync({ ...app, asOwner }, sell)) report(name, [slowest])
+await measure('syncV201.status', 20, () => asOwner('syncV201', 'status'))
 await measureTill(app)
 await app.stop()
 const history = new History(file, PRODUCTS)

@@ -29,7 +29,9 @@ export class History {
 
   /** Where every table ends now. */
   ends(): ReadonlyMap<string, number> {
-    const tables = this.#db.prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'")
+    const tables = this.#db.prepare(
+      "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%' AND name <> 'v2_sync_unsent'",
+    )
     const last = (table: unknown) =>
       Number(this.#db.prepare(`SELECT COALESCE(MAX(rowid), 0) AS last FROM "${table}"`).get()?.last)
     return new Map(tables.all().map(({ name }) => [String(name), last(name)]))
@@ -68,6 +70,8 @@ export class History {
       })
       db.exec('COMMIT')
     }
+    db.exec(`REPLACE INTO v2_sync_unsent (event_type, events)
+      SELECT event_type, COUNT(*) FROM v2_sync_outbox WHERE status = 'pending' GROUP BY event_type`)
   }
 
   /** How long the database alone takes to write the rows once more, each time, in milliseconds. */

@@ -1,17 +1,19 @@
 import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
-import { test } from 'node:test'
+import { after, test } from 'node:test'
 import { openShop, password } from '../support/business.ts'
 import { connect, enrol, settle } from '../support/cloud/desktops.ts'
 import type { Fault } from '../support/cloud/faults.ts'
 import { faults } from '../support/cloud.ts'
+import { openTradingShop } from '../support/tenders.ts'
 
 const now = new Date('2026-03-01T08:00:00Z')
 
 /** Connected, and with nothing left to send. */
 async function connectedShop() {
   const { cloud, desktop } = await connect(await openShop({ now }))
+  after(desktop.stop)
   const soda = await desktop.asOwner('products', 'create', { name: 'Soda', sellingPrice: 500, openingStock: 99 })
   await settle(desktop)
   const sell = () => desktop.asOwner('sales', 'complete', { items: [{ productId: soda.id, quantity: 1 }] })
@@ -184,6 +186,7 @@ test('an advance leaves once the server takes it, and a failure to publish is to
     purpose: 'Food',
     method: 'bank',
     reference: 'MM-1',
+    confirmed: true,
     requestId: randomUUID(),
   })
   await desktop.sync()
@@ -199,4 +202,27 @@ test('an advance leaves once the server takes it, and a failure to publish is to
   assert.partialDeepStrictEqual(await desktop.sync(), { lastError: 'ADVANCE_PUBLICATION: Full', quarantined: 1 })
   desktop.sql('DROP TRIGGER full')
   assert.deepEqual([(await desktop.sync()).status, published()], ['up_to_date', 1])
+})
+
+test('an older tender is seeded, a quotation leaves at once, and a refused one when the branch takes it', async () => {
+  const shop = await openTradingShop({ setup: { businessSubcategory: 'Tenders and quotations' } })
+  await shop.draft([{ quantity: 2 }])
+  shop.sql("DELETE FROM v2_sync_outbox WHERE entity_type = 'tender'")
+  const { cloud, desktop } = await connect(shop)
+  await settle(desktop)
+  const told = (entity: string) => cloud.journal.filter((event) => event.entity_type === entity).length
+  assert.equal(told('tender'), 1)
+
+  const required = cloud.contract.required_event_types.splice(0)
+  const pushed = Promise.withResolvers()
+  cloud.failNext('/sync/push', {
+    ...faults.answer(409, { error: 'customer_quotation_capability_not_active' }),
+    after: pushed.resolve,
+  })
+  await shop.asOwner('quotations', 'create', { lines: [{ productId: shop.paper, quantity: 1 }] })
+  await pushed.promise
+  await settle(desktop)
+  assert.deepEqual([(await desktop.sync()).status, told('quotation')], ['needs_attention', 0])
+  cloud.contract.required_event_types.push(...required)
+  assert.deepEqual([(await desktop.sync()).status, told('quotation')], ['up_to_date', 1])
 })
