@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers'
 import { promisify } from 'node:util'
 import { constants, createGzip, gunzip } from 'node:zlib'
 import { type Table, tableOf } from './table.ts'
@@ -55,9 +54,9 @@ export async function pack(message: Answer): Promise<string> {
 
 /** The pieces are never joined: copying a year's report once would hold the till. */
 async function compress(...pieces: readonly (string | Uint8Array)[]): Promise<string> {
-  const zipping = createGzip({ level: constants.Z_BEST_SPEED })
+  const zipping = createGzip({ level: constants.Z_BEST_SPEED, chunkSize: 256 * 1024 })
   for (const piece of pieces) zipping.write(piece)
-  return (await buffer(zipping.end())).toString('base64')
+  return Buffer.concat(await zipping.end().toArray()).toString('base64')
 }
 
 async function unpack(text: string): Promise<PageRequest> {

@@ -44,5 +44,7 @@ export function auditPage(db: Db, query: PageQuery): Page<AuditEntry> {
   const count = search
     ? `SELECT COUNT(*) FROM ${shown(search)}`
     : `SELECT (SELECT COUNT(*) FROM audit_logs) - (SELECT COUNT(*) FROM audit_logs WHERE ${routineFailure})`
-  return { rows: auditEntries(db, query), total: value<number>(db, count, ...patternOf(search)) ?? 0, page, pageSize }
+  const total = value<number>(db, count, ...patternOf(search)) ?? 0
+  // A search that found nothing need not go through the whole log again.
+  return { rows: query.offset < total ? auditEntries(db, query) : [], total, page, pageSize }
 }
