@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { openShop } from '../support/business.ts'
+import { fixturePath } from '../support/intake.ts'
+import { faultsInSight } from '../support/look.ts'
+import { signIn } from '../support/signIn.ts'
+import { openWindow } from '../support/window.ts'
+
+test('a scan is read, corrected and confirmed before its rows are handed over', async () => {
+  const shop = await openShop({ setup: { businessSubcategory: 'Quotations' } })
+  const { page, close } = await openWindow(shop, { width: 1100, height: 700 })
+  const panel = page.getByRole('group', { name: 'Import quotation requirements' })
+  const button = (name: string) => panel.getByRole('button', { name })
+  const handOver = button('Continue to product matching')
+  const reviewed = panel.getByRole('checkbox')
+  const choose = async (file: Parameters<typeof panel.setInputFiles>[0]) => {
+    await button('Upload document').click()
+    await panel.getByLabel('Choose original document').setInputFiles(file)
+  }
+  try {
+    await signIn(page, 'owner')
+    await page.getByRole('navigation').getByRole('button', { name: 'Quotations' }).click()
+    await page.getByRole('button', { name: 'New quotation' }).first().click()
+    await page.getByRole('button', { name: 'Upload / paste quote lines' }).click()
+
+    // A file that gives no rows stays attached, and its text opens for correction.
+    await choose({ name: 'list.csv', mimeType: 'text/csv', buffer: Buffer.from('Paper,20') })
+    await panel.getByRole('alert').getByText('Use recognizable Description and Quantity').waitFor()
+    assert.equal(await panel.getByLabel('Paste a table').inputValue(), 'Paper,20')
+    await panel.getByText('Original ready to save: list.csv').waitFor()
+    await panel.getByLabel('Paste a table').fill('Paper,ream,20\n'.repeat(25))
+    await button('Build editable preview').click()
+    await button('Add blank requirement').click()
+    await panel.getByText('Page 2 / 2').waitFor()
+    await panel.getByText('3 fields need correction').waitFor()
+    await reviewed.check()
+    assert.equal(await handOver.isDisabled(), true)
+
+    await choose(fixturePath('scan.jpg'))
+    await panel.getByLabel('Source table / sheet').selectOption('Detected table — verify against complete source')
+    await panel.getByText('OCR result requires review').waitFor()
+    await reviewed.check()
+    await panel.getByLabel('Quantity row 3').fill('9')
+    assert.deepEqual([await reviewed.isChecked(), await handOver.isDisabled()], [false, true])
+    await panel.getByLabel('Quantity row 5').fill('12.5')
+    await reviewed.check()
+    assert.deepEqual(await faultsInSight(page), [])
+    await handOver.click()
+
+    await page.getByText('5 requirements from scan.jpg').waitFor()
+    assert.equal(await page.getByRole('row', { name: 'Toner cartridge' }).getByRole('textbox').inputValue(), '9')
+  } finally {
+    await close()
+    await shop.stop()
+  }
+})
