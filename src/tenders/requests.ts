@@ -65,6 +65,7 @@ function change<Input>(access: Access, work: (db: Db, input: Untrusted<Input>, a
 /** It has a transaction of its own, since a failure must take its file away too. A repeat answers today's tender. */
 function importRequirements({ db, session }: Request, input: Untrusted<RequirementImportRequest>) {
   const { importId, replayed } = importTenderRequirementsV24(db, input, session.userId)
+  syncSoon()
   const tender = tenderWithIntake(db, getTenderV24(db, input.tenderId), session)
   return { ...tender, intakeImportId: importId, intakeReplayed: replayed }
 }
