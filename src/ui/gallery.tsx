@@ -9,8 +9,10 @@ import type { BusinessSettings } from './bridge.ts'
 import {
   askConfirm,
   askText,
+  BackgroundField,
   Badge,
   BrandMark,
+  BrandPreview,
   Button,
   Checkbox,
   Chips,
@@ -367,7 +369,7 @@ function Lists() {
           <MetricCard label="Sales today" value={money(1284500)} />
           <MetricCardWithHelp label="Gross profit" value={money(412300)} help="Sales less the cost of what was sold" />
           <MetricCard label="Transactions" value={86} />
-          <MetricCard label="Items sold" value={214} />
+          <MetricCard label="Items sold" value={214} caption="Since 08:00" />
         </div>
       </Sample>
       <Sample name="Figures on their way">
@@ -590,6 +592,12 @@ function Icons() {
           <span className="on-dark">
             <BrandMark />
           </span>
+        </div>
+      </Sample>
+      <Sample name="The business's look" code="<BackgroundField value onChange />  <BrandPreview name look />">
+        <div className="fields">
+          <BackgroundField value="warm" onChange={() => {}} />
+          <BrandPreview name="Corner Café" look={{ primaryColor: '#167466', secondaryColor: '#0F172A' }} />
         </div>
       </Sample>
     </div>

@@ -130,7 +130,9 @@ function SignedInOrOut({ start }: { start: StartUpState }): ReactNode {
     setPage(next)
   }
   const change = (changes: Partial<LoginResult>) => {
-    current.current = { ...session, ...changes }
+    // A save that is answered after the sign-out must not bring the session back.
+    if (current.current?.token !== session.token) return
+    current.current = { ...current.current, ...changes }
     setSession(current.current)
   }
   const shown = isSwitchedOn(page, session.settings) ? page : homePage(session.user.role)

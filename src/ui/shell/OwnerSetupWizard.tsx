@@ -2,6 +2,7 @@ import './setup.css'
 import { type FormEvent, useState } from 'react'
 import { quillMart } from '../bridge.ts'
 import {
+  BrandPreview,
   Button,
   Facts,
   Icon,
@@ -16,11 +17,11 @@ import {
 } from '../kit/index.ts'
 import { translateProfile } from './businessCategories.ts'
 import { Brand, EntryCard } from './EntryCard.tsx'
-import { AppearanceStep, BrandPreview, BusinessStep, OwnerStep, useSetupTexts } from './setupSteps.tsx'
+import { AppearanceStep, BusinessStep, OwnerStep, useSetupTexts } from './setupSteps.tsx'
 
 export type BusinessModel = 'retail' | 'cafe' | 'hybrid'
 export type Preset = 'standard' | 'fast_cashier' | 'inventory_focus' | 'service_focus'
-export type Background = 'neutral' | 'warm' | 'cool'
+type Background = 'neutral' | 'warm' | 'cool'
 
 const emptySetup = {
   shopName: '',
@@ -39,7 +40,7 @@ const emptySetup = {
   salespersonShowStock: false,
   multipleLocations: false,
 }
-export type Setup = typeof emptySetup
+type Setup = typeof emptySetup
 export type SetupForm = ReturnType<typeof useFields<Setup>>
 
 interface OwnerSetupWizardProps {
@@ -138,7 +139,7 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
               </li>
             ))}
           </ol>
-          {step === LAST && <BrandPreview setup={values} />}
+          {step === LAST && <BrandPreview name={values.shopName.trim() || t('businessName')} look={values} />}
         </aside>
         <form className="setup-form" onSubmit={submitOwnerSetup} noValidate>
           <div className="setup-head">

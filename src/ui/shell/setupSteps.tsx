@@ -1,7 +1,6 @@
-import { brandPalette } from '../kit/format/colors.ts'
-import { BrandMark, ChoiceCards, Field, Icon, PasswordField, SelectField, Switch, useText } from '../kit/index.ts'
+import { BackgroundField, ChoiceCards, Field, Icon, PasswordField, SelectField, Switch, useText } from '../kit/index.ts'
 import { activitiesOf, businessCategories } from './businessCategories.ts'
-import type { Background, BusinessModel, Preset, Setup, SetupForm } from './OwnerSetupWizard.tsx'
+import type { BusinessModel, Preset, SetupForm } from './OwnerSetupWizard.tsx'
 
 /** The wizard's own words; those that other screens share are in the dictionary. */
 export function useSetupTexts() {
@@ -141,13 +140,7 @@ export function OwnerStep({ form: { field } }: { form: SetupForm }) {
   )
 }
 
-const backgrounds: readonly [Background, 'backgroundNeutral' | 'backgroundWarm' | 'backgroundCool'][] = [
-  ['neutral', 'backgroundNeutral'],
-  ['warm', 'backgroundWarm'],
-  ['cool', 'backgroundCool'],
-]
-
-export function AppearanceStep({ form: { values, field, set } }: { form: SetupForm }) {
+export function AppearanceStep({ form: { field } }: { form: SetupForm }) {
   const { t, l } = useText()
   const words = useSetupTexts()
   return (
@@ -166,23 +159,7 @@ export function AppearanceStep({ form: { values, field, set } }: { form: SetupFo
         <Field label={t('primaryColor')} type="color" {...field('primaryColor')} />
         <Field label={t('secondaryColor')} type="color" {...field('secondaryColor')} />
       </div>
-      <div className="field">
-        <span className="field-label">{t('background')}</span>
-        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row */}
-        <div role="group" aria-label={t('background')} className="chips swatches">
-          {backgrounds.map(([theme, name]) => (
-            <button
-              key={theme}
-              type="button"
-              aria-pressed={theme === values.backgroundTheme}
-              onClick={() => set({ backgroundTheme: theme })}
-            >
-              <i data-background={theme} />
-              {t(name)}
-            </button>
-          ))}
-        </div>
-      </div>
+      <BackgroundField {...field('backgroundTheme')} />
       <Switch
         label={l('Add editable starter examples', 'Shyiramo amakuru y’icyitegererezo')}
         help={l(
@@ -201,21 +178,5 @@ export function AppearanceStep({ form: { values, field, set } }: { form: SetupFo
         </div>
       </div>
     </>
-  )
-}
-
-/** How the chosen colours look together. */
-export function BrandPreview({ setup }: { setup: Setup }) {
-  const { t } = useText()
-  const { primary, secondary, previewText } = brandPalette(setup.primaryColor, setup.secondaryColor)
-  return (
-    <div
-      className="brand-preview"
-      style={{ background: `linear-gradient(135deg, ${primary}, ${secondary})`, color: previewText }}
-    >
-      <BrandMark />
-      <b>{setup.shopName.trim() || t('businessName')}</b>
-      <small>{t('poweredBy')}</small>
-    </div>
   )
 }

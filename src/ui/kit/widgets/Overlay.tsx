@@ -64,7 +64,8 @@ export function Overlay({ onClose, busy = false, closeOnBackdrop = false, atSide
           if (event.target !== event.currentTarget) return
           // The press itself would take the focus from where it belongs.
           event.preventDefault()
-          if (closeOnBackdrop && !busy) onClose?.()
+          // Not the second half of the double click that opened it.
+          if (closeOnBackdrop && !busy && event.detail < 2) onClose?.()
         }}
       >
         {children}

@@ -47,6 +47,8 @@ interface ToggleChipsProps<Value extends string> extends Omit<ChoiceProps<Value>
   readonly onChange: (values: Value[]) => void
   /** Always on. */
   readonly fixed?: readonly Value[]
+  /** Why they are. */
+  readonly fixedHint?: string
 }
 
 /** Any number of them; a sign says which are on. The answer keeps the order of the options. */
@@ -55,14 +57,14 @@ export function ToggleChips<Value extends string>({
   options,
   values,
   onChange,
-  fixed = [],
+  ...locks
 }: ToggleChipsProps<Value>) {
   const toggle = (pressed: Value) =>
     onChange(options.map(([value]) => value).filter((value) => values.includes(value) !== (value === pressed)))
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out in a toolbar
     <div role="group" aria-label={label} className="chips">
-      <Buttons options={options} isOn={(option) => values.includes(option)} onPress={toggle} fixed={fixed} signs />
+      <Buttons options={options} isOn={(option) => values.includes(option)} onPress={toggle} {...locks} signs />
     </div>
   )
 }
@@ -72,16 +74,18 @@ interface ButtonsProps<Value extends string> {
   readonly isOn: (value: Value) => boolean
   readonly onPress: (value: Value) => void
   readonly fixed?: readonly Value[]
+  readonly fixedHint?: string
   readonly signs?: boolean
 }
 
-function Buttons<Value extends string>({ options, isOn, onPress, fixed = [], signs = false }: ButtonsProps<Value>) {
+function Buttons<Value extends string>({ options, isOn, onPress, fixed = [], fixedHint, signs }: ButtonsProps<Value>) {
   return options.map(([value, word, disabled]) => (
     <button
       key={value}
       type="button"
       aria-pressed={isOn(value)}
       disabled={disabled || fixed.includes(value)}
+      title={fixed.includes(value) ? fixedHint : undefined}
       onClick={() => onPress(value)}
     >
       {signs && <Icon name={isOn(value) ? 'check' : 'close'} size={14} />}

@@ -8,6 +8,8 @@ interface SearchFieldProps {
   readonly value: string
   readonly onChange: (value: string) => void
   readonly placeholder: string
+  /** Its name for readers, where the placeholder gives examples. */
+  readonly label?: string
   /** The key that comes back to it, shown at its end. */
   readonly hotkey?: string
   readonly large?: boolean
@@ -16,7 +18,16 @@ interface SearchFieldProps {
   readonly ref?: React.Ref<HTMLInputElement>
 }
 
-export function SearchField({ value, onChange, placeholder, hotkey, large, onEnter, ...input }: SearchFieldProps) {
+export function SearchField({
+  value,
+  onChange,
+  placeholder,
+  label,
+  hotkey,
+  large,
+  onEnter,
+  ...input
+}: SearchFieldProps) {
   return (
     <label className={large ? 'search large' : 'search'}>
       <Icon name="search" size={large ? 20 : 17} />
@@ -25,7 +36,7 @@ export function SearchField({ value, onChange, placeholder, hotkey, large, onEnt
         type="search"
         value={value}
         placeholder={placeholder}
-        aria-label={placeholder}
+        aria-label={label ?? placeholder}
         autoComplete="off"
         spellCheck={false}
         onChange={(event) => onChange(event.target.value)}

@@ -1,5 +1,5 @@
-import type { TaxPriceMode } from '../../../shared/tax/policy.ts'
-import { utcTodayIsoDate } from '../../kit/format/dates.ts'
+import type { TaxPriceMode } from '../../../../shared/tax/policy.ts'
+import { utcTodayIsoDate } from '../../../kit/format/dates.ts'
 
 /** A blank tax profile; the id 0 marks one that isn't saved yet. */
 export function emptyTaxProfile() {

@@ -1,0 +1,50 @@
+import type { Answer } from '../../bridge.ts'
+import { Button, Field, Panel, Switch, toast, useAction, useApi, useLoad, useText } from '../../kit/index.ts'
+
+type Method = Answer<'payments', 'list'>[number]
+
+export function PaymentMethodsTab() {
+  const api = useApi()
+  const { t } = useText()
+  const list = () => api.payments.list(true)
+  const { data: methods = [], show } = useLoad(list, [api], { silent: true })
+  const [run] = useAction()
+  const rename = (code: Method['code'], label: string) =>
+    show(methods.map((method) => (method.code === code ? { ...method, label } : method)))
+  const save = ({ code, label }: Method, isActive: boolean) =>
+    run(async () => {
+      await api.payments.update({ code, label, isActive })
+      toast.success(t('paymentMethodUpdated'))
+      show(await list())
+    })
+  return (
+    <Panel title={t('paymentMethods')} description={t('paymentMethodsHelp')}>
+      {methods.map((method) => (
+        <form
+          key={method.code}
+          className="payment-method"
+          aria-label={method.code.toUpperCase()}
+          onSubmit={(event) => {
+            event.preventDefault()
+            save(method, method.isActive === 1)
+          }}
+        >
+          <span className="strong muted">{method.code.toUpperCase()}</span>
+          <Field
+            label={t('paymentMethod')}
+            labelHidden
+            value={method.label}
+            onChange={(label) => rename(method.code, label)}
+          />
+          <Switch
+            leading
+            label={t(method.isActive ? 'active' : 'disabled')}
+            value={method.isActive === 1}
+            onChange={(on) => save(method, on)}
+          />
+          <Button type="submit">{t('save')}</Button>
+        </form>
+      ))}
+    </Panel>
+  )
+}

@@ -1,0 +1,122 @@
+import { type MouseEvent, useState } from 'react'
+import {
+  Badge,
+  Button,
+  type Column,
+  DataTable,
+  EmptyState,
+  PaginationBar,
+  Panel,
+  Select,
+  TableToolbar,
+  TwoLines,
+  toast,
+  useAction,
+  useApi,
+  useSession,
+} from '../../kit/index.ts'
+import type { TextKey } from '../../text/index.ts'
+import { SupplierDrawer } from './SupplierDrawer.tsx'
+import type { Supplier } from './supplierForm.ts'
+import { type ListView, useList } from './useList.ts'
+
+export type SupplierStatus = 'all' | 'active' | 'inactive'
+
+interface Props {
+  readonly view: ListView
+  readonly status: SupplierStatus
+  readonly onStatus: (status: SupplierStatus) => void
+}
+
+/** The rows move after the first half of a double click: the second would meet another supplier. */
+const once = (act: () => void) => (click: MouseEvent) => click.detail < 2 && act()
+
+export function SuppliersTab({ view, status, onStatus }: Props) {
+  const api = useApi()
+  const { t, l, settings } = useSession()
+  const { rows, bar, refresh } = useList(view, () => api.suppliers.list({ ...view.asked, status }))
+  const [drawer, setDrawer] = useState<{ readonly supplier?: Supplier }>()
+  const [run] = useAction()
+  const change = (call: () => Promise<unknown>, done: TextKey) =>
+    run(async () => {
+      await call()
+      toast.success(t(done))
+      await refresh()
+    })
+  const toggle = ({ id, isActive }: Supplier) =>
+    change(
+      () => api.suppliers.setActive({ id, isActive: !isActive }),
+      isActive ? 'supplierDisabled' : 'supplierEnabled',
+    )
+  const remove = ({ id }: Supplier) => change(() => api.suppliers.deleteUnused({ id }), 'supplierDeleted')
+
+  const columns: Column<Supplier>[] = [
+    { title: t('supplier'), cell: ({ name, address }) => <TwoLines title={name} detail={address || '—'} /> },
+    {
+      title: t('contact'),
+      cell: ({ contactPerson, phone, email }) => (
+        <>
+          {contactPerson || '—'}
+          <p className="muted small whole">{phone || email}</p>
+        </>
+      ),
+    },
+    { title: t('tin'), cell: ({ tin }) => tin || '—' },
+    {
+      title: l('Currency', 'Ifaranga'),
+      cell: ({ preferredCurrency }) => preferredCurrency || settings.currency || 'RWF',
+    },
+    { title: t('receipts'), number: true, cell: ({ receiptCount }) => receiptCount },
+    {
+      title: t('status'),
+      cell: ({ isActive }) => (isActive ? <Badge tone="good">{t('active')}</Badge> : <Badge>{t('disabled')}</Badge>),
+    },
+    {
+      actions: true,
+      cell: (supplier) => (
+        <>
+          <Button look="text" onClick={() => setDrawer({ supplier })}>
+            {t('edit')}
+          </Button>
+          <Button look="text" onClick={once(() => toggle(supplier))}>
+            {t(supplier.isActive ? 'archive' : 'reactivate')}
+          </Button>
+          {supplier.receiptCount === 0 && (
+            <Button look="text danger" onClick={once(() => remove(supplier))}>
+              {t('delete')}
+            </Button>
+          )}
+        </>
+      ),
+    },
+  ]
+
+  return (
+    <Panel fill title={t('suppliers')} actions={<Badge>{bar.total}</Badge>}>
+      <TableToolbar placeholder={t('searchSuppliers')} {...view.toolbar}>
+        <Select
+          aria-label={t('status')}
+          options={[
+            ['all', t('all')],
+            ['active', t('active')],
+            ['inactive', t('disabled')],
+          ]}
+          value={status}
+          onChange={onStatus}
+        />
+        <Button look="primary" icon="add" className="end" onClick={() => setDrawer({})}>
+          {t('addSupplier')}
+        </Button>
+      </TableToolbar>
+      <DataTable
+        label={t('suppliers')}
+        columns={columns}
+        rows={rows}
+        rowKey={({ id }) => id}
+        empty={<EmptyState icon="supplier" title={t('noSuppliers')} description={t('noSuppliersHelp')} />}
+      />
+      {bar.total > 0 && <PaginationBar {...bar} />}
+      {drawer && <SupplierDrawer supplier={drawer.supplier} onClose={() => setDrawer(undefined)} onSaved={refresh} />}
+    </Panel>
+  )
+}

@@ -1,0 +1,25 @@
+import { useEffect, useState } from 'react'
+import type { Page } from '../../../shared/paging.ts'
+import { useDebounced, useLoad, usePages } from '../../kit/index.ts'
+
+export type ListView = ReturnType<typeof useListView>
+
+/** What the owner looks for, and on which page. The page keeps it while another tab is shown. */
+export function useListView(filter?: string) {
+  const [typed, setTyped] = useState('')
+  const search = useDebounced(typed)
+  const { page, pageSize, bar } = usePages(25, [search, filter])
+  return { toolbar: { search: typed, onSearch: setTyped }, asked: { search, page, pageSize }, filter, bar }
+}
+
+/** The rows of a view. A load that fails leaves them as they were; only `refresh`, after a change, tells of it. */
+export function useList<Row>({ asked, filter, bar: barOf }: ListView, request: () => Promise<Page<Row>>) {
+  const { data, loading, show } = useLoad(request, [...Object.values(asked), filter], { silent: true })
+  const bar = barOf(data?.total ?? 0)
+  // The last row of the last page has gone.
+  const lastPage = data?.rows.length === 0 && data.total > 0 ? Math.ceil(data.total / asked.pageSize) : undefined
+  useEffect(() => {
+    if (lastPage !== undefined && lastPage < asked.page) bar.onPage(lastPage)
+  })
+  return { rows: data?.rows ?? (loading ? undefined : []), bar, refresh: async () => show(await request()) }
+}

@@ -1,0 +1,157 @@
+import { useState } from 'react'
+import type { Answer } from '../../bridge.ts'
+import { formatDateTime } from '../../kit/format/dates.ts'
+import { formatBytes } from '../../kit/format/numbers.ts'
+import {
+  Button,
+  type Column,
+  DataTable,
+  EmptyState,
+  PasswordField,
+  SearchField,
+  Select,
+  useApi,
+  useDebounced,
+  usePages,
+  useText,
+} from '../../kit/index.ts'
+import { askOwner, type OwnerGuard, ProtectionDialog, RestoreButton } from './parts.tsx'
+import { reportFailure, TaskButton, useToastedLoad, type Work } from './work.tsx'
+
+export type BackupPage = Answer<'backup', 'list'>
+type BackupFile = BackupPage['rows'][number]
+
+const PAGE_SIZE = 20
+const retentions = ['15', '30', '60', '90', '180']
+
+interface Props {
+  /** The whole folder as the cards know it; it is read again after every task. */
+  readonly folder: BackupPage
+  readonly work: Work
+  readonly onClose: () => void
+}
+
+export function LocalBackupsDialog({ folder, work, onClose }: Props) {
+  const api = useApi()
+  const { l } = useText()
+  const [password, setPassword] = useState('')
+  const [typed, setTyped] = useState('')
+  const search = useDebounced(typed)
+  // A deletion may take the last page away.
+  const { page, bar } = usePages(PAGE_SIZE, [search, Math.ceil(folder.total / PAGE_SIZE)])
+  const { data: list = folder } = useToastedLoad(
+    () => api.backup.list({ page, pageSize: PAGE_SIZE, search }),
+    [api, page, search, folder],
+  )
+  const pages = Math.max(1, Math.ceil(list.total / PAGE_SIZE))
+  const { onPage } = bar(list.total)
+  const passwordMissing = l('Enter the Owner password first.', 'Banza wandike ijambo ry’ibanga rya Owner.')
+  const keepLatest = l('Keep latest', 'Bika izigezweho')
+  const changeRetention = (retention: string) =>
+    work.run('retention', {
+      call: () => api.backup.setRetention({ retention: Number(retention) }),
+      done: l('Local retention updated.', 'Local retention yavuguruwe.'),
+    })
+
+  return (
+    <ProtectionDialog
+      title={l('Manage local backups', 'Genzura local backups')}
+      size="wide"
+      work={work}
+      onClose={onClose}
+    >
+      <div className="protection-tools">
+        <SearchField placeholder={l('Search backups…', 'Shakisha backup…')} value={typed} onChange={setTyped} />
+        <span className="muted">{keepLatest}</span>
+        <Select
+          aria-label={keepLatest}
+          options={retentions.map((count) => [count, count])}
+          value={String(folder.retention)}
+          disabled={work.busy}
+          onChange={changeRetention}
+        />
+        <Button icon="folder" onClick={() => api.backup.openFolder().catch(reportFailure)}>
+          {l('Open folder', 'Fungura folder')}
+        </Button>
+      </div>
+      <p className="muted">
+        {list.total} {l('backups', 'backup')} · {formatBytes(list.totalBytes)} {l('on disk', 'kuri disk')} · Automatic
+        retention: {list.retention}
+      </p>
+      <PasswordField
+        label={l('Owner password (required only for restore/delete)', 'Owner password (ikenewe kuri restore/delete)')}
+        value={password}
+        onChange={setPassword}
+      />
+      <BackupTable files={list.rows} work={work} guard={{ password, passwordMissing }} />
+      <div className="row end">
+        <Button size="small" disabled={page <= 1} onClick={() => onPage(page - 1)}>
+          {l('Previous', 'Ibanza')}
+        </Button>
+        <span className="muted num">
+          Page {page} / {pages}
+        </span>
+        <Button size="small" disabled={page >= pages} onClick={() => onPage(page + 1)}>
+          {l('Next', 'Ikurikira')}
+        </Button>
+      </div>
+    </ProtectionDialog>
+  )
+}
+
+interface TableProps {
+  readonly files: readonly BackupFile[]
+  readonly work: Work
+  readonly guard: OwnerGuard
+}
+
+function BackupTable({ files, work, guard }: TableProps) {
+  const api = useApi()
+  const { t, l, lang } = useText()
+  const { password } = guard
+  const askToDelete = (name: string) => {
+    const title = l('Delete this local backup permanently?', 'Gusiba burundu iyi local backup?')
+    return askOwner(guard, { title, message: name, confirmLabel: t('delete') })
+  }
+  const columns: Column<BackupFile>[] = [
+    { title: 'Backup', cell: ({ name }) => name },
+    { title: l('Created', 'Yakozwe'), cell: ({ modifiedAt }) => formatDateTime(modifiedAt, lang) },
+    { title: l('Size', 'Ingano'), number: true, cell: ({ sizeBytes }) => formatBytes(sizeBytes) },
+    {
+      actions: true,
+      cell: ({ name }) => (
+        <>
+          <RestoreButton
+            work={work}
+            guard={guard}
+            question={l(
+              'Restore this local backup? Current data will be safety-backed up first.',
+              'Kugarura iyi backup? Amakuru ariho azabanza kubikwa.',
+            )}
+            call={() => api.backup.restoreFile({ name, password })}
+            done={l('Backup restored. ORVANTA will reload.', 'Backup yagaruwe. ORVANTA irongera gufunguka.')}
+          />
+          <TaskButton
+            work={work}
+            look="text danger"
+            busyLabel={t('delete')}
+            ask={() => askToDelete(name)}
+            call={() => api.backup.delete({ name, password })}
+            done={l('Backup deleted.', 'Backup yasibwe.')}
+          >
+            {t('delete')}
+          </TaskButton>
+        </>
+      ),
+    },
+  ]
+  return (
+    <DataTable
+      label="Local backups"
+      columns={columns}
+      rows={files}
+      rowKey={({ name }) => name}
+      empty={<EmptyState icon="backup" title={t('noData')} />}
+    />
+  )
+}

@@ -1,0 +1,186 @@
+import { useState } from 'react'
+import { Checkbox, Field, SelectField, Switch, useApi, useText } from '../../kit/index.ts'
+import { LastError } from './parts.tsx'
+import { type MailDialogProps, PolicyDialog, type PolicyDraft, usePolicyDraft } from './policy.tsx'
+import { ReportSchedule } from './ReportSchedule.tsx'
+import { TransactionAlerts } from './TransactionAlerts.tsx'
+import { TaskButton, type Work } from './work.tsx'
+
+/** What is mailed to the owner and when. Nothing is switched on for an address that the owner hasn't proved. */
+export function ReportsDialog({ status, work, onClose }: MailDialogProps) {
+  const { l } = useText()
+  const draft = usePolicyDraft(status)
+  const { values, field } = draft
+  const confirmed = status.reportVerified && status.reportRecipient === values.reportRecipient
+  return (
+    <PolicyDialog
+      title={l('Owner email reports', 'Raporo za Owner')}
+      work={work}
+      onClose={onClose}
+      draft={draft}
+      savable={confirmed || !(values.reportsEnabled || values.transactionEmailsEnabled)}
+    >
+      <Address draft={draft} work={work} confirmed={confirmed} />
+      <Switch
+        label={l('Receive reports by email', 'Akira raporo kuri email')}
+        help={l(
+          'Automatic while ORVANTA is running and internet is available',
+          'Mu buryo bwikora iyo ORVANTA iri gukora kandi internet ihari',
+        )}
+        disabled={!confirmed && !values.reportsEnabled}
+        {...field('reportsEnabled')}
+      />
+      <div className="fields">
+        <SelectField
+          label={l('Report language', 'Ururimi rwa raporo')}
+          help={l('Controls the email body and the attached PDF.', 'Rugena ururimi rwa email na PDF iyifatanye.')}
+          options={[
+            ['follow', l('Follow ORVANTA language', 'Kurikiza ururimi rwa ORVANTA')],
+            ['en', 'English'],
+            ['rw', 'Kinyarwanda'],
+          ]}
+          {...field('reportLanguage')}
+        />
+      </div>
+      <Pulse draft={draft} />
+      <ReportSchedule draft={draft} />
+      <TransactionAlerts draft={draft} confirmed={confirmed} />
+      <section className="protection-part">
+        <LastError message={status.reportLastError} />
+        <SendNow work={work} disabled={!confirmed} />
+      </section>
+    </PolicyDialog>
+  )
+}
+
+interface AddressProps {
+  readonly draft: PolicyDraft
+  readonly work: Work
+  readonly confirmed: boolean
+}
+
+function Address({ draft: { values, set }, work, confirmed }: AddressProps) {
+  const api = useApi()
+  const { l } = useText()
+  const [code, setCode] = useState('')
+  const email = values.reportRecipient
+  const confirm = async () => {
+    const status = await api.online.confirmVerification({ email, code })
+    setCode('')
+    return status
+  }
+  return (
+    <div className="protection-address">
+      <Field
+        label={l('Report email', 'Email yakira raporo')}
+        type="email"
+        value={email}
+        onChange={(typed) => set({ reportRecipient: typed.trim() })}
+      />
+      <TaskButton
+        work={work}
+        disabled={!email}
+        call={() => api.online.sendVerification({ email })}
+        done={l('Confirmation code sent.', 'Kode yo kwemeza yoherejwe.')}
+      >
+        {confirmed ? `✓ ${l('Confirmed', 'Yemejwe')}` : l('Send confirmation code', 'Ohereza kode')}
+      </TaskButton>
+      {!confirmed && (
+        <>
+          <Field
+            label={l('Enter the 6-digit code sent to that address.', 'Andika kode y’imibare 6 yoherejwe kuri email.')}
+            inputMode="numeric"
+            placeholder="000000"
+            value={code}
+            onChange={(typed) => setCode(typed.replace(/\D/g, '').slice(0, 6))}
+          />
+          <TaskButton
+            work={work}
+            disabled={code.length !== 6}
+            call={confirm}
+            done={l('Email confirmed.', 'Email yemejwe.')}
+          >
+            {l('Confirm', 'Emeza')}
+          </TaskButton>
+        </>
+      )}
+    </div>
+  )
+}
+
+const pulsePlaces = [
+  ['businessPulseDashboard', 'Show on Owner Dashboard', 'Yerekane kuri Dashboard ya Owner'],
+  ['businessPulseEmail', 'Include in email body', 'Shyira muri email'],
+  ['businessPulsePdf', 'Include in PDF', 'Shyira muri PDF'],
+] as const
+
+function Pulse({ draft: { values, field } }: { readonly draft: PolicyDraft }) {
+  const { l } = useText()
+  const off = !values.businessPulseEnabled
+  return (
+    <section className="protection-part">
+      <Switch
+        label="Zedarado Rivod"
+        help={l(
+          'These decision-support insights are optional. Normal reports continue without them.',
+          'Aya makuru afasha gufata ibyemezo si ngombwa. Raporo zisanzwe zirakomeza n’iyo afunze.',
+        )}
+        {...field('businessPulseEnabled')}
+      />
+      <SelectField
+        label={l('Insight level', 'Urwego rw’amakuru')}
+        options={[
+          ['important', l('Important only — recommended', 'Iby’ingenzi gusa — ni byo byiza')],
+          [
+            'full',
+            l('Full — attention, opportunities and positive trends', 'Byose — ibibazo, amahirwe n’ibiri kugenda neza'),
+          ],
+        ]}
+        disabled={off}
+        {...field('businessPulseMode')}
+      />
+      <div className="fields three">
+        {pulsePlaces.map(([name, english, kinyarwanda]) => (
+          <Checkbox key={name} label={l(english, kinyarwanda)} disabled={off} {...field(name)} />
+        ))}
+      </div>
+    </section>
+  )
+}
+
+function SendNow(shared: { readonly work: Work; readonly disabled: boolean }) {
+  const { online } = useApi()
+  const { l } = useText()
+  return (
+    <div className="row wrap">
+      <TaskButton
+        {...shared}
+        call={() => online.sendTestReport()}
+        done={l('Test report sent.', 'Raporo yo kugerageza yoherejwe.')}
+      >
+        {l('Send test report', 'Ohereza raporo yo kugerageza')}
+      </TaskButton>
+      <TaskButton
+        {...shared}
+        call={() => online.sendPeriodReport({ kind: 'weekly' })}
+        done={l('Weekly report sent.', 'Raporo y’icyumweru yoherejwe.')}
+      >
+        {l('Send weekly now', 'Ohereza iy’icyumweru ubu')}
+      </TaskButton>
+      <TaskButton
+        {...shared}
+        call={() => online.sendPeriodReport({ kind: 'monthly' })}
+        done={l('Monthly report sent.', 'Raporo y’ukwezi yoherejwe.')}
+      >
+        {l('Send monthly now', 'Ohereza iy’ukwezi ubu')}
+      </TaskButton>
+      <TaskButton
+        {...shared}
+        call={() => online.sendReportNow()}
+        done={l('Business Update sent.', 'Incamake y’Ubucuruzi yoherejwe.')}
+      >
+        {l('Send Business Update', 'Ohereza Incamake')}
+      </TaskButton>
+    </div>
+  )
+}

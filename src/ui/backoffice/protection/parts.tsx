@@ -1,0 +1,145 @@
+/** What the dialogs and cards share. */
+import type { ComponentProps, ReactNode } from 'react'
+import { askConfirm, Dialog, Icon, Notice, toast, useApi, useText } from '../../kit/index.ts'
+import { type Task, TaskButton, type Work } from './work.tsx'
+
+type DialogProps = Omit<ComponentProps<typeof Dialog>, 'busy'> & { readonly work: Work }
+
+/** Nothing closes it while a restore runs. */
+export function ProtectionDialog({ work, children, ...dialog }: DialogProps) {
+  const { l } = useText()
+  return (
+    <Dialog eyebrow="QUILLMART" closeOnBackdrop busy={work.restoring} {...dialog}>
+      {work.restoring && (
+        <Notice
+          type="info"
+          message={l(
+            'Restoring. This can take some minutes; leave ORVANTA open.',
+            'Amakuru ari kugarurwa. Bishobora gutwara iminota mike; ntufunge ORVANTA.',
+          )}
+        />
+      )}
+      <div className="protection-body">{children}</div>
+    </Dialog>
+  )
+}
+
+export function Figures({ rows }: { readonly rows: readonly (readonly [label: string, value: ReactNode])[] }) {
+  return (
+    <dl className="protection-figures">
+      {rows.map(([label, value]) => (
+        <div key={label}>
+          <dt>{label}</dt>
+          <dd>{value}</dd>
+        </div>
+      ))}
+    </dl>
+  )
+}
+
+/** What went wrong the last time. It is no news, so it doesn't draw the page to itself as an error would. */
+export function LastError({ message }: { readonly message: string | undefined }) {
+  return <Notice type="warning" message={message} />
+}
+
+interface StripProps {
+  readonly icon: ComponentProps<typeof Icon>['name']
+  readonly title: string
+  readonly detail?: ReactNode
+  readonly children?: ReactNode
+}
+
+/** A state in words, and what can be done about it. */
+export function Strip({ icon, title, detail, children }: StripProps) {
+  return (
+    <div className="protection-strip">
+      <Icon name={icon} size={20} weight={1.75} />
+      <div>
+        <h3>{title}</h3>
+        {detail && <p className="muted small">{detail}</p>}
+      </div>
+      {children && <span className="row wrap">{children}</span>}
+    </div>
+  )
+}
+
+interface RecoveryKeyBoxProps {
+  readonly work: Work
+  readonly status: { readonly recoveryKeyExportedAt: string; readonly recoveryKeyFingerprint: string }
+  readonly exportedMessage: string
+  readonly importLabel: string
+}
+
+/** The key that opens every copy that has left this computer. */
+export function RecoveryKeyBox({ work, status, exportedMessage, importLabel }: RecoveryKeyBoxProps) {
+  const api = useApi()
+  const { l } = useText()
+  const exported = status.recoveryKeyExportedAt !== ''
+  return (
+    <Strip
+      icon={exported ? 'control' : 'alert'}
+      title={
+        exported
+          ? l('Recovery key safely exported', 'Recovery key yarabitswe')
+          : l('Recovery key must be exported', 'Recovery key igomba kubikwa')
+      }
+      detail={status.recoveryKeyFingerprint}
+    >
+      <TaskButton work={work} icon="download" call={() => api.continuity.exportRecoveryKey()} done={exportedMessage}>
+        {l('Export recovery key', 'Bika recovery key')}
+      </TaskButton>
+      <TaskButton
+        work={work}
+        call={() => api.continuity.importRecoveryKey()}
+        done={l('Recovery key imported.', 'Recovery key yashyizwemo.')}
+      >
+        {importLabel}
+      </TaskButton>
+    </Strip>
+  )
+}
+
+export interface OwnerGuard {
+  readonly password: string
+  /** Said when none has been typed. */
+  readonly passwordMissing: string
+}
+
+/** What can't be taken back needs the owner's password and a yes. */
+export async function askOwner(guard: OwnerGuard, question: Parameters<typeof askConfirm>[0]): Promise<boolean> {
+  if (guard.password) return askConfirm({ ...question, danger: true })
+  toast.error(guard.passwordMissing)
+  return false
+}
+
+interface RestoreButtonProps extends Omit<Task, 'restores'> {
+  readonly work: Work
+  readonly guard: OwnerGuard
+  readonly question: string
+}
+
+export function RestoreButton({ guard, question, ...task }: RestoreButtonProps) {
+  const { t, l } = useText()
+  const label = l('Restore', 'Garura')
+  const ask = () => askOwner(guard, { title: t('confirmRestore'), message: question, confirmLabel: label })
+  return (
+    <TaskButton look="text" restores ask={ask} {...task}>
+      {label}
+    </TaskButton>
+  )
+}
+
+export function ActivateButton({ work, label }: { readonly work: Work; readonly label: string }) {
+  const api = useApi()
+  const { l } = useText()
+  return (
+    <TaskButton
+      work={work}
+      look="primary"
+      call={() => api.online.importProvisioning()}
+      done={l('Online delivery activated.', 'Online delivery yashyizweho.')}
+    >
+      {label}
+    </TaskButton>
+  )
+}

@@ -1,0 +1,77 @@
+/** How everything here is run: one thing at a time, its outcome as a toast, and then the state is read again. */
+import { type ComponentProps, type DependencyList, useId, useRef, useState } from 'react'
+import { Button, messageOf, reloadPageSoon, saveExport, toast, useLoad, useText } from '../../kit/index.ts'
+
+export interface Task {
+  readonly call: () => Promise<object>
+  /** Not said after a file dialog that was cancelled. */
+  readonly done: string
+  /** It replaces the business and ends the session: there is nothing to read again, and the page starts anew. */
+  readonly restores?: boolean
+}
+
+export interface Work {
+  /** The name of the control whose task runs. */
+  readonly running: string | undefined
+  readonly busy: boolean
+  readonly restoring: boolean
+  readonly run: (name: string, task: Task) => Promise<void>
+}
+
+export function reportFailure(failure: unknown): void {
+  toast.error(messageOf(failure))
+}
+
+/** A load whose failure is a toast, and keeps what was there. */
+export function useToastedLoad<Data>(request: () => Promise<Data>, dependencies: DependencyList) {
+  const reported = (failure: unknown) => {
+    reportFailure(failure)
+    throw failure
+  }
+  return useLoad(() => request().catch(reported), dependencies, { silent: true })
+}
+
+export function useWork(reload: () => Promise<void>): Work {
+  const [current, setCurrent] = useState<{ readonly name: string; readonly task: Task }>()
+  const locked = useRef(false)
+  const run = async (name: string, task: Task) => {
+    if (locked.current) return
+    locked.current = true
+    setCurrent({ name, task })
+    try {
+      const happened = await saveExport(task.call(), task.done)
+      // It stays locked until the page has gone.
+      if (happened && task.restores) return reloadPageSoon(700)
+      if (happened) await reload()
+    } catch (failure) {
+      reportFailure(failure)
+    }
+    locked.current = false
+    setCurrent(undefined)
+  }
+  return { running: current?.name, busy: current !== undefined, restoring: current?.task.restores === true, run }
+}
+
+interface TaskButtonProps extends Task, Omit<ComponentProps<typeof Button>, 'onClick' | 'busy'> {
+  readonly work: Work
+  /** Answers whether to go on. */
+  readonly ask?: () => Promise<boolean>
+}
+
+/** Waits while any task runs, and says so while it is its own: a large shop's backup takes half a minute. */
+export function TaskButton({ work, ask, call, done, restores = false, disabled, ...button }: TaskButtonProps) {
+  const { l } = useText()
+  const name = useId()
+  const press = async () => {
+    if (!ask || (await ask())) await work.run(name, { call, done, restores })
+  }
+  return (
+    <Button
+      busyLabel={l('Working…', 'Birakorwa…')}
+      {...button}
+      busy={work.running === name}
+      disabled={disabled || work.busy}
+      onClick={press}
+    />
+  )
+}

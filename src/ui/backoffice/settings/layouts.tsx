@@ -1,0 +1,120 @@
+import { type ReactNode, useState } from 'react'
+import { Button, Disclosure, PageErrorProvider, Panel, usePageError, useText } from '../../kit/index.ts'
+import { coreSettingsSections, type SettingsSection } from './sections.ts'
+import { type Section, type SectionTools, useSections } from './sectionTable.tsx'
+import type { SettingsForm } from './useSettingsForm.ts'
+import type { SettingsView } from './useSettingsView.ts'
+
+/** The panels save on their own and stand outside the form, so that Enter in one of them never saves the settings. */
+const panelOrder = {
+  grouped: ['tenders', 'expenses', 'taxes', 'mobile', 'connected', 'sync', 'backup'],
+  classic: ['mobile', 'connected', 'tenders', 'expenses', 'taxes', 'sync', 'backup'],
+} as const
+
+/** One row for each section that the search finds. A closed one is not drawn, and so asks the back end nothing. */
+export function GroupedLayout({ tools, view }: { readonly tools: SectionTools; readonly view: SettingsView }) {
+  const sectionsOf = useSections()
+  const found = (keys: readonly SettingsSection[]) => sectionsOf(keys.filter((key) => view.matching.includes(key)))
+  const row = (section: Section) => (
+    <div key={section.key} data-section={section.key}>
+      <Folded
+        section={section}
+        tools={tools}
+        open={view.isOpen(section.key)}
+        onToggle={() => view.toggle(section.key)}
+      />
+    </div>
+  )
+  const fields = found(coreSettingsSections)
+  return (
+    <>
+      {fields.length > 0 && <Form form={tools.form}>{fields.map(row)}</Form>}
+      {found(panelOrder.grouped).map((section) => (
+        <PageErrorProvider key={section.key}>{row(section)}</PageErrorProvider>
+      ))}
+    </>
+  )
+}
+
+/** Everything at once, whatever the search. */
+export function ClassicLayout({ tools }: { readonly tools: SectionTools }) {
+  const { t } = useText()
+  const sectionsOf = useSections()
+  const [tendersOpen, setTendersOpen] = useState(false)
+  const block = (section: Section) => (
+    <div key={section.key} id={anchorOf(section.key)} tabIndex={-1} data-section={section.key}>
+      {section.key === 'tenders' ? (
+        <Folded section={section} tools={tools} open={tendersOpen} onToggle={() => setTendersOpen(!tendersOpen)} />
+      ) : (
+        <Panel title={section.title} description={section.description}>
+          <div className="settings-fields">{section.content(tools)}</div>
+        </Panel>
+      )}
+    </div>
+  )
+  const [business, currency, ...controls] = sectionsOf(coreSettingsSections)
+  return (
+    <>
+      <Form form={tools.form}>
+        {business && block({ ...business, title: t('appearance'), description: t('productTagline') })}
+        {currency && block(currency)}
+        <header className="settings-heading">
+          <h2>{t('operationalControls')}</h2>
+          <p className="muted">{t('operationalControlsHelp')}</p>
+        </header>
+        {controls.map(block)}
+      </Form>
+      {sectionsOf(panelOrder.classic).map((section) => (
+        <PageErrorProvider key={section.key}>{block(section)}</PageErrorProvider>
+      ))}
+    </>
+  )
+}
+
+const anchorOf = (key: SettingsSection) => `settings-classic-${key}`
+
+export function jumpToSettingsSection(key: SettingsSection): void {
+  const anchor = document.getElementById(anchorOf(key))
+  anchor?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+  anchor?.focus({ preventScroll: true })
+}
+
+interface FoldedProps {
+  readonly section: Section
+  readonly tools: SectionTools
+  readonly open: boolean
+  readonly onToggle: () => void
+}
+
+function Folded({ section: { icon, title, description, content }, tools, open, onToggle }: FoldedProps) {
+  // The engine also reports the changes that the page itself has made.
+  const toggled = (isOpen: boolean) => isOpen !== open && onToggle()
+  return (
+    <Disclosure icon={icon} title={title} description={description} open={open} onToggle={toggled}>
+      {open && <div className="settings-fields">{content(tools)}</div>}
+    </Disclosure>
+  )
+}
+
+function Form({ form, children }: { readonly form: SettingsForm | undefined; readonly children: ReactNode }) {
+  const { t } = useText()
+  const { error } = usePageError()
+  if (!form) return error === undefined && <span className="bone settings-waiting" />
+  return (
+    <form
+      className="stack"
+      onSubmit={(event) => {
+        event.preventDefault()
+        form.save()
+      }}
+    >
+      {children}
+      <div className="settings-save">
+        <span className="muted grow">{t('settingsSaveHint')}</span>
+        <Button type="submit" look="primary" icon="check" busy={form.saving}>
+          {t('save')}
+        </Button>
+      </div>
+    </form>
+  )
+}

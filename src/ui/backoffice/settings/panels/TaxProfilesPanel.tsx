@@ -1,0 +1,179 @@
+import { useRef, useState } from 'react'
+import { isInForce } from '../../../../shared/tax/policy.ts'
+import type { Answer } from '../../../bridge.ts'
+import { formatDay, utcTodayIsoDate } from '../../../kit/format/dates.ts'
+import {
+  Badge,
+  Button,
+  type Column,
+  DataTable,
+  Notice,
+  useAction,
+  useApi,
+  useFields,
+  useLoad,
+  usePageError,
+  useText,
+} from '../../../kit/index.ts'
+import { TaxProfileFields } from './TaxProfileFields.tsx'
+import { emptyTaxProfile } from './taxProfileForm.ts'
+
+type Profile = Answer<'tenders', 'taxProfiles'>[number]
+
+/** The single rates that sales, quotations and tenders use where no tax group applies. */
+export function TaxProfilesPanel() {
+  const api = useApi()
+  const { l } = useText()
+  const { error } = usePageError()
+  const { data, loading, reload } = useLoad(() => api.tenders.taxProfiles(), [api])
+  const profiles = data ?? (loading ? undefined : [])
+  const editor = useFields(emptyTaxProfile)
+  const form = useRef<HTMLFormElement>(null)
+  const [saved, setSaved] = useState(false)
+  const [run, busy] = useAction()
+
+  const edit = ({ id, name, rateBps, priceMode, effectiveFrom, effectiveTo, isDefault, isActive }: Profile) => {
+    const flags = { isDefault: isDefault === 1, isActive: isActive === 1 }
+    editor.set({
+      id,
+      name,
+      rate: String(rateBps / 100),
+      priceMode,
+      effectiveFrom,
+      effectiveTo: effectiveTo ?? '',
+      ...flags,
+    })
+    setSaved(false)
+    form.current?.querySelector('input')?.focus()
+  }
+  const save = () =>
+    run(async () => {
+      setSaved(false)
+      const { id, rate, effectiveTo, ...profile } = editor.values
+      if (!rate.trim()) throw new Error(l('Enter the applicable tax rate.', 'Shyiramo igipimo cy’umusoro gikwiye.'))
+      const rest = { ...(id > 0 && { id }), ratePercent: Number(rate), effectiveTo: effectiveTo || null }
+      await api.tenders.saveTaxProfile({ ...profile, ...rest })
+      await reload()
+      editor.set(emptyTaxProfile())
+      setSaved(true)
+    })
+
+  return (
+    <>
+      <Explanation noneInForce={profiles?.every((profile) => !isInForce(profile, utcTodayIsoDate())) ?? false} />
+      <ProfileTable profiles={profiles} edited={editor.values.id} onEdit={edit} />
+      <form
+        ref={form}
+        className="settings-fields"
+        onSubmit={(event) => {
+          event.preventDefault()
+          save()
+        }}
+      >
+        <h3>
+          {editor.values.id
+            ? l('Edit tax profile', 'Hindura uburyo bw’umusoro')
+            : l('Add tax profile', 'Ongeramo uburyo bw’umusoro')}
+        </h3>
+        <TaxProfileFields editor={editor} />
+        <Notice message={error} />
+        {saved && (
+          <Notice
+            type="success"
+            message={l('Tax profile saved for new work.', 'Uburyo bw’umusoro bwabitswe ku bikorwa bishya.')}
+          />
+        )}
+        <div className="row end">
+          <Button disabled={busy} onClick={() => editor.set(emptyTaxProfile())}>
+            {l('Clear editor', 'Siba ibyo wandikaga')}
+          </Button>
+          <Button type="submit" look="primary" busy={busy}>
+            {l('Save tax profile', 'Bika uburyo bw’umusoro')}
+          </Button>
+        </div>
+      </form>
+    </>
+  )
+}
+
+function Explanation({ noneInForce }: { readonly noneInForce: boolean }) {
+  const { l } = useText()
+  return (
+    <>
+      <div>
+        <p>
+          {l(
+            'Configure taxes for ordinary POS sales, quotations and tenders. Posted transactions retain their original tax snapshots.',
+            'Shyiraho imisoro ku igurisha risanzwe, devis n’amasoko. Igurisha ryabitswe rigumana imisoro yakoreshejwe.',
+          )}
+        </p>
+        <p className="muted small">
+          {l(
+            'Standard-rated, zero-rated, exempt and no-tax are distinct treatments. Choose a clear profile name and the applicable rate. A zero rate alone does not establish a legal exemption. ORVANTA does not issue an authorized RRA EBM fiscal invoice.',
+            'Umusoro usanzwe, igipimo cya zero, gusonerwa no kutagira umusoro biratandukanye. Hitamo izina risobanutse n’igipimo gikwiye. Igipimo cya zero cyonyine nticyemeza gusonerwa mu mategeko. ORVANTA ntitanga fagitire yemewe ya RRA EBM.',
+          )}
+        </p>
+      </div>
+      {noneInForce && (
+        <Notice
+          type="warning"
+          message={l(
+            'No active profile is effective today. Configure a profile or explicitly choose no tax at checkout.',
+            'Nta buryo bw’umusoro bukora uyu munsi. Bushyireho cyangwa uhitemo kutagira umusoro aho wishyurira.',
+          )}
+        />
+      )}
+    </>
+  )
+}
+
+interface TableProps {
+  readonly profiles: readonly Profile[] | undefined
+  readonly edited: number
+  readonly onEdit: (profile: Profile) => void
+}
+
+function ProfileTable({ profiles, edited, onEdit }: TableProps) {
+  const { t, l } = useText()
+  const columns: Column<Profile>[] = [
+    { title: l('Name', 'Izina'), cell: ({ name }) => <span className="strong">{name}</span> },
+    { title: l('Rate', 'Igipimo'), number: true, cell: ({ rateBps }) => `${rateBps / 100}%` },
+    {
+      title: l('Price mode', 'Uko igiciro kibarwa'),
+      cell: ({ priceMode }) =>
+        priceMode === 'inclusive'
+          ? l('Included in price', 'Uri mu giciro')
+          : l('Added to price', 'Wiyongera ku giciro'),
+    },
+    {
+      title: l('Status', 'Uko bihagaze'),
+      cell: ({ isActive }) =>
+        isActive ? <Badge tone="good">{l('Active', 'Irakora')}</Badge> : <Badge>{l('Inactive', 'Ntikora')}</Badge>,
+    },
+    { title: l('Default', 'Ibanza'), cell: ({ isDefault }) => (isDefault ? l('Yes', 'Yego') : l('No', 'Oya')) },
+    {
+      title: l('Effective dates', 'Igihe ikora'),
+      cell: ({ effectiveFrom, effectiveTo }) =>
+        `${formatDay(effectiveFrom)} → ${effectiveTo ? formatDay(effectiveTo) : '—'}`,
+    },
+    {
+      title: l('Manage', 'Cunga'),
+      actions: true,
+      cell: (profile) => (
+        <Button look="text" onClick={() => onEdit(profile)}>
+          {t('edit')}
+        </Button>
+      ),
+    },
+  ]
+  return (
+    <DataTable
+      label={l('Tax profiles', 'Uburyo bw’imisoro')}
+      columns={columns}
+      rows={profiles}
+      rowKey={({ id }) => id}
+      currentKey={edited}
+      empty={null}
+    />
+  )
+}

@@ -1,0 +1,84 @@
+import { useState } from 'react'
+import type { Answer, BusinessSettings } from '../../bridge.ts'
+import { toast, useAction, useApi, useLoad, useText } from '../../kit/index.ts'
+import { translator } from '../../text/index.ts'
+
+export type Currency = Answer<'trading', 'currencies'>[number]
+
+/** The working copy that the sections edit and one button saves. */
+export interface SettingsForm {
+  readonly values: BusinessSettings
+  readonly set: (changes: Partial<BusinessSettings>) => void
+  readonly field: <Name extends keyof BusinessSettings>(
+    name: Name,
+  ) => { value: BusinessSettings[Name]; onChange: (value: BusinessSettings[Name]) => void }
+  readonly currencies: readonly Currency[]
+  readonly setCurrencies: (currencies: Currency[]) => void
+  readonly save: () => void
+  readonly saving: boolean
+}
+
+export function baseOf(currencies: readonly Currency[]): Currency | undefined {
+  const enabled = currencies.filter(({ isEnabled }) => isEnabled)
+  return enabled.find(({ isBase }) => isBase) ?? enabled[0]
+}
+
+/**
+ * There is no form until the stored settings have arrived. Those of the sign-in won't do: a save writes every field,
+ * and would take back what another device has changed since.
+ */
+export function useSettingsForm(onSettings: (settings: BusinessSettings) => void): SettingsForm | undefined {
+  const api = useApi()
+  const { l } = useText()
+  const stored = useLoad(() => api.settings.get(), [api])
+  const catalogue = useLoad(() => api.trading.currencies(), [api])
+  const [edits, setEdits] = useState<Partial<BusinessSettings>>({})
+  const [run, saving] = useAction()
+  if (!stored.data) return undefined
+
+  const values = { ...stored.data, ...edits }
+  const currencies = catalogue.data ?? []
+  const set = (changes: Partial<BusinessSettings>) => setEdits((old) => ({ ...old, ...changes }))
+  const adopt = (settings: BusinessSettings) => {
+    stored.show(settings)
+    setEdits({})
+    onSettings(settings)
+  }
+
+  const store = async () => {
+    const base = baseOf(currencies)
+    if (currencies.length > 0 && !base) {
+      throw new Error(
+        l(
+          'Enable at least one currency and choose a base currency.',
+          'Hitamo nibura ifaranga rimwe n’ifaranga ry’ibanze.',
+        ),
+      )
+    }
+    const enabledCurrencies = currencies.filter(({ isEnabled }) => isEnabled)
+    if (base) await api.trading.configureCurrencies({ baseCurrency: base.code, enabledCurrencies })
+    const currency = base?.code ?? values.currency
+    const { cloudSettingsNotice, ...saved } = await api.settings.update({ ...values, currency })
+    adopt(saved)
+    if (base) catalogue.show(await api.trading.currencies())
+    if (cloudSettingsNotice) toast.info(cloudSettingsNotice)
+    else toast.success(translator(saved.language)('settingsSaved'))
+  }
+  // After a refusal the form shows what holds, not what was wished for.
+  const storeOrReload = () =>
+    store().catch(async (refusal) => {
+      const settings = await api.settings.get().catch(() => null)
+      if (settings) adopt(settings)
+      throw refusal
+    })
+
+  return {
+    values,
+    set,
+    field: (name) => ({ value: values[name], onChange: (value) => set({ [name]: value }) }),
+    currencies,
+    setCurrencies: catalogue.show,
+    save: () => run(storeOrReload),
+    saving,
+  }
+}

@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { openShop, password } from '../support/business.ts'
+import { temporaryFolder } from '../support/folder.ts'
+import { faultsInSight } from '../support/look.ts'
+import { codeIn, provisioningFile, startMailServer } from '../support/mailServer.ts'
+import { signIn } from '../support/signIn.ts'
+import { enrollInVault, exportRecoveryKey, startVault } from '../support/vault.ts'
+import { openWindow } from '../support/window.ts'
+
+const server = await startMailServer()
+const vault = await startVault()
+const shop = await openShop({ trust: server.cert })
+const window = await openWindow(shop, { width: 1100, height: 700 })
+const { page } = window
+after(async () => {
+  await window.close()
+  await Promise.all([shop.stop(), server.stop(), vault.stop()])
+})
+
+// Heard outside the page, since a restore starts it anew.
+const toasts: string[] = []
+await page.exposeFunction('toasted', (toast: string) => toasts.push(toast))
+
+const dialog = page.getByRole('dialog')
+const card = (name: string) => page.getByRole('region', { name })
+const press = (name: string, within = dialog) => within.getByRole('button', { name, exact: true }).click()
+const idle = () => page.locator('button[aria-busy]').waitFor({ state: 'detached' })
+const sound = async (screen: string) => assert.deepEqual(await faultsInSight(page), [], screen)
+
+async function openProtection() {
+  await signIn(page, 'owner')
+  await page.evaluate(
+    "addEventListener('quillmart:toast', ({ detail }) => toasted(detail.kind + ': ' + detail.message))",
+  )
+  await press('Settings', page.locator('.sidebar'))
+  await page.getByLabel('Search settings').fill('continuity')
+}
+
+/** Presses "Restore" and agrees: one success, no failure, then the page starts anew at the sign-in. */
+async function restore(success: string) {
+  toasts.length = 0
+  const reloaded = page.waitForEvent('load')
+  await press('Restore')
+  await press('Restore', page.getByRole('alertdialog'))
+  await reloaded
+  await page.locator('input[autocomplete="username"]').waitFor()
+  assert.deepEqual(toasts, [`success: ${success}`])
+}
+
+test('the owner activates delivery, proves an address and gets a report', async () => {
+  await openProtection()
+  shop.platform.chooseFile(provisioningFile(server))
+  await press('Activate online delivery', page.locator('main'))
+  await page.getByText('not provisioned yet').waitFor({ state: 'detached' })
+
+  await press('Configure', card('Owner reports'))
+  assert.equal(await dialog.getByLabel('Receive reports by email').isDisabled(), true)
+  await dialog.getByLabel('Report email').fill('Owner@shop.rw')
+  await press('Send confirmation code')
+  await page.getByText('Confirmation code sent.').waitFor()
+  await idle()
+  await dialog.getByLabel('6-digit code').fill(`code ${codeIn(server.mails.pop())}`)
+  await press('Confirm')
+  await dialog.getByLabel('Receive reports by email').check()
+  await dialog.getByLabel('Weekly performance').check()
+  await dialog.getByLabel('Send day').selectOption('Friday')
+  await dialog.getByLabel('Transaction email alerts').check()
+  await dialog.getByLabel('Sale voided').check()
+  await press('Save')
+  await press('Send weekly now')
+  await page.getByText('Weekly report sent.').waitFor()
+  assert.equal(server.mails.pop()?.envelope.to, 'owner@shop.rw')
+  await sound('reports')
+
+  // Left unsaved: the next dialog's Save must not store it.
+  await idle()
+  await dialog.getByRole('switch', { name: 'Daily report' }).uncheck()
+  await press('Cancel')
+  await card('Owner reports').getByText('Daily 20:00 · Weekly Friday 20:00').waitFor()
+})
+
+test('automatic backups stay locked until the key has really been exported', async () => {
+  const automatic = dialog.getByRole('switch')
+  await press('Configure', card('Automatic off-device backup'))
+  toasts.length = 0
+  shop.platform.chooseFile()
+  await press('Export recovery key')
+  await idle()
+  assert.equal(await automatic.isDisabled(), true)
+
+  shop.platform.chooseFile(join(temporaryFolder(), 'shop.orvarecovery'))
+  await press('Export recovery key')
+  await automatic.check()
+  await press('Save')
+  await press('Send test backup')
+  await card('Automatic off-device backup').getByText('PROTECTED').waitFor()
+  assert.deepEqual(toasts, [
+    'success: Recovery key exported. Keep it away from this PC.',
+    'success: Protection settings saved.',
+    'success: Encrypted off-device backup sent.',
+  ])
+  assert.equal(server.mails.pop()?.attachments.length, 1)
+  const status = await shop.asOwner('online', 'status')
+  assert.deepEqual([status.reportDailyEnabled, status.transactionEmailPolicy.saleVoided], [true, true])
+  await sound('off-device')
+  await press('Cancel')
+})
+
+test('the vault takes a copy, can be paused, and gives the copy back', async () => {
+  await enrollInVault(shop, vault.url)
+  await exportRecoveryKey(shop)
+  await press('Manage', card('Business Continuity'))
+  await press('Back up now')
+  await dialog.getByLabel('Enable Business Continuity').click()
+  await dialog.getByText('Paused').waitFor()
+  await sound('vault')
+  await page.keyboard.press('Escape')
+  await card('Business Continuity').getByText('OFF', { exact: true }).waitFor()
+
+  await press('Manage', card('Business Continuity'))
+  await dialog.getByLabel('Owner password for restore').fill(password)
+  let closable = true
+  vault.beforeAnswer = async () => {
+    closable = await dialog.locator('.dialog-head button').isEnabled()
+  }
+  await restore('Continuity backup restored. ORVANTA will reload.')
+  assert.equal(closable, false)
+})
+
+test('a local backup takes a later sale back, but only with the owner’s password', async () => {
+  await openProtection()
+  await press('Create backup', card('Local backups'))
+  await card('Local backups').getByText('PROTECTED').waitFor()
+  const { token } = await shop.call('auth', 'login', { username: 'owner', password })
+  const bread = { name: 'Bread', category: 'Food', costPrice: 600, sellingPrice: 900, openingStock: 5 }
+  const { id: productId } = await shop.call('products', 'create', token, bread)
+  await shop.call('sales', 'complete', token, { items: [{ productId, quantity: 1 }] })
+
+  await press('Manage', card('Local backups'))
+  await press('Restore')
+  await page.getByText('Enter the Owner password first.').waitFor()
+  await dialog.getByLabel('Owner password').fill('a wrong one')
+  await press('Restore')
+  await press('Restore', page.getByRole('alertdialog'))
+  await page.getByText('Owner password is incorrect').waitFor()
+  await sound('local')
+  await dialog.getByLabel('Owner password').fill(password)
+  await restore('Backup restored. ORVANTA will reload.')
+  assert.deepEqual(shop.sql('SELECT id FROM sales'), [])
+})

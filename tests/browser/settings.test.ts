@@ -1,0 +1,171 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { openShop, password } from '../support/business.ts'
+import { logoDataUrl } from '../support/logo.ts'
+import { faultsInSight } from '../support/look.ts'
+import { signIn } from '../support/signIn.ts'
+import { openWindow } from '../support/window.ts'
+
+const shop = await openShop()
+const window = await openWindow(shop, { width: 1100, height: 700 })
+const { page } = window
+after(async () => {
+  await window.close()
+  await shop.stop()
+})
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const section = (key: string) => page.locator(`[data-section="${key}"]`)
+const toggle = (key: string) => section(key).locator('summary').first().click()
+const openSections = () =>
+  page.locator('[data-section]:has(> [open])').evaluateAll((open) => open.map((row) => row.dataset.section))
+const stored = () => shop.asOwner('settings', 'get')
+const sound = async (screen: string) => assert.deepEqual(await faultsInSight(page), [], screen)
+
+async function openSettings() {
+  await signIn(page, 'owner')
+  await button('Settings').click()
+  await section('business').waitFor()
+}
+
+test('a search finds sections in both layouts, and the page remembers its layout and what was open', async () => {
+  await openSettings()
+  await toggle('returns')
+  await page.getByLabel('Refund approval threshold').waitFor()
+  await page.getByLabel('Search settings').fill('cash')
+  await page.getByText('3 matching sections').waitFor()
+  assert.deepEqual(await openSections(), ['pos', 'cash', 'closing'])
+  await button('Collapse all').click()
+  assert.deepEqual(await openSections(), [])
+
+  await button('Classic').click()
+  await page.getByLabel('Search settings').press('Enter')
+  await page.locator('#settings-classic-pos:focus').waitFor()
+  await page.getByRole('region', { name: 'Local backups' }).waitFor()
+  await sound('classic')
+
+  await page.reload()
+  await openSettings()
+  await page.getByText('Operational controls').waitFor()
+  await button('Grouped').click()
+  assert.deepEqual(await openSections(), ['business', 'returns'])
+})
+
+test('a save keeps what has changed since the sign-in, and a refused one shows what is stored', async () => {
+  await button('Management').click()
+  shop.sql('UPDATE business_settings SET refund_approval_threshold = 20000')
+  await button('Settings').click()
+  assert.equal(await page.getByLabel('Refund approval threshold').inputValue(), '20000')
+
+  await page.getByLabel('Business name').fill('')
+  await toggle('business')
+  await page.getByLabel('Business name').waitFor({ state: 'detached' })
+  await button('Save').click()
+  await page.getByRole('alert').getByText('Shop name is required').waitFor()
+  await button('Expand all').click()
+  assert.equal(await page.getByLabel('Business name').inputValue(), 'Kigali Corner Shop')
+
+  await page.getByLabel('Stock variance alert threshold').fill('12.7')
+  await page.getByLabel('Cash variance tolerance').fill('-5')
+  await button('Cash & payments').dblclick()
+  await button('Save').click()
+  await page.getByText('Settings saved').waitFor()
+  const now = await stored()
+  assert.deepEqual(
+    [now.refundApprovalThreshold, now.stockVarianceApprovalThreshold, now.cashVarianceTolerance],
+    [20000, 12, 0],
+  )
+  assert.deepEqual(now.closingReportSections, ['performance', 'purchases', 'control', 'staff', 'cash'])
+})
+
+test('tender permissions save twice in a row, and never over a change made elsewhere', async () => {
+  const save = async (outcome: string) => {
+    await button('Save Tender permissions').click()
+    await section('tenders').getByText(outcome).waitFor()
+  }
+  await page.getByLabel('Phone').fill('0788 000 111')
+  await page.getByLabel('Tender module').selectOption('enabled')
+  await save('saved on this computer')
+  await page.getByLabel('Inventory Manager: Manage Tenders').check()
+  await save('saved on this computer')
+  const { tenderPolicy } = await stored()
+  assert.deepEqual([tenderPolicy.revision, tenderPolicy.inventoryManager.manage], [2, true])
+  assert.equal(await page.getByLabel('Phone').inputValue(), '0788 000 111')
+
+  await shop.asOwner('tenderPolicy', 'save', { ...tenderPolicy, enabled: null, expectedRevision: 2 })
+  await save('reload before saving')
+  await button('Reload current permissions').click()
+  await page.getByLabel('Tender module').locator('[value="profile"]:checked').waitFor({ state: 'attached' })
+})
+
+test('the expense policy and the tax profiles save on their own, also in the classic layout', async () => {
+  await button('Classic').click()
+  await page.getByLabel('Allow staff to record operating expenses').check()
+  await page.getByLabel('Maximum per expense (').fill('5000')
+  await page.getByLabel('Daily spending limit').fill('4000')
+  assert.equal(await button('Save expense settings').isDisabled(), true)
+  await page.getByLabel('Daily spending limit').fill('5000')
+  await page.keyboard.press('Enter')
+  await page.getByLabel('Company Mobile Money').check()
+  await button('Save expense settings').click()
+  await page.getByText('Expense policy saved').waitFor()
+  const policy = await shop.asOwner('staffOperating', 'policy')
+  assert.deepEqual([policy.maxPerDay, policy.allowedPaymentMethods], [5000, ['cash', 'momo']])
+
+  await page.getByLabel('Treatment naming shortcut').selectOption('Standard-rated VAT')
+  await page.getByLabel('Default for new work').check()
+  await page.getByLabel('Rate (%)').fill('18')
+  await page.keyboard.press('Enter')
+  await page
+    .getByRole('row', { name: /Standard-rated VAT 18% .* Yes/ })
+    .getByRole('button')
+    .click()
+  await page.getByLabel('Rate (%)').fill('0.5')
+  await page.keyboard.press('Enter')
+  await page.getByRole('row', { name: 'Standard-rated VAT 0.5%' }).waitFor()
+  assert.equal(await section('taxes').locator('tbody tr').count(), 2)
+  assert.equal((await stored()).contactPhone, null)
+})
+
+test('a currency, a logo and Kinyarwanda hold as soon as they are saved', async () => {
+  const chooseLogo = (mimeType: string, buffer: Buffer) =>
+    page.locator('input[type="file"]').setInputFiles({ name: 'logo', mimeType, buffer })
+  await chooseLogo('image/gif', Buffer.alloc(2_000_001))
+  await page.getByText('must be smaller than 2 MB').waitFor()
+  await chooseLogo('image/gif', Buffer.alloc(9))
+  await page.getByText('Use a PNG, JPG or WebP image.').waitFor()
+  const logo = logoDataUrl('png')
+  await chooseLogo('image/png', Buffer.from(logo.slice(logo.indexOf(',')), 'base64'))
+  await page.getByLabel('Print logo on receipts').check()
+  await page.getByRole('button', { name: /^USD/ }).click()
+  await page.getByLabel('Language').selectOption('rw')
+  await button('Save').click()
+
+  await page.getByRole('heading', { level: 1, name: 'Igenamiterere' }).waitFor()
+  assert.equal(await page.locator('.sidebar-logo').getAttribute('src'), logo)
+  assert.equal((await stored()).receiptLogoEnabled, true)
+  const currencies = await shop.asOwner('trading', 'currencies')
+  assert.deepEqual([currencies[1].code, currencies[1].isEnabled], ['USD', true])
+  await sound('classic in Kinyarwanda')
+  await button('Mu matsinda').click()
+  await page.getByRole('region', { name: 'Local backups' }).waitFor()
+  await sound('grouped in Kinyarwanda')
+})
+
+test('a fresh start needs the password and the phrase of the page’s language, and leads to the setup', async () => {
+  const dialog = page.getByRole('dialog')
+  const reset = dialog.locator('[type="submit"]')
+  await button('Tangira amakuru bundi bushya').click()
+  await dialog.locator('[type="password"]').fill('a wrong one')
+  await dialog.getByLabel('Andika GUTANGIRA').fill('RESET BUSINESS')
+  assert.equal(await reset.isDisabled(), true)
+  await dialog.getByLabel('Andika GUTANGIRA').fill(' gutangira bundi bushya ')
+  await reset.click()
+  await dialog.getByText('Owner password is incorrect').waitFor()
+  await sound('reset')
+  await dialog.locator('[type="password"]').fill(password)
+  await reset.click()
+  await page.locator('.entry').waitFor()
+  assert.equal((await shop.call('bootstrap', 'get')).needsSetup, true)
+  assert.equal(await page.locator('input[autocomplete="current-password"]').count(), 0)
+})
