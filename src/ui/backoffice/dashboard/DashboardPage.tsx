@@ -35,7 +35,7 @@ export function DashboardPage({ navigate }: { readonly navigate: Navigate }) {
         </Badge>
       }
     >
-      <div className="dashboard">
+      <div className="long-page">
         {!today && !loading && (
           <div>
             <Button onClick={reload}>{l('Try again', 'Ongera ugerageze')}</Button>

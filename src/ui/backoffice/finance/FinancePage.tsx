@@ -58,7 +58,7 @@ export function FinancePage() {
         </>
       }
     >
-      <div className="finance">
+      <div className="long-page finance">
         <PeriodFilter period={period} onChange={setPeriod} onApply={() => apply(period)} />
         <ProfitAndLoss summary={summary} />
         <CustomerAccountsFigures changes={changes} />

@@ -1,5 +1,6 @@
 import { formatDay } from '../../kit/format/dates.ts'
 import { EmptyState, MetricCard, Panel, TopItemsBarChart, useSession } from '../../kit/index.ts'
+import type { Translate } from '../../text/index.ts'
 import type { FinanceSummary } from './records.ts'
 
 interface Line {
@@ -10,22 +11,46 @@ interface Line {
   readonly tone?: 'good' | 'danger'
 }
 
+type Profit = Pick<FinanceSummary, 'revenue' | 'cogs' | 'grossProfit' | 'operatingExpenses' | 'netOperatingProfit'>
+
+function linesOf(figures: Profit | undefined, revenueLabel: string, t: Translate): Line[] {
+  const tone = figures && (figures.netOperatingProfit < 0 ? 'danger' : 'good')
+  return [
+    { label: revenueLabel, amount: figures?.revenue },
+    { label: t('costOfGoods'), amount: figures?.cogs, sign: '− ' },
+    { label: t('grossProfit'), amount: figures?.grossProfit, look: 'subtotal' },
+    { label: t('operatingExpenses'), amount: figures?.operatingExpenses, sign: '− ' },
+    { label: t('netOperatingProfit'), amount: figures?.netOperatingProfit, look: 'total', tone },
+  ]
+}
+
+/** The way from revenue to profit, as a statement. */
+export function ProfitLines({ figures, revenueLabel }: { readonly figures: Profit; readonly revenueLabel: string }) {
+  const { t, money } = useSession()
+  return (
+    <dl className="facts profit-lines">
+      {linesOf(figures, revenueLabel, t).map((line) => (
+        <div key={line.label} className={line.look}>
+          <dt>{line.label}</dt>
+          <dd className={line.tone}>
+            {line.sign}
+            {money(line.amount)}
+          </dd>
+        </div>
+      ))}
+    </dl>
+  )
+}
+
 /** A period's figures, the way from revenue to profit, and where the expenses went. */
 export function ProfitAndLoss({ summary }: { readonly summary: FinanceSummary | undefined }) {
   const { t, l, money } = useSession()
   const shown = (amount: number | undefined) => (amount === undefined ? '—' : money(amount))
-  const tone = summary && (summary.netOperatingProfit < 0 ? 'danger' : 'good')
-  const lines: Line[] = [
-    { label: l('POS revenue', 'Ayagurishijwe muri POS'), amount: summary?.revenue },
-    { label: t('costOfGoods'), amount: summary?.cogs, sign: '− ' },
-    { label: t('grossProfit'), amount: summary?.grossProfit, look: 'subtotal' },
-    { label: t('operatingExpenses'), amount: summary?.operatingExpenses, sign: '− ' },
-    { label: t('netOperatingProfit'), amount: summary?.netOperatingProfit, look: 'total', tone },
-  ]
+  const revenueLabel = l('POS revenue', 'Ayagurishijwe muri POS')
   return (
     <>
       <div className="finance-figures">
-        {lines.map((line) => (
+        {linesOf(summary, revenueLabel, t).map((line) => (
           <MetricCard key={line.label} label={line.label} value={shown(line.amount)} tone={line.tone} />
         ))}
         <MetricCard label={t('priceVariance')} value={shown(summary?.priceVariance)} />
@@ -36,17 +61,7 @@ export function ProfitAndLoss({ summary }: { readonly summary: FinanceSummary | 
             eyebrow={`POS · ${t('profitAndLoss')}`}
             title={`${formatDay(summary.from)} → ${formatDay(summary.to)}`}
           >
-            <dl className="facts profit-lines">
-              {lines.map((line) => (
-                <div key={line.label} className={line.look}>
-                  <dt>{line.label}</dt>
-                  <dd className={line.tone}>
-                    {line.sign}
-                    {shown(line.amount)}
-                  </dd>
-                </div>
-              ))}
-            </dl>
+            <ProfitLines figures={summary} revenueLabel={revenueLabel} />
           </Panel>
           <Panel title={t('expensesByCategory')}>
             {summary.byCategory.length === 0 ? (

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { CreditSale, OpenedCreditSale } from '../../../../sales/credit/payments.ts'
-import { todayIsoDate } from '../../../kit/format/dates.ts'
+import { debtState, debtTones } from '../../../kit/format/debts.ts'
 import {
   Badge,
   Button,
@@ -20,12 +20,6 @@ import { CreditSaleDialog } from './CreditSaleDialog.tsx'
 import { useDebtList } from './useDebtList.ts'
 
 const scopes = ['outstanding', 'overdue', 'paid', 'all'] as const
-const tones = { paid: 'good', overdue: 'danger', outstanding: 'warn' } as const
-
-function stateOf({ outstanding, dueDate }: CreditSale): keyof typeof tones {
-  if (outstanding === 0) return 'paid'
-  return dueDate && dueDate < todayIsoDate() ? 'overdue' : 'outstanding'
-}
 
 export function CreditSalesPanel() {
   const api = useApi()
@@ -51,7 +45,10 @@ export function CreditSalesPanel() {
       // In one column: side by side they would push the state out of a small window.
       title: `${t('status')} / ${t('dueDate')}`,
       cell: (row) => (
-        <TwoLines title={<Badge tone={tones[stateOf(row)]}>{t(stateOf(row))}</Badge>} detail={row.dueDate || '—'} />
+        <TwoLines
+          title={<Badge tone={debtTones[debtState(row)]}>{t(debtState(row))}</Badge>}
+          detail={row.dueDate || '—'}
+        />
       ),
     },
     {

@@ -1,0 +1,89 @@
+import './reports.css'
+import { useState } from 'react'
+import { monthToDate } from '../../kit/format/dates.ts'
+import {
+  FiguresPlaceholder,
+  Page,
+  PeriodFilter,
+  Segmented,
+  Tabs,
+  useApi,
+  useLoad,
+  usePageError,
+  useSession,
+} from '../../kit/index.ts'
+import { reportTitleKey } from '../../text/codeKeys.ts'
+import { ExportButtons } from './ExportButtons.tsx'
+import { OverviewTab } from './OverviewTab.tsx'
+import { ReportFigures } from './ReportFigures.tsx'
+import { ReportList } from './ReportList.tsx'
+import { hasSold, quickRanges, type ReportTab, type SellersFilter, tabsOf } from './report.ts'
+
+type QuickRange = keyof ReturnType<typeof quickRanges>
+
+const quickRangeNames: readonly QuickRange[] = ['today', 'yesterday', 'thisWeek', 'thisMonth']
+
+/** The owner's view of any period. One request brings every tab; searching, paging and exports need no other. */
+export function ReportsPage() {
+  const api = useApi()
+  const { t, settings } = useSession()
+  const { clearError } = usePageError()
+  const [typed, setTyped] = useState(monthToDate)
+  const [applied, setApplied] = useState({ period: typed, quick: 'thisMonth' as QuickRange | '' })
+  const { data: report, loading } = useLoad(() => {
+    clearError()
+    return api.reports.get(applied.period)
+  }, [api, applied])
+  const [exporting, setExporting] = useState(false)
+  const [wanted, setWanted] = useState<ReportTab>('overview')
+  const [sellersFilter, setSellersFilter] = useState<SellersFilter>('active')
+  const [pageSize, setPageSize] = useState(25)
+
+  const tabs = tabsOf(settings.debtsEnabled)
+  const tab = tabs.some(([key]) => key === wanted) ? wanted : 'overview'
+  const busy = loading || exporting
+  const sellers = report?.byEmployee.filter((seller) => sellersFilter === 'all' || hasSold(seller)) ?? []
+  const choose = (quick: QuickRange | '') => {
+    const period = quick ? quickRanges(new Date())[quick] : typed
+    setTyped(period)
+    setApplied({ period, quick })
+  }
+  return (
+    <Page
+      eyebrow={t('ownerOnly')}
+      title={t('reports')}
+      subtitle={t(reportTitleKey(tab))}
+      actions={<ExportButtons report={report} tab={tab} busy={busy} onBusy={setExporting} />}
+    >
+      <div className="long-page reports">
+        <div className="report-period">
+          <Segmented
+            label={t('reportPeriod')}
+            options={quickRangeNames.map((name) => [name, t(name)] as const)}
+            value={applied.quick}
+            onChange={choose}
+          />
+          <PeriodFilter period={typed} onChange={setTyped} onApply={() => choose('')} busy={busy} />
+        </div>
+        {!report && loading && <FiguresPlaceholder />}
+        {report && (
+          <>
+            <ReportFigures summary={report.summary} />
+            <Tabs
+              label={t('reports')}
+              options={tabs.map(([key, label]) => [key, t(label)] as const)}
+              value={tab}
+              onChange={setWanted}
+            >
+              {tab === 'overview' ? (
+                <OverviewTab report={report} sellers={sellers} filter={sellersFilter} onFilter={setSellersFilter} />
+              ) : (
+                <ReportList report={report} tab={tab} sellers={sellers} pageSize={pageSize} onPageSize={setPageSize} />
+              )}
+            </Tabs>
+          </>
+        )}
+      </div>
+    </Page>
+  )
+}

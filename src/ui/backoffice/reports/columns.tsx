@@ -1,0 +1,237 @@
+/** The columns of the report's lists, as the screen shows them. */
+import type { ReactNode } from 'react'
+import { formatFxRate, formatQuantity } from '../../../shared/format/numbers.ts'
+import { formatDateTime } from '../../kit/format/dates.ts'
+import { type Debt, debtState, debtTones } from '../../kit/format/debts.ts'
+import { formatCurrencyMinor, signedMoney } from '../../kit/format/numbers.ts'
+import { paymentMethodLabel } from '../../kit/format/words.ts'
+import { Badge, type Column, type Session, SignedAmount, TwoLines } from '../../kit/index.ts'
+import { StockChange } from '../../selling/inventory/stock/StockChange.tsx'
+import { movementTypeTextKey } from '../../text/codeKeys.ts'
+import type { PeriodReport } from './report.ts'
+
+type Lists = Omit<PeriodReport, 'from' | 'to' | 'debtsEnabled' | 'customerAccounts' | 'summary'>
+type Columns<List extends keyof Lists> = Column<Lists[List][number]>[]
+
+type Texts<Field extends string> = Readonly<Record<Field, string | null>>
+type Numbers<Field extends string> = Readonly<Record<Field, number>>
+
+/** The kinds of column, each made of its title and the field that it shows. */
+export function columnKinds({ t, lang, money }: Session) {
+  const words =
+    (look?: string) =>
+    <Field extends string>(title: string, field: Field): Column<Texts<Field>> => ({
+      title,
+      cell: (row) => <span className={look}>{row[field] || '—'}</span>,
+    })
+  const figures =
+    (show: (value: number) => ReactNode) =>
+    <Field extends string>(title: string, field: Field): Column<Numbers<Field>> => ({
+      title,
+      number: true,
+      cell: (row) => show(row[field]),
+    })
+  return {
+    text: words(),
+    name: words('strong'),
+    code: words('whole'),
+    count: figures(String),
+    quantity: figures(formatQuantity),
+    amount: figures(money),
+    balance: figures((amount) => <b className="strong">{money(amount)}</b>),
+    variance: figures((amount) => <SignedAmount amount={amount} />),
+    // What a debt cost more than it stood for is a loss.
+    exchange: figures((amount) => (
+      <span className={amount > 0 ? 'danger' : amount < 0 ? 'good' : undefined}>{signedMoney(amount, money)}</span>
+    )),
+    date: { title: t('date'), cell: ({ createdAt }: Texts<'createdAt'>) => formatDateTime(createdAt, lang) },
+  }
+}
+
+const rateText = (currency: string, scaled: number | null, base: string) =>
+  `1 ${currency} = ${formatFxRate(scaled)} ${base}`
+
+/** By the tab that shows them. */
+export function listColumns(session: Session) {
+  const { t } = session
+  const { text, name, code, count, quantity, amount, variance, date } = columnKinds(session)
+  const product = text(t('productName'), 'productName')
+  const seller = text(t('salespersonName'), 'salesperson')
+  const reason = text(t('reason'), 'reason')
+  const payment = {
+    title: t('paymentMethod'),
+    cell: (row: Texts<'paymentMethod' | 'paymentMethodLabel'>) => paymentMethodLabel(row, [], t),
+  }
+  const movement = {
+    title: t('type'),
+    cell: (row: { movementType: string }) => t(movementTypeTextKey(row.movementType)),
+  }
+  return {
+    sales: [
+      date,
+      code('#', 'saleNumber'),
+      seller,
+      payment,
+      quantity(t('itemsSold'), 'itemsSold'),
+      amount(t('standardValue'), 'standardTotal'),
+      amount(t('actualValue'), 'total'),
+      variance(t('priceVariance'), 'priceVarianceTotal'),
+      amount(t('grossProfit'), 'grossProfit'),
+    ] satisfies Columns<'sales'>,
+    inventory: [
+      name(t('productName'), 'productName'),
+      text(t('category'), 'category'),
+      {
+        title: `${t('sku')} / ${t('barcode')}`,
+        cell: ({ sku, barcode }) => <span className="whole">{sku || barcode || '—'}</span>,
+      },
+      { title: t('currentStock'), number: true, cell: (row) => `${formatQuantity(row.stockQuantity)} ${row.unit}` },
+      amount(t('costPrice'), 'costPrice'),
+      amount(t('sellingPrice'), 'sellingPrice'),
+      amount(t('stockValue'), 'stockValue'),
+    ] satisfies Columns<'inventory'>,
+    movements: [
+      date,
+      product,
+      movement,
+      {
+        title: t('quantity'),
+        number: true,
+        cell: (row) => <StockChange quantity={row.quantityDelta} unit={row.unit} />,
+      },
+      reason,
+      text(t('performedBy'), 'userName'),
+    ] satisfies Columns<'movements'>,
+    employees: [
+      name(t('name'), 'fullName'),
+      count(t('transactions'), 'transactions'),
+      amount(t('standardValue'), 'standardSales'),
+      amount(t('actualValue'), 'sales'),
+      variance(t('priceVariance'), 'priceVariance'),
+    ] satisfies Columns<'byEmployee'>,
+    products: [
+      name(t('productName'), 'productName'),
+      quantity(t('soldQuantity'), 'quantity'),
+      amount(t('sales'), 'sales'),
+      amount(t('grossProfit'), 'grossProfit'),
+    ] satisfies Columns<'products'>,
+    losses: [
+      date,
+      product,
+      movement,
+      { title: t('quantity'), number: true, cell: (row) => `${formatQuantity(row.quantity)} ${row.unit}` },
+      amount(t('amount'), 'value'),
+      reason,
+      text(t('performedBy'), 'userName'),
+    ] satisfies Columns<'adjustments'>,
+    expenses: [
+      code(t('date'), 'expenseDate'),
+      text(t('expenseCategory'), 'category'),
+      amount(t('amount'), 'amount'),
+      payment,
+      text(t('reference'), 'reference'),
+      text(t('description'), 'description'),
+      text(t('performedBy'), 'recordedBy'),
+    ] satisfies Columns<'expenses'>,
+    priceVariance: [
+      date,
+      code('#', 'saleNumber'),
+      seller,
+      product,
+      quantity(t('quantity'), 'quantity'),
+      amount(t('standardPrice'), 'standardUnitPrice'),
+      amount(t('actualSellingPrice'), 'actualUnitPrice'),
+      variance(t('priceVariance'), 'totalVariance'),
+      reason,
+    ] satisfies Columns<'priceVariances'>,
+    receivables: receivableColumns(session),
+    payables: payableColumns(session),
+  }
+}
+
+function debtStatus({ t }: Session): Column<Debt> {
+  const cell = (debt: Debt) => <Badge tone={debtTones[debtState(debt)]}>{t(debtState(debt))}</Badge>
+  return { title: t('status'), cell }
+}
+
+function receivableColumns(session: Session): Columns<'receivables'> {
+  const { t } = session
+  const { code, amount, balance, date } = columnKinds(session)
+  return [
+    { title: t('customer'), cell: (row) => <TwoLines title={row.customerName || '—'} detail={row.customerPhone} /> },
+    code(t('saleNumber'), 'saleNumber'),
+    date,
+    amount(t('originalCredit'), 'originalAmount'),
+    amount(t('creditCollected'), 'paid'),
+    amount(t('adjusted'), 'adjusted'),
+    balance(t('outstanding'), 'outstanding'),
+    amount(t('periodPayments'), 'periodPayments'),
+    code(t('dueDate'), 'dueDate'),
+    debtStatus(session),
+  ]
+}
+
+function payableColumns(session: Session): Columns<'payables'> {
+  const { t, l, money } = session
+  const { text, name, code, amount, balance, exchange, date } = columnKinds(session)
+  const invoice = (row: Lists['payables'][number]) => {
+    const { invoiceOriginalAmountMinor: minor, invoiceCurrency: currency, invoiceBaseCurrency: base } = row
+    if (minor === null) return money(row.originalAmount)
+    const rate = currency && base && currency !== base && rateText(currency, row.invoiceExchangeRateScaled, base)
+    return (
+      <TwoLines
+        title={formatCurrencyMinor(minor, row.invoiceOriginalPrecision, currency)}
+        detail={rate && `${rate} • ${row.invoiceRateSource || '—'}`}
+      />
+    )
+  }
+  const payments = ({ periodPayments: settled, periodActualBasePayments: actual }: Lists['payables'][number]) => (
+    <>
+      {money(settled)}
+      {actual !== settled && (
+        <p className="muted small">
+          {l('Actual base', 'Agaciro nyako')}: {money(actual)}
+        </p>
+      )}
+    </>
+  )
+  return [
+    name(t('supplier'), 'supplier'),
+    code('#', 'receiptNumber'),
+    text(t('supplierReference'), 'supplierReference'),
+    date,
+    { title: l('Supplier invoice', 'Fagitire y’uwatanze'), number: true, cell: invoice },
+    amount(t('originalPayable'), 'originalAmount'),
+    amount(t('supplierPaid'), 'paid'),
+    balance(t('outstanding'), 'outstanding'),
+    { title: t('periodPayments'), number: true, cell: payments },
+    exchange(l('Period FX difference', 'FX y’igihe'), 'periodFxDifference'),
+    code(t('dueDate'), 'dueDate'),
+    debtStatus(session),
+  ]
+}
+
+export function fxSettlementColumns(session: Session): Columns<'supplierFxSettlements'> {
+  const { t, l } = session
+  const { text, code, amount, exchange, date } = columnKinds(session)
+  return [
+    date,
+    { title: t('supplier'), cell: (row) => <TwoLines title={row.supplier} detail={row.supplierReference || '—'} /> },
+    code('#', 'receiptNumber'),
+    {
+      title: l('Payment', 'Amafaranga yishyuwe'),
+      number: true,
+      cell: (row) =>
+        formatCurrencyMinor(row.paymentOriginalAmountMinor, row.paymentOriginalPrecision, row.paymentCurrency),
+    },
+    {
+      title: l('Payment FX', 'FX y’ubwishyu'),
+      number: true,
+      cell: (row) => rateText(row.paymentCurrency, row.paymentExchangeRateScaled, row.baseCurrency),
+    },
+    amount(l('Actual base', 'Agaciro nyako'), 'actualBaseAmount'),
+    amount(l('Payable reduction', 'Igabanuka ry’umwenda'), 'payableReduction'),
+    exchange(l('FX difference', 'Itandukaniro rya FX'), 'fxDifference'),
+    text(l('Source', 'Inkomoko'), 'rateSource'),
+  ]
+}

@@ -1,0 +1,63 @@
+import type { Answer } from '../../bridge.ts'
+import { formatLocalDate } from '../../kit/format/dates.ts'
+import type { TextKey } from '../../text/index.ts'
+
+export type PeriodReport = Answer<'reports', 'get'>
+
+/** In the order of the tab bar, each with its label. */
+const reportTabs = [
+  ['overview', 'overview'],
+  ['sales', 'sales'],
+  ['inventory', 'inventory'],
+  ['movements', 'movements'],
+  ['employees', 'byEmployee'],
+  ['products', 'productSales'],
+  ['losses', 'losses'],
+  ['pnl', 'profitAndLoss'],
+  ['expenses', 'operatingExpenses'],
+  ['priceVariance', 'priceVariance'],
+  ['receivables', 'receivables'],
+  ['payables', 'payables'],
+] as const satisfies readonly (readonly [string, TextKey])[]
+
+export type ReportTab = (typeof reportTabs)[number][0]
+
+export const isDebtTab = (tab: string) => tab === 'receivables' || tab === 'payables'
+
+export function tabsOf(debtsEnabled: boolean) {
+  return reportTabs.filter(([tab]) => debtsEnabled || !isDebtTab(tab))
+}
+
+/** The periods that one press chooses, by the keys of their texts. A week begins on Monday. */
+export function quickRanges(now: Date) {
+  const daysAgo = (days: number) => formatLocalDate(new Date(now.getFullYear(), now.getMonth(), now.getDate() - days))
+  return {
+    today: { from: daysAgo(0), to: daysAgo(0) },
+    yesterday: { from: daysAgo(1), to: daysAgo(1) },
+    thisWeek: { from: daysAgo((now.getDay() + 6) % 7), to: daysAgo(0) },
+    thisMonth: { from: daysAgo(now.getDate() - 1), to: daysAgo(0) },
+  }
+}
+
+export type SellersFilter = 'active' | 'all'
+
+export const hasSold = ({ transactions }: { readonly transactions: number }) => transactions > 0
+
+/** Made at a row's first search and gone with its report: a year has hundreds of thousands, and each key searches. */
+const searchTexts = new WeakMap<object, string>()
+
+function searchTextOf(row: object): string {
+  let text = searchTexts.get(row)
+  if (text === undefined) {
+    // Nobody can type a line break, so no search reaches from one field into the next.
+    text = Object.values(row).join('\n').toLowerCase()
+    searchTexts.set(row, text)
+  }
+  return text
+}
+
+/** Looks through every field as it is stored, also those that no column shows, such as a customer's phone. */
+export function matchingRows<Row extends object>(rows: readonly Row[], search: string): readonly Row[] {
+  const wanted = search.trim().toLowerCase()
+  return wanted ? rows.filter((row) => searchTextOf(row).includes(wanted)) : rows
+}

@@ -1,0 +1,126 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { endPrinting, printToPdf } from '../../src/platform/printing.ts'
+import { translator } from '../../src/ui/text/index.ts'
+import { temporaryFolder } from '../support/folder.ts'
+import { faultsInSight } from '../support/look.ts'
+import { readPackage, readPdf, readRows, readWorkbook } from '../support/readers.ts'
+import { signIn } from '../support/signIn.ts'
+import { at, openTradingShop, tradeForADay } from '../support/tradingDay.ts'
+import { openWindow } from '../support/window.ts'
+
+process.env.TZ = 'Africa/Kigali'
+
+const shop = await openTradingShop({ now: at('05-14 12:00') })
+await shop.sell(await shop.product('=1+2', 100, 300, { openingStock: 9, category: 'Odd' }), 1)
+for (let sale = 0; sale < 10; sale++) await shop.sell(shop.sugar, 1)
+await shop.later(at('05-15 12:00'))
+await tradeForADay(shop)
+shop.sql("UPDATE expenses SET description = 'Moto' || char(7) || ' & fuel'")
+
+const { page, delay, fail, close } = await openWindow(shop, { width: 1100, height: 700 })
+after(() => Promise.all([close(), shop.stop(), endPrinting()]))
+await page.clock.setFixedTime(at('05-15 12:00'))
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const openTab = (tab: string) => page.locator(`[data-tab="${tab}"]`).click()
+const netAmountIs = (amount: string) =>
+  page.locator('.report-figures .metric').first().getByText(amount, { exact: true }).waitFor()
+const rowsShown = () => page.locator('.tab-panel tbody tr').count()
+
+async function openReports(language: string): Promise<void> {
+  shop.sql('UPDATE business_settings SET language = ?', language)
+  if (await page.locator('.sidebar').isVisible()) await page.locator('.sidebar-user').getByRole('button').click()
+  await signIn(page, 'owner')
+  await page
+    .getByRole('navigation')
+    .getByRole('button', { name: translator(language)('reports') })
+    .click()
+  await netAmountIs('27,300 RWF')
+}
+
+/** Presses an export's button, and answers the file once the buttons are free again. */
+async function save(label: string, extension: string): Promise<Buffer> {
+  const file = join(temporaryFolder(), `report.${extension}`)
+  shop.platform.chooseFile(file)
+  await button(label).press('Enter')
+  await button(label).click({ trial: true })
+  return readFileSync(file)
+}
+
+for (const language of ['en', 'rw']) {
+  test(`a day's overview leaves as CSV, workbook and PDF, and no name becomes a formula (${language})`, async () => {
+    const t = translator(language)
+    await openReports(language)
+    for (const tab of await page.getByRole('tab').all()) {
+      await tab.click()
+      assert.deepEqual(await faultsInSight(page), [], await tab.innerText())
+    }
+    await openTab('products')
+    assert.match(String(await save(t('exportCsv'), 'csv')), /\r\n"'=1\+2","1","300","200"$/)
+    assert.deepEqual(readRows(await save(t('exportExcel'), 'xlsx')).at(-1), ['=1+2', 1, 300, 200])
+
+    await openTab('overview')
+    await button(t('today')).click()
+    await netAmountIs('13,000 RWF')
+    // Typed but not applied: the files still tell of the day in sight.
+    await page.getByLabel(t('from'), { exact: true }).fill('02/05/2026')
+    const lines = String(await save(t('exportCsv'), 'csv')).split('\r\n')
+    assert.equal(lines.length, 21)
+    assert.deepEqual(
+      lines.slice(3, 14).map((line) => Number(line.split('","')[1]?.replace('"', ''))),
+      [13_000, 0, 13_000, 2, 4000, 1500, 2500, 0, 7000, 2000, 5000],
+    )
+    assert.match(
+      JSON.stringify(shop.platform.saveDialogs.at(-1)),
+      /Kigali_Corner_Shop_overview_2026-05-15_to_2026-05-15\.csv/,
+    )
+
+    const workbook = await save(t('exportExcel'), 'xlsx')
+    await readPackage(workbook)
+    const names = readWorkbook(workbook).SheetNames
+    assert.deepEqual([new Set(names).size, names[7]], [17, t('profitAndLoss')])
+    assert.equal(readRows(workbook, 8)[1]?.[5], 'Moto & fuel')
+    const [head, cash] = readRows(workbook, 13)
+    assert.deepEqual([head?.[3], cash?.slice(1, 4)], [t('netSalesCashFlow'), [11_000, 3000, 8000]])
+
+    await save(t('exportPdf'), 'pdf')
+    const sheets = await readPdf(await printToPdf(shop.platform.printed.at(-1) ?? ''))
+    const text = sheets.map((sheet) => sheet.text).join(' ')
+    for (const words of ['Kigali Corner Shop', '13,000 RWF', '2,500 RWF', 'Jean', t('reportGenerated')])
+      assert.ok(text.includes(words), words)
+  })
+}
+
+test('lists are searched and paged, and only the period chosen last replaces the report', async () => {
+  await openReports('en')
+  await openTab('inventory')
+  await page.getByLabel('Category', { exact: true }).selectOption('Odd')
+  assert.equal(await rowsShown(), 1)
+  await page.getByLabel('Rows per page').selectOption('10')
+
+  await openTab('sales')
+  await page.getByRole('searchbox').fill(' JEAN ')
+  assert.equal(await rowsShown(), 1, 'by a customer, whom no column shows')
+  await page.getByRole('searchbox').fill('')
+  await button('Next').click()
+  assert.equal(await rowsShown(), 3)
+
+  delay('reports', 'get', 300)
+  await button('Yesterday').click()
+  assert.ok(await button('Export PDF').isDisabled())
+  delay('reports', 'get', 0)
+  await button('Today').click()
+  await netAmountIs('13,000 RWF')
+  assert.equal(await rowsShown(), 2, 'the second page is gone')
+
+  await page.getByLabel('From', { exact: true }).fill('20/05/2026')
+  await button('Apply').click()
+  await page.getByRole('alert').getByText('Start date cannot be after end date').waitFor()
+  fail('reports', 'exportCsv', 'The disk is full')
+  await button('Export CSV').press('Enter')
+  await page.getByText('The disk is full').waitFor()
+  await netAmountIs('13,000 RWF')
+})

@@ -1,0 +1,92 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { reportPrintHtml } from '../../src/ui/backoffice/reports/print.ts'
+import { type PeriodReport, quickRanges } from '../../src/ui/backoffice/reports/report.ts'
+import { reportCsv, reportTableRows } from '../../src/ui/backoffice/reports/tables.ts'
+import { buildReportWorkbook } from '../../src/ui/backoffice/reports/workbook.ts'
+import { openBuyingShop } from '../support/purchases.ts'
+import { readWorkbook } from '../support/readers.ts'
+
+process.env.TZ = 'Africa/Kigali'
+
+const settings = {
+  language: 'en',
+  currency: 'USD',
+  shopName: 'A <b> & Co',
+  primaryColor: '#1D4ED8',
+  businessLogoDataUrl: null,
+} as const
+
+/** Twenty days with one debt in dollars, of which 40 were paid at a worse rate. */
+async function twentyDays(): Promise<PeriodReport> {
+  const shop = await openBuyingShop({ now: new Date('2026-05-20T10:00:00Z') })
+  const { receiptNumber } = await shop.asOwner('control', 'createReceipt', {
+    supplierId: shop.supplierId,
+    paymentMode: 'debt',
+    currency: 'USD',
+    exchangeRate: '1420',
+    items: [{ productId: shop.oil, quantity: 8, unitCost: '12.50' }],
+  })
+  const payment = { receiptNumber, amount: '40', paymentCurrency: 'USD', paymentExchangeRate: '1450' }
+  await shop.asOwner('payables', 'recordPayment', payment)
+  const report = await shop.asOwner('reports', 'get', { from: '2026-05-01', to: '2026-05-20' })
+  await shop.stop()
+  return report
+}
+
+const report = await twentyDays()
+
+test('a week begins on Monday, and yesterday may lie in the last year', () => {
+  const cases = [
+    ['2026-05-17T23:30', 'thisWeek', '2026-05-11', '2026-05-17'],
+    ['2026-05-18T00:30', 'thisWeek', '2026-05-18', '2026-05-18'],
+    ['2026-01-01T00:30', 'yesterday', '2025-12-31', '2025-12-31'],
+    ['2026-03-31T12:00', 'thisMonth', '2026-03-01', '2026-03-31'],
+  ] as const
+  for (const [now, name, from, to] of cases) assert.deepEqual(quickRanges(new Date(now))[name], { from, to }, now)
+})
+
+test('a supplier’s debt is exported with its invoice and rate, and is overdue from the day after it was due', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: new Date('2026-05-20T22:30:00Z') })
+  const [, row = []] = reportTableRows(report, settings, 'payables')
+  assert.deepEqual(row.slice(4, 14), ['USD', 10_000, 2, 1_420_000_000, 142_000, 56_800, 85_200, 56_800, 58_000, 1200])
+
+  const debts = [
+    [1, '2026-05-20'],
+    [1, '2026-05-21'],
+    [0, '2026-05-01'],
+    [1, null],
+  ] as const
+  const payables = debts.flatMap(([outstanding, dueDate]) =>
+    report.payables.map((debt) => ({ ...debt, outstanding, dueDate })),
+  )
+  const states = reportTableRows({ ...report, payables }, settings, 'payables').map((cells) => cells.at(-1))
+  assert.deepEqual(states, ['Status', 'Overdue', 'Outstanding', 'Paid', 'Outstanding'])
+})
+
+test('without debts no export tells of them, and amounts name the business’s own currency', () => {
+  const plain = { ...report, debtsEnabled: false }
+  const lines = reportCsv(plain, settings, 'overview').split('\r\n')
+  assert.deepEqual([lines.length, lines[2], lines[3]], [12, '', '"Net amount","0","USD"'])
+  const sheetsOf = (...input: Parameters<typeof buildReportWorkbook>) =>
+    readWorkbook(Buffer.from(buildReportWorkbook(...input), 'base64')).SheetNames
+  assert.equal(sheetsOf(plain, settings, 'overview').length, 15)
+  assert.deepEqual(sheetsOf(report, settings, 'receivables'), ['Receivables report'])
+  assert.doesNotMatch(reportPrintHtml(plain, settings, 'overview'), /payables|receivables/i)
+})
+
+test('the printed report shows names as text, and the last sixteen days on the scale of all', () => {
+  const trend = report.trend.map((point, day) => ({ ...point, sales: day === 0 ? 1000 : day === 19 ? 500 : 0 }))
+  const products = [{ productName: '<img src=x>', quantity: 1, sales: 500, grossProfit: 100 }]
+  const html = reportPrintHtml({ ...report, trend, products }, settings, 'overview')
+  assert.match(html, /<h1>A &lt;b&gt; &amp; Co<\/h1>/)
+  assert.doesNotMatch(html, /<img/)
+  const bars = [...html.matchAll(/<span>(2026-05-\d\d)<.*?width: ([\d.]+)%/g)].map(([, day, width]) => [
+    day,
+    Number(width),
+  ])
+  assert.deepEqual([bars.length, bars[0], bars.at(-1)], [16, ['2026-05-05', 2], ['2026-05-20', 50]])
+
+  const oneTab = reportPrintHtml(report, settings, 'inventory')
+  assert.deepEqual([oneTab.match(/<table>/g)?.length, oneTab.includes('Sales trend')], [1, false])
+})
