@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { Page, Tabs, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
+import { SendReport } from './SendReport.tsx'
 import { type ControlTab, controlTabs } from './tabs.tsx'
 
 /** Where sales, cash and stock are held against each other. Each role has tabs of its own. */
@@ -21,7 +22,12 @@ export function ControlPage({ initialTab }: { readonly initialTab: string | unde
   const home: ControlTab = user.role === 'housekeeper' ? 'stocktake' : 'shift'
   const tab = tabs.find(({ key }) => key === wanted)?.key ?? home
   return (
-    <Page eyebrow={t('operationalControl')} title={t('controlAndReconciliation')} subtitle={t('controlSubtitle')}>
+    <Page
+      eyebrow={t('operationalControl')}
+      title={t('controlAndReconciliation')}
+      subtitle={t('controlSubtitle')}
+      actions={user.role !== 'owner' && <SendReport />}
+    >
       <Tabs
         label={t('controlAndReconciliation')}
         options={tabs.map(({ key, label }) => [key, label(session)] as const)}

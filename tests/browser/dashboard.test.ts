@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { faultsInSight } from '../support/look.ts'
+import { confirmOwnerAddress, provisionMailer, startMailServer } from '../support/mailServer.ts'
+import { signIn } from '../support/signIn.ts'
+import { at, openTradingShop, tradeForADay } from '../support/tradingDay.ts'
+import { openWindow } from '../support/window.ts'
+
+process.env.TZ = 'Africa/Kigali'
+
+const server = await startMailServer()
+const shop = await openTradingShop({ trust: server.cert, setup: { workspacePreset: 'service_focus' } })
+await shop.staff('salesperson', 'grace')
+await tradeForADay(shop)
+const { page, fail, close } = await openWindow(shop, { width: 1100, height: 700 })
+after(() => Promise.all([close(), shop.stop(), server.stop()]))
+await page.clock.setFixedTime(at('05-15 12:00'))
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const goTo = (name: string) => page.getByRole('navigation').getByRole('button', { name }).click()
+const tiles = page.locator('.today-tiles strong')
+
+test('the owner sees the day, asks why, dismisses one insight and goes on to the debts', async () => {
+  await signIn(page, 'owner')
+  await page.getByText('2 item(s) need attention').waitFor()
+  assert.deepEqual(
+    (await tiles.allInnerTexts()).map((text) => text.trim()),
+    ['13,000 RWF', '4,000 RWF', '1,500 RWF', '2,500 RWF', '2', '0 RWF'],
+  )
+  assert.equal(await page.locator('.quick-actions button').first().innerText(), 'Operational control')
+  await page.getByText('Largest current debtor: Jean · 5,000 RWF.').waitFor()
+  await page.locator('.watches').getByText('Transport').waitFor()
+
+  const [debts, refunds] = [page.locator('.insight').first(), page.locator('.insight').nth(1)]
+  await refunds.getByRole('button', { name: 'See why' }).click()
+  await refunds.getByText('Refund volume alone does not prove').waitFor()
+  assert.deepEqual(await faultsInSight(page), [])
+
+  await debts.getByRole('button', { name: 'Dismiss 7 days' }).dblclick()
+  await page.getByText('1 item(s) need attention').waitFor()
+  assert.deepEqual(await page.locator('.insight h3').allInnerTexts(), ['Refund activity needs review'])
+
+  await button('Customer accounts').click()
+  await page.getByRole('tab', { name: 'Customer credit', selected: true }).waitFor()
+  assert.equal(await button('Send report to Owner').count(), 0)
+})
+
+test('only a failure of the day’s own figures is told, and they can be asked for again', async () => {
+  fail('dashboard', 'get', 'The disk is busy')
+  fail('online', 'pulse', 'No pulse')
+  fail('finance', 'summary', 'No summary')
+  await goTo('Dashboard')
+  await page.getByRole('alert').getByText('The disk is busy').waitFor()
+
+  fail('dashboard', 'get')
+  await button('Try again').click()
+  await tiles.first().waitFor()
+  assert.equal(await page.locator('.pulse, .notice').count(), 0)
+  assert.equal(await page.getByText('Operating expense watch').count(), 0)
+})
+
+test('a salesperson has the report mailed to the owner, and is told when that can’t be done', async () => {
+  await button('Logout').click()
+  await signIn(page, 'grace')
+  await goTo('Control')
+  await button('Send report to Owner').click()
+  await page.locator('.notice.error').waitFor()
+
+  await provisionMailer(shop, server)
+  await confirmOwnerAddress(shop, server)
+  await shop.asOwner('online', 'setPolicy', { reportsEnabled: true })
+  await button('Send report to Owner').click()
+  await page.getByText('Current business report sent to Owner.').waitFor()
+  assert.deepEqual(shop.sql('SELECT reason, status FROM report_delivery_log').map(Object.values), [
+    ['staff_request', 'sent'],
+  ])
+  assert.equal(await page.locator('.notice.error').count(), 0)
+})
