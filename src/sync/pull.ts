@@ -1,4 +1,3 @@
-import { setImmediate } from 'node:timers/promises'
 import { type Db, tx, value } from '../db/sql.ts'
 import { asText, isRecord } from '../gateway/input.ts'
 import type { SyncEventEnvelope } from '../journal/events.ts'
@@ -6,7 +5,7 @@ import { masterVersion } from '../journal/masterVersions.ts'
 import { applyEntry, applyInbox, type Entry, type InboxFailure, inboxRow, isOwnEvent } from './inbox.ts'
 import { pushRank } from './queue.ts'
 import { type SyncErrorCode, type SyncState, setCursor, setState, syncCursor, unblocked } from './state.ts'
-import { contractDemand, deviceCall, type Link } from './transport.ts'
+import { contractDemand, deviceCall, giveTurn, type Link } from './transport.ts'
 
 const PAGE = 100
 const MILLISECONDS_A_TURN = 20
@@ -32,8 +31,7 @@ async function* inTurns(link: Link, entries: readonly Entry[]): AsyncGenerator<E
   let start = performance.now()
   for (const entry of entries) {
     if (performance.now() - start > MILLISECONDS_A_TURN) {
-      await setImmediate()
-      link.assertHeld()
+      await giveTurn(link)
       start = performance.now()
     }
     yield entry
@@ -54,6 +52,8 @@ function isKnownHere(db: Db, event: SyncEventEnvelope): boolean {
 
 /** Answers whether it was applied. One that fails is met again in its order. */
 function applyEarly(db: Db, entry: Entry): boolean {
+  // Nothing waits for a conversion, and of two that share a row the later must be written last.
+  if (entry.event.entity_type === 'product_unit_conversion') return false
   try {
     if (isKnownHere(db, entry.event)) return false
     applyEntry(db, entry)

@@ -1,16 +1,15 @@
 import { randomUUID } from 'node:crypto'
-import { setImmediate } from 'node:timers/promises'
 import { type Db, run, tx, value } from '../db/sql.ts'
 import { asText } from '../gateway/input.ts'
 import { insertOutbox } from '../journal/outbox.ts'
 import { seedSteps } from './seedSteps.ts'
 import { isShared, sharingLocalV24 } from './sharing.ts'
 import { proposeHighWater, setState, syncState } from './state.ts'
-import { deviceCall, type Link } from './transport.ts'
+import { deviceCall, giveTurn, type Link } from './transport.ts'
 
 const ROWS_AT_ONCE = 100
-/** Its commit comes on top, and a sale may wait for both. */
-const MILLISECONDS_A_SLICE = 30
+/** Moving its events ahead and the commit take as long again, and a sale may wait for all of it. */
+const MILLISECONDS_A_SLICE = 20
 const FIRST_ROW_ID = -(2 ** 40)
 
 const lastRowId = (db: Db, condition = 'true') =>
@@ -82,7 +81,9 @@ export async function seedIfNeeded(link: Link): Promise<void> {
   if (answer.body.initial_domain_seed !== 'required') return setState(db, { bootstrap_seeded: 1 })
   const work = seeding(db)
   while (!seedOneSlice(db, work)) {
-    await setImmediate()
-    link.assertHeld()
+    await giveTurn(link)
+    // Left to itself, SQLite would copy the logs of several slices within the commit of one, or of a sale.
+    db.exec('PRAGMA wal_checkpoint(PASSIVE)')
+    await giveTurn(link)
   }
 }

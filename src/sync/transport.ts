@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { holdDatabase } from '../db/hold.ts'
 import type { Db } from '../db/sql.ts'
 import { asText, jsonRecord } from '../gateway/input.ts'
@@ -72,6 +73,12 @@ export function openLink(db: Db): Link | undefined {
       throw new PassEnded('Business workspace or its connection changed during synchronization')
   }
   return { db, serverUrl, token, assertHeld }
+}
+
+/** Lets the till be served in the middle of long work. */
+export async function giveTurn(link: Link): Promise<void> {
+  await setImmediate()
+  link.assertHeld()
 }
 
 /** A call as this device, whose answer is left to the caller. */
