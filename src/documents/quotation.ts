@@ -51,6 +51,8 @@ export interface QuotationPapers {
 const kindMarks: Readonly<Record<string, string>> = { service: ' [Service]', non_catalog_good: ' [Non-catalog goods]' }
 
 const joined = (separator: string, ...texts: Maybe<string>[]) => texts.filter(Boolean).join(separator)
+/** A plain cell doesn't grow: its second line would lie over the row above. */
+const oneLine = (text: Maybe<string>) => text?.replace(/\s*\n\s*/g, ' ')
 const precisionOf = (money: Money) => Math.min(6, Math.max(0, money.original_precision))
 
 function amountValue(money: Maybe<Money>): number {
@@ -90,7 +92,7 @@ export function buildQuotationXlsxV24({ quote, company }: QuotationPapers): Uint
     ['#', 'Description / tax treatment', 'Quantity', 'Unit', 'Currency', 'Unit price', 'Net', 'Tax', 'Gross'],
     ...payload.lines.map((line, at) => [
       at + 1,
-      joined(' — ', description(line), line.tax_policy_snapshot?.policy?.name),
+      oneLine(joined(' — ', description(line), line.tax_policy_snapshot?.policy?.name)),
       line.quantity ?? 0,
       line.unit,
       gross?.original_currency,
@@ -100,11 +102,18 @@ export function buildQuotationXlsxV24({ quote, company }: QuotationPapers): Uint
     total('Net', payload.net_money_snapshot),
     total('Tax', payload.tax_money_snapshot),
     total('TOTAL', gross),
-    ['Notes', payload.notes],
+    ['Notes', oneLine(payload.notes)],
     ['Historical FX source', gross?.rate_source],
     ['Document status', 'Commercial quotation, not a fiscal invoice or proof of payment'],
   ]
-  const sheet = columnsXml([6, 54, 12, 12, 12, 18, 18, 18, 18]) + sheetDataXml(rows) + mergesXml(['A1:F1', 'A2:H2'])
+  const sheet = [
+    '<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>',
+    // The first column holds the labels too, not only the lines' numbers.
+    columnsXml([22, 54, 12, 12, 12, 18, 18, 18, 18]),
+    sheetDataXml(rows),
+    mergesXml(['A1:F1', 'A2:H2']),
+    '<pageSetup paperSize="9" orientation="landscape" fitToWidth="1" fitToHeight="0"/>',
+  ].join('')
   return packWorkbook([{ name: 'Quotation', xml: `<worksheet xmlns="${SPREADSHEET}">${sheet}</worksheet>` }])
 }
 

@@ -1,6 +1,9 @@
 import type { ReactNode } from 'react'
 import { DashboardPage } from '../backoffice/dashboard/DashboardPage.tsx'
 import { FinancePage } from '../backoffice/finance/FinancePage.tsx'
+import { ManagementPage } from '../backoffice/management/ManagementPage.tsx'
+import { ReportsPage } from '../backoffice/reports/ReportsPage.tsx'
+import { SettingsPage } from '../backoffice/settings/SettingsPage.tsx'
 import { UsersPage } from '../backoffice/staff/UsersPage.tsx'
 import type { BusinessSettings } from '../bridge.ts'
 import { PosPage } from '../selling/checkout/PosPage.tsx'
@@ -9,6 +12,7 @@ import { InventoryPage } from '../selling/inventory/InventoryPage.tsx'
 import { CommandesPage } from '../selling/restaurant/CommandesPage.tsx'
 import { MenuPage } from '../selling/restaurant/MenuPage.tsx'
 import { SalesHistoryPage } from '../selling/sales/SalesHistoryPage.tsx'
+import { QuotationsPage } from '../trading/quotations/QuotationsPage.tsx'
 import type { PageKey } from './navigation.ts'
 
 /** What the shell offers its pages; the session itself comes from `useSession`. */
@@ -32,12 +36,16 @@ const pages: { readonly [Page in PageKey]?: (shell: ShellActions) => ReactNode }
   dashboard: ({ navigate }) => <DashboardPage navigate={navigate} />,
   finance: () => <FinancePage />,
   inventory: () => <InventoryPage />,
+  management: () => <ManagementPage />,
   menu: () => <MenuPage />,
   orders: ({ checkOutOrder }) => <CommandesPage onCheckout={checkOutOrder} />,
   pos: ({ pendingOrder, orderHandled }) => (
     <PosPage checkoutOrderId={pendingOrder} onCheckoutOrderHandled={orderHandled} />
   ),
+  reports: () => <ReportsPage />,
+  quotations: () => <QuotationsPage />,
   sales: () => <SalesHistoryPage />,
+  settings: ({ settingsChanged }) => <SettingsPage onSettings={settingsChanged} />,
   users: ({ renamed }) => <UsersPage onRenamed={renamed} />,
 }
 

@@ -1,19 +1,27 @@
 import { type ReactNode, useId } from 'react'
-import { IconButton } from './Button.tsx'
+import { Button, IconButton } from './Button.tsx'
 
 interface MenuProps {
   /** Names the button for readers. */
   readonly label: string
+  /** Stands on the button, where the commands are of one kind. */
+  readonly text?: string
   /** Text buttons. */
   readonly children: ReactNode
 }
 
 /** The rarer commands of a row, behind one button. */
-export function Menu({ label, children }: MenuProps) {
+export function Menu({ label, text, children }: MenuProps) {
   const id = useId()
   return (
     <>
-      <IconButton icon="more" small label={label} popoverTarget={id} />
+      {text ? (
+        <Button iconAfter="chevronDown" aria-label={label} popoverTarget={id}>
+          {text}
+        </Button>
+      ) : (
+        <IconButton icon="more" small label={label} popoverTarget={id} />
+      )}
       {/* biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it only hears the buttons inside */}
       <div id={id} popover="auto" className="menu" onClick={(event) => event.currentTarget.hidePopover()}>
         {children}

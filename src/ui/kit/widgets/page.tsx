@@ -144,6 +144,8 @@ export function Facts({ rows }: { readonly rows: readonly (readonly [label: stri
 interface MetricCardProps {
   readonly label: string
   readonly value: string | number
+  /** Small, under the figure. */
+  readonly caption?: string | undefined
   /** A figure that wants attention, or a profit. */
   readonly tone?: 'good' | 'warn' | 'danger'
 }
@@ -152,7 +154,13 @@ export function MetricCard(props: MetricCardProps) {
   return <MetricCardWithHelp {...props} />
 }
 
-export function MetricCardWithHelp({ label, value, tone, help }: MetricCardProps & { readonly help?: string }) {
+export function MetricCardWithHelp({
+  label,
+  value,
+  caption,
+  tone,
+  help,
+}: MetricCardProps & { readonly help?: string }) {
   return (
     <div className="metric">
       <span>
@@ -164,6 +172,7 @@ export function MetricCardWithHelp({ label, value, tone, help }: MetricCardProps
         )}
       </span>
       <strong className={tone}>{value}</strong>
+      {caption && <small>{caption}</small>}
     </div>
   )
 }

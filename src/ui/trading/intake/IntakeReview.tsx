@@ -36,19 +36,33 @@ export function IntakeReview({ intake, rows }: { readonly intake: Intake; readon
         rowKey={({ index }) => index}
         empty={null}
       />
-      <div className="pagination">
-        <span>
-          {l('Page', 'Ipaji')} {page + 1} / {pages}
-        </span>
-        <span className="pages">
-          <Button size="small" disabled={page === 0} onClick={() => intake.setPage(page - 1)}>
-            {l('Previous', 'Ibanza')}
-          </Button>
-          <Button size="small" disabled={page === pages - 1} onClick={() => intake.setPage(page + 1)}>
-            {l('Next', 'Ikurikira')}
-          </Button>
-        </span>
-      </div>
+      <ReviewPager page={page} pages={pages} onPage={intake.setPage} />
+    </div>
+  )
+}
+
+interface PagerProps {
+  /** From 0. */
+  readonly page: number
+  readonly pages: number
+  readonly onPage: (page: number) => void
+}
+
+export function ReviewPager({ page, pages, onPage }: PagerProps) {
+  const { l } = useText()
+  return (
+    <div className="pagination">
+      <span>
+        {l('Page', 'Ipaji')} {page + 1} / {pages}
+      </span>
+      <span className="pages">
+        <Button size="small" disabled={page === 0} onClick={() => onPage(page - 1)}>
+          {l('Previous', 'Ibanza')}
+        </Button>
+        <Button size="small" disabled={page === pages - 1} onClick={() => onPage(page + 1)}>
+          {l('Next', 'Ikurikira')}
+        </Button>
+      </span>
     </div>
   )
 }

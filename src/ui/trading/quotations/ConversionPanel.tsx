@@ -1,0 +1,66 @@
+import { useState } from 'react'
+import type { PaymentMethodCode } from '../../../business/paymentMethods.ts'
+import { utcTodayIsoDate } from '../../kit/format/dates.ts'
+import { Button, Notice, Panel, SelectField, toast, useApi, useSession } from '../../kit/index.ts'
+import type { SectionProps } from './QuotationRecord.tsx'
+
+/** Sells an accepted quotation. Only the way of paying is chosen here; all else comes from the quotation. */
+export function ConversionPanel({ quotation, run, busy, onChanged }: SectionProps) {
+  const api = useApi()
+  const { l } = useSession()
+  const [method, setMethod] = useState<PaymentMethodCode | 'credit'>('cash')
+  const { payload } = quotation
+
+  const convert = async () => {
+    const { saleNumber } = await api.sales.complete({
+      quoteId: quotation.id,
+      paymentMethod: method,
+      creditInitialPaymentAmount: 0,
+      ...(method === 'credit' && {
+        creditCustomerName: payload.customer_name ?? '',
+        creditCustomerPhone: payload.customer_phone ?? '',
+        creditDueDate: payload.valid_until || utcTodayIsoDate(),
+      }),
+    })
+    await onChanged()
+    toast.success(`Sale ${saleNumber} created from ${quotation.quoteNumber}`)
+  }
+  const obstacle =
+    payload.lines.some((line) => !line.product_id) &&
+    l(
+      'This Devis contains non-catalog goods/services. Use Customer PO for sourcing, delivery and invoicing; a direct POS sale would create false stock movements.',
+      'Iyi devis irimo ibitari muri kataloge cyangwa serivisi. Koresha Customer PO ku kugura, kugeza no gukora fagitire, ntukore POS ya stock itabaho.',
+    )
+  return (
+    <Panel
+      eyebrow={l('Accepted commitment', 'Devis yemejwe')}
+      title={l('Convert to sale', 'Hindura igurisha')}
+      description={l(
+        'Quoted price, tax and FX stay frozen. Orvanta checks stock availability now before completing the sale.',
+        'Igiciro, umusoro n’ivunjisha bya devis biguma uko byemejwe. Orvanta igenzura stock mbere yo kurangiza igurisha.',
+      )}
+    >
+      {obstacle ? (
+        <Notice type="warning" message={obstacle} />
+      ) : (
+        <div className="quotation-command">
+          <SelectField
+            label={l('Settlement', 'Uburyo bwo kwishyura')}
+            value={method}
+            onChange={setMethod}
+            options={[
+              ['cash', 'Cash'],
+              ['momo', l('Mobile money', 'Mobile Money')],
+              ['card', l('Card', 'Ikarita')],
+              ['other', l('Other', 'Ubundi')],
+              ['credit', l('Customer credit', 'Ideni ry’umukiriya')],
+            ]}
+          />
+          <Button look="primary" disabled={busy} onClick={() => run(convert)}>
+            {l('Convert accepted quote to sale', 'Hindura devis yemejwe igurisha')}
+          </Button>
+        </div>
+      )}
+    </Panel>
+  )
+}

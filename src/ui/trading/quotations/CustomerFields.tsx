@@ -1,0 +1,128 @@
+import { useState } from 'react'
+import type { NamedCustomer } from '../../../quotations/customers.ts'
+import { Button, Field, Segmented, SelectField, toast, useApi, useFields, useSession } from '../../kit/index.ts'
+import type { CustomerMode } from './draft.ts'
+import type { DraftFields } from './QuotationEditor.tsx'
+import type { SectionProps } from './QuotationRecord.tsx'
+
+interface Props extends Pick<SectionProps, 'run' | 'busy'> {
+  readonly form: DraftFields
+  readonly customers: readonly NamedCustomer[]
+}
+
+const withPhone = ({ name, phone }: NamedCustomer) => (phone ? `${name} · ${phone}` : name)
+
+/** To whom the quotation goes: nobody yet, one of the register, or one who is registered on the spot. */
+export function CustomerFields({ form: { values, set }, customers: loaded, run, busy }: Props) {
+  const api = useApi()
+  const { l } = useSession()
+  const [customers, setCustomers] = useState(loaded)
+  const [search, setSearch] = useState('')
+  const [similar, setSimilar] = useState<NamedCustomer>()
+  const typed = useFields({ name: '', phone: '', email: '', address: '' })
+  const mode = values.customerMode
+
+  const setMode = (customerMode: CustomerMode) => {
+    set({ customerMode, ...(customerMode === 'none' && { customerId: '' }) })
+    setSimilar(undefined)
+  }
+  const choose = (customer: NamedCustomer) => {
+    if (!customers.some(({ id }) => id === customer.id))
+      setCustomers([...customers, customer].sort((one, other) => one.name.localeCompare(other.name)))
+    set({ customerId: String(customer.id) })
+    setMode('existing')
+    setSearch('')
+  }
+  const create = () =>
+    run(async () => {
+      setSimilar(undefined)
+      if (!typed.values.name.trim())
+        throw new Error(l('Enter a customer name first', 'Banza wandike izina ry’umukiriya'))
+      const answer = await api.quotations.createCustomer(typed.values)
+      if (!answer.created) return setSimilar(answer.duplicateOf)
+      choose(answer)
+      toast.success(l('Customer created and selected', 'Umukiriya yashyizweho kandi yaratoranyijwe'))
+    })
+  const sought = search.toLocaleLowerCase()
+  const isOffered = ({ id, name, phone }: NamedCustomer) =>
+    String(id) === values.customerId || `${name} ${phone ?? ''}`.toLocaleLowerCase().includes(sought)
+  return (
+    <div className="quotation-part stack">
+      <div className="row wrap">
+        <h3 className="grow">{l('Customer', 'Umukiriya')}</h3>
+        <Segmented
+          label={l('Customer selection mode', 'Uburyo bwo guhitamo umukiriya')}
+          value={mode}
+          onChange={setMode}
+          options={[
+            ['none', l('No customer yet', 'Umukiriya ntaratangwa'), busy],
+            ['new', l('Create customer', 'Andika umukiriya mushya'), busy],
+            ['existing', l('Select existing', 'Hitamo umukiriya usanzwe'), busy],
+          ]}
+        />
+      </div>
+      {mode === 'none' && (
+        <p className="muted">
+          {l(
+            'Draft without a linked customer. Link one before acceptance, Customer PO or sale.',
+            'Devis y’agateganyo nta mukiriya uyihujweho. Banza uhitemo umukiriya mbere yo kuyemeza cyangwa kuyihindura igurisha.',
+          )}
+        </p>
+      )}
+      {mode === 'existing' && (
+        <div className="fields three">
+          <Field
+            label={l('Find customer', 'Shaka umukiriya')}
+            placeholder={l('Search by name or phone', 'Shaka izina cyangwa telefoni')}
+            value={search}
+            onChange={setSearch}
+          />
+          <SelectField
+            label={l('Existing customer', 'Umukiriya usanzwe')}
+            value={values.customerId}
+            onChange={(customerId) => set({ customerId })}
+            options={[
+              ['', l('Choose customer', 'Hitamo umukiriya')],
+              ...customers.filter(isOffered).map((customer) => [String(customer.id), withPhone(customer)] as const),
+            ]}
+          />
+        </div>
+      )}
+      {mode === 'new' && (
+        <div className="fields three">
+          <Field
+            label={`${l('Customer name', 'Izina ry’umukiriya')} *`}
+            autoFocus
+            maxLength={160}
+            value={typed.values.name}
+            onChange={(name) => {
+              typed.set({ name })
+              setSimilar(undefined)
+            }}
+            onKeyDown={(event) => event.key === 'Enter' && create()}
+          />
+          <Field label={l('Phone (optional)', 'Telefoni (si ngombwa)')} maxLength={80} {...typed.field('phone')} />
+          <Field label={l('Email (optional)', 'Imeyili (si ngombwa)')} maxLength={160} {...typed.field('email')} />
+          <Field label={l('Address (optional)', 'Aderesi (si ngombwa)')} maxLength={240} {...typed.field('address')} />
+          <div className="level">
+            <Button disabled={busy || !typed.values.name.trim()} onClick={create}>
+              {l('Create and select customer', 'Andika kandi uhitemo umukiriya')}
+            </Button>
+          </div>
+        </div>
+      )}
+      {similar && (
+        <div className="notice warning row wrap" role="status">
+          <p className="grow">
+            {l('Similar customer already exists: ', 'Umukiriya ufite izina risa asanzwe ahari: ')}
+            <b>{similar.name}</b>
+            {similar.phone && ` · ${similar.phone}`}
+          </p>
+          <Button size="small" onClick={() => choose(similar)}>
+            {l('Use existing customer', 'Koresha umukiriya usanzwe')}
+          </Button>
+        </div>
+      )}
+    </div>
+  )
+}

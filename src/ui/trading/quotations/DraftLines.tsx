@@ -1,0 +1,182 @@
+import type { ReactNode } from 'react'
+import { longestTexts } from '../../../shared/intake/rows.ts'
+import type { QuotationLineKind } from '../../../shared/quotations.ts'
+import {
+  Button,
+  type Column,
+  DataTable,
+  Field,
+  IconButton,
+  NumberField,
+  PaginationBar,
+  ProductPicker,
+  Select,
+  TextAreaField,
+  usePaged,
+  useText,
+} from '../../kit/index.ts'
+import { type DraftChoices, type QuotationDraftLine, withKind, withLineAdded, withProduct } from './draft.ts'
+import type { DraftFields } from './QuotationEditor.tsx'
+
+interface Props {
+  readonly form: DraftFields
+  readonly choices: DraftChoices
+  readonly busy: boolean
+  readonly onImport: () => void
+  /** The import, while it is open. */
+  readonly children: ReactNode
+}
+
+interface Row {
+  readonly line: QuotationDraftLine
+  /** Its place in the whole draft. */
+  readonly index: number
+}
+
+export function DraftLines({ form, choices, busy, onImport, children }: Props) {
+  const { l } = useText()
+  const { lines, original } = form.values
+  const columns = useColumns(form, choices)
+  const { visible, bar } = usePaged(lines.map((line, index) => ({ line, index })))
+  const add = (kind: QuotationLineKind) => {
+    const added = withLineAdded(lines, kind)
+    form.set({ lines: added })
+    bar.onPage(Math.ceil(added.length / bar.pageSize))
+  }
+  const title = l('Quote lines', 'Imirongo ya devis')
+  return (
+    <div className="quotation-lines">
+      <div className="quotation-part stack">
+        <div className="row wrap">
+          <h3 className="grow">{title}</h3>
+          <Button size="small" icon="csv" disabled={busy} onClick={onImport}>
+            {l('Upload / paste quote lines', 'Injiza imirongo ya devis')}
+          </Button>
+          <Button size="small" icon="add" disabled={busy} onClick={() => add('catalog')}>
+            {l('Catalog line', 'Igicuruzwa kiri muri kataloge')}
+          </Button>
+          <Button size="small" disabled={busy} onClick={() => add('non_catalog_good')}>
+            {l('+ Other goods', '+ Ibindi bicuruzwa')}
+          </Button>
+          <Button size="small" disabled={busy} onClick={() => add('service')}>
+            {l('+ Service', '+ Serivisi')}
+          </Button>
+        </div>
+        {children}
+        {original && (
+          <div className="notice info row" role="status">
+            <p className="grow">
+              {l('Original to retain: ', 'Umwimerere uzabikwa: ')}
+              <b>{original.name}</b>
+            </p>
+            <Button size="small" onClick={() => form.set({ original: undefined })}>
+              {l('Remove', 'Kuraho')}
+            </Button>
+          </div>
+        )}
+      </div>
+      <DataTable label={title} columns={columns} rows={visible} rowKey={({ index }) => index} empty={null} />
+      {lines.length > Math.min(25, bar.pageSize) && <PaginationBar {...bar} />}
+    </div>
+  )
+}
+
+function useColumns({ values: { lines }, set }: DraftFields, { products, baseCurrency }: DraftChoices): Column<Row>[] {
+  const { l } = useText()
+  const change = (index: number, line: QuotationDraftLine) => set({ lines: lines.with(index, line) })
+  const field = ({ line, index }: Row, name: Exclude<keyof QuotationDraftLine, 'kind'>, label: string) => ({
+    label,
+    labelHidden: true,
+    value: line[name],
+    onChange: (value: string) => change(index, { ...line, [name]: value }),
+  })
+  const titles = {
+    product: l('Choose product', 'Hitamo igicuruzwa'),
+    quantity: l('Qty', 'Ingano'),
+    price: `${l('Unit price', 'Igiciro kuri kimwe')} (${baseCurrency})`,
+    reason: l('Override reason', 'Impamvu y’ihinduka ry’igiciro'),
+  }
+  const item = (row: Row) => (
+    <div className="quotation-item">
+      <Select
+        aria-label={l('Item type', 'Ubwoko')}
+        value={row.line.kind}
+        onChange={(kind) => change(row.index, withKind(row.line, kind))}
+        options={[
+          ['catalog', l('Catalog item', 'Igicuruzwa kiri muri kataloge')],
+          ['non_catalog_good', l('Non-catalog goods', 'Ibindi bicuruzwa')],
+          ['service', l('Service', 'Serivisi')],
+        ]}
+      />
+      {row.line.kind === 'catalog' ? (
+        <ProductPicker
+          aria-label={titles.product}
+          // Says what stood here when a saved line's product can't be told any more.
+          placeholder={[titles.product, row.line.description].filter(Boolean).join(': ')}
+          products={products}
+          words={({ name, unit }) => `${name} (${unit})`}
+          value={row.line.productId}
+          onChange={(_id, product) => change(row.index, withProduct(row.line, product))}
+        />
+      ) : (
+        <>
+          <Field
+            required
+            maxLength={longestTexts.description}
+            placeholder={l('Describe requested item or service', 'Sobanura igicuruzwa cyangwa serivisi')}
+            {...field(row, 'description', l('Description', 'Ibisobanuro'))}
+          />
+          <TextAreaField
+            rows={1}
+            maxLength={longestTexts.specification}
+            placeholder={l('Specifications (optional)', 'Ibisabwa (si ngombwa)')}
+            {...field(row, 'specification', l('Specification', 'Ibisabwa'))}
+          />
+          <Field
+            required
+            maxLength={longestTexts.unit}
+            placeholder={l('Unit', 'Igipimo')}
+            {...field(row, 'unit', l('Unit', 'Igipimo'))}
+          />
+        </>
+      )}
+    </div>
+  )
+  return [
+    { title: l('Goods or service', 'Igicuruzwa cyangwa serivisi'), cell: item },
+    {
+      title: titles.quantity,
+      number: true,
+      cell: (row) => <NumberField min="0" {...field(row, 'quantity', titles.quantity)} />,
+    },
+    {
+      title: titles.price,
+      number: true,
+      cell: (row) => <NumberField min="0" step="1" {...field(row, 'unitPrice', titles.price)} />,
+    },
+    {
+      title: titles.reason,
+      cell: (row) =>
+        row.line.kind === 'catalog' ? (
+          <Field
+            maxLength={200}
+            placeholder={l('When price differs', 'Iyo igiciro gitandukanye')}
+            {...field(row, 'priceOverrideReason', titles.reason)}
+          />
+        ) : (
+          <span className="quotation-beside muted">{l('Direct quote', 'Devis iturutse ku bisabwa')}</span>
+        ),
+    },
+    {
+      actions: true,
+      hidden: lines.length < 2,
+      cell: ({ index }) => (
+        <IconButton
+          icon="close"
+          label={l('Remove', 'Kuraho')}
+          onClick={() => set({ lines: lines.toSpliced(index, 1) })}
+        />
+      ),
+    },
+  ]
+}

@@ -1,0 +1,167 @@
+import { useState } from 'react'
+import type { OriginalSource } from '../../../shared/intake/files.ts'
+import {
+  Button,
+  DateField,
+  NumberField,
+  Panel,
+  SelectField,
+  TextAreaField,
+  toast,
+  useAction,
+  useApi,
+  useFields,
+  usePageError,
+  useSession,
+} from '../../kit/index.ts'
+import { CustomerFields } from './CustomerFields.tsx'
+import { DraftLines } from './DraftLines.tsx'
+import {
+  type DraftChoices,
+  draftInput,
+  newDraftForm,
+  type QuotationDraftForm,
+  type QuotationDraftLine,
+  savedDraftForm,
+  withLinesImported,
+} from './draft.ts'
+import { QuotationItemMatcher } from './QuotationItemMatcher.tsx'
+import type { OwnQuotation } from './QuotationRecord.tsx'
+import { formatTaxRate } from './words.ts'
+
+interface Props {
+  /** None for a new quotation. */
+  readonly draft: OwnQuotation | undefined
+  readonly choices: DraftChoices
+  readonly onSaved: (saved: { readonly entityId: string }) => Promise<void>
+  readonly onClose: () => void
+}
+
+export type DraftFields = ReturnType<typeof useFields<QuotationDraftForm>>
+
+/** Enter doesn't save: it is a habit at the end of a line. */
+export function QuotationEditor({ draft, choices, onSaved, onClose }: Props) {
+  const api = useApi()
+  const { l } = useSession()
+  const { clearError } = usePageError()
+  const [run, busy] = useAction()
+  const form = useFields(() => (draft ? savedDraftForm(draft, choices) : newDraftForm(choices)))
+  const [importing, setImporting] = useState(false)
+  const { values, set } = form
+
+  const save = async () => {
+    if (values.customerMode === 'new')
+      throw new Error(
+        l(
+          'Create the customer or select No customer yet before saving',
+          'Banza wandike umukiriya cyangwa uhitemo Umukiriya ntaratangwa',
+        ),
+      )
+    if (values.customerMode === 'existing' && !values.customerId)
+      throw new Error(l('Select a customer first', 'Banza uhitemo umukiriya'))
+    const input = draftInput(values)
+    await onSaved(
+      await (draft ? api.quotations.updateDraft({ ...input, quotationId: draft.id }) : api.quotations.create(input)),
+    )
+    toast.success(
+      draft ? l('Draft quotation updated', 'Devis y’agateganyo yavuguruwe') : l('Quotation created', 'Devis yakozwe'),
+    )
+  }
+  const close = () => {
+    clearError()
+    onClose()
+  }
+  const applyImportedLines = (lines: readonly QuotationDraftLine[], original: OriginalSource | undefined) => {
+    set({ lines: withLinesImported(values.lines, lines), original: original ?? values.original })
+    setImporting(false)
+    toast.success(
+      original
+        ? l('Original staged. Save the draft to retain it.', 'Inyandiko yateguwe. Bika devis kugira ngo igumeho.')
+        : l('Imported lines staged. Review prices and save.', 'Imirongo yinjijwe. Genzura ibiciro ubike.'),
+    )
+  }
+  const currency = choices.currencies.find(({ code }) => code === values.customerCurrency)
+  return (
+    <form className="quotation-editor" onSubmit={(event) => event.preventDefault()}>
+      <Panel
+        flush
+        eyebrow={l('Ordinary B2B sale', 'Igurisha risanzwe rya B2B')}
+        title={draft?.quoteNumber ?? l('Create quotation', 'Kora devis')}
+      >
+        <CustomerFields form={form} customers={choices.customers} run={run} busy={busy} />
+        <Terms form={form} choices={choices} />
+        <DraftLines form={form} choices={choices} busy={busy} onImport={() => setImporting(!importing)}>
+          {importing && (
+            <QuotationItemMatcher
+              products={choices.products}
+              currency={{
+                isBase: values.customerCurrency === choices.baseCurrency,
+                precision: currency?.decimalPrecision ?? 0,
+              }}
+              busy={busy}
+              onApply={applyImportedLines}
+              onCancel={() => setImporting(false)}
+            />
+          )}
+        </DraftLines>
+        <footer>
+          <Button disabled={busy} onClick={close}>
+            {l('Close', 'Funga')}
+          </Button>
+          <Button
+            look="primary"
+            busy={busy}
+            disabled={importing}
+            onClick={(event) => event.currentTarget.form?.reportValidity() && run(save)}
+          >
+            {draft ? l('Save draft', 'Bika agateganyo') : l('Create draft', 'Kora agateganyo')}
+          </Button>
+        </footer>
+      </Panel>
+    </form>
+  )
+}
+
+const rateSources = ['MANUAL', 'BANK', 'REFERENCE', 'SUPPLIER'] as const
+
+function Terms({ form, choices }: { readonly form: DraftFields; readonly choices: DraftChoices }) {
+  const { l } = useSession()
+  const { values, field, set } = form
+  const { currencies, baseCurrency, taxProfiles } = choices
+  const isOffered = currencies.some(({ code }) => code === values.customerCurrency)
+  return (
+    <div className="quotation-part fields three">
+      <SelectField
+        label={l('Customer currency', 'Ifaranga ry’umukiriya')}
+        value={values.customerCurrency}
+        onChange={(code) => set({ customerCurrency: code, ...(code === baseCurrency && { exchangeRate: '1' }) })}
+        options={[
+          ...currencies.map(({ code, name }) => [code, `${code} · ${name}`] as const),
+          // Switched off since the draft was saved: the field must not show another one than is sent.
+          ...(isOffered ? [] : [[values.customerCurrency, values.customerCurrency, true] as const]),
+        ]}
+      />
+      <NumberField
+        label={`1 ${values.customerCurrency} = ${baseCurrency}`}
+        step="0.000001"
+        disabled={values.customerCurrency === baseCurrency}
+        {...field('exchangeRate')}
+      />
+      <SelectField
+        label={l('FX source', 'Inkomoko y’ivunjisha')}
+        options={rateSources.map((source) => [source, source] as const)}
+        {...field('rateSource')}
+      />
+      <SelectField
+        label={l('Tax profile', 'Uburyo bw’umusoro')}
+        options={[
+          ['', l('No tax', 'Nta musoro')],
+          ...taxProfiles.map(({ id, name, rateBps }) => [String(id), `${name} · ${formatTaxRate(rateBps)}`] as const),
+        ]}
+        {...field('taxProfileId')}
+      />
+      <DateField label={l('Valid until', 'Ifite agaciro kugeza')} {...field('validUntil')} />
+      <TextAreaField label={l('Notes', 'Ibyitonderwa')} rows={1} maxLength={1200} {...field('notes')} />
+    </div>
+  )
+}

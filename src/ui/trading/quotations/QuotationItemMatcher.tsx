@@ -1,0 +1,225 @@
+import { useState } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import type { OriginalSource } from '../../../shared/intake/files.ts'
+import {
+  Button,
+  Checkbox,
+  type Column,
+  DataTable,
+  Field,
+  Notice,
+  Panel,
+  ProductPicker,
+  Select,
+  TwoLines,
+  useText,
+} from '../../kit/index.ts'
+import { ReviewPager } from '../intake/IntakeReview.tsx'
+import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
+import type { CatalogItem, QuotationDraftLine } from './draft.ts'
+import {
+  hasForeignPrices,
+  type MatchCurrency,
+  type MatchedRequirementRow,
+  toQuotationLines,
+  validateMatchedRows,
+  withMatch,
+  withRowKind,
+} from './matching.ts'
+
+const MATCH_REVIEW_PAGE_SIZE = 25
+
+interface Props {
+  readonly products: readonly CatalogItem[]
+  readonly currency: MatchCurrency
+  readonly busy: boolean
+  readonly onApply: (lines: readonly QuotationDraftLine[], original: OriginalSource | undefined) => void
+  readonly onCancel: () => void
+}
+
+interface Proposal {
+  readonly rows: readonly MatchedRequirementRow[]
+  readonly original: OriginalSource | undefined
+}
+
+/** Reads the customer's list, then ties each of its rows to the catalogue or leaves it outside. It saves nothing. */
+export function QuotationItemMatcher(props: Props) {
+  const { products, currency, busy, onApply, onCancel } = props
+  const [proposal, setProposal] = useState<Proposal>()
+  if (proposal) return <Review {...props} proposal={proposal} onBack={() => setProposal(undefined)} />
+  return (
+    <RequirementIntakePanel
+      context="quotation"
+      currencyPrecision={currency.precision}
+      busy={busy}
+      onCancel={onCancel}
+      onImport={(lines, original) =>
+        lines.length === 0 && original
+          ? onApply([], original)
+          : setProposal({ rows: validateMatchedRows(lines, products, currency.precision), original })
+      }
+    />
+  )
+}
+
+function Review(props: Props & { readonly proposal: Proposal; readonly onBack: () => void }) {
+  const { products, currency, busy, proposal, onApply, onCancel, onBack } = props
+  const { l } = useText()
+  const [rows, setRows] = useState(proposal.rows)
+  const [page, setPage] = useState(0)
+  const [error, setError] = useState<unknown>()
+  const columns = useColumns(products, (old, row) => {
+    setRows(rows.with(rows.indexOf(old), row))
+    setError(undefined)
+  })
+  const apply = () => {
+    try {
+      onApply(toQuotationLines(rows, currency), proposal.original)
+    } catch (refusal) {
+      setError(refusal)
+    }
+  }
+  const isForeign = hasForeignPrices(rows, currency)
+  const pages = Math.ceil(rows.length / MATCH_REVIEW_PAGE_SIZE)
+  const name = l('Match quotation items', 'Huza ibikenewe muri devis')
+  const source = proposal.original?.name ?? l('Manual / pasted items', 'Ibyanditswe')
+  return (
+    <fieldset className="intake quotation-matcher" aria-label={name} disabled={busy}>
+      <Panel
+        flush
+        title={l(
+          'Review catalog matches and independent requirements',
+          'Suzuma ibicuruzwa n’ibikenewe bitari muri kataloge',
+        )}
+        description={`${rows.length} ${l('requirements from', 'ibikenewe bivuye muri')} ${source}`}
+        actions={<Button onClick={onBack}>{l('Back to import', 'Subira ku kwinjiza')}</Button>}
+      >
+        <div className="intake-source stack">
+          <Notice
+            type="info"
+            message={l(
+              'Unmatched requirements can be quoted directly as goods or services. Original files are retained when you save the quotation draft. No stock, sale or payment is posted by importing.',
+              'Ibitari muri kataloge bishobora kwandikwa nk’ibicuruzwa cyangwa serivisi. Umwimerere ubikwa iyo ubitse devis. Nta stock cyangwa ubwishyu byandikwa mu kwinjiza.',
+            )}
+          />
+          {isForeign && (
+            <Notice
+              message={l(
+                'Source prices cannot be converted safely for this quotation currency. Switch quotation to the base currency or remove source prices and enter verified base-currency prices manually.',
+                'Ibiciro byaturutse mu nyandiko ntibishobora guhindurwa mu buryo bwizewe. Koresha ifaranga ry’ibanze cyangwa usubiremo ibiciro ubwawe.',
+              )}
+            />
+          )}
+          <Notice message={error} />
+        </div>
+        <DataTable
+          label={name}
+          columns={columns}
+          rows={rows.slice(page * MATCH_REVIEW_PAGE_SIZE, (page + 1) * MATCH_REVIEW_PAGE_SIZE)}
+          rowKey={(row) => rows.indexOf(row)}
+          empty={null}
+        />
+        {pages > 1 && <ReviewPager page={page} pages={pages} onPage={setPage} />}
+        <footer className="stack">
+          <p className="muted small">
+            {l(
+              'Imported requirements append to the quotation draft. Confirm prices and customer before saving. Services and non-catalog goods carry no inventory product ID.',
+              'Ibyinjijwe byiyongera kuri devis. Genzura ibiciro n’umukiriya mbere yo kubika. Serivisi n’ibitari muri kataloge ntibigira ID ya stock.',
+            )}
+          </p>
+          <div className="row wrap">
+            <Button onClick={onCancel}>{l('Cancel', 'Hagarika')}</Button>
+            <Button look="primary" disabled={isForeign} onClick={apply}>
+              {l('Add reviewed lines to draft', 'Ongeraho imirongo yasuzumwe')}
+            </Button>
+          </div>
+        </footer>
+      </Panel>
+    </fieldset>
+  )
+}
+
+function useColumns(
+  products: readonly CatalogItem[],
+  change: (old: MatchedRequirementRow, row: MatchedRequirementRow) => void,
+): Column<MatchedRequirementRow>[] {
+  const { l } = useText()
+  const said = (text: string | number) => <span className="quotation-beside muted">{text}</span>
+  const kindTitle = l('Line type', 'Ubwoko')
+  return [
+    { title: '#', cell: (row) => said(row.sourceRow) },
+    {
+      title: l('Source requirement', 'Ibikenewe'),
+      cell: (row) => (
+        <TwoLines title={row.description} detail={[row.specification, row.unit].filter(Boolean).join(' · ')} />
+      ),
+    },
+    {
+      title: kindTitle,
+      cell: (row) => (
+        <Select
+          aria-label={`${kindTitle} ${row.sourceRow}`}
+          value={row.kind}
+          onChange={(kind) => change(row, withRowKind(row, kind))}
+          options={[
+            ['catalog', l('Catalog product', 'Igicuruzwa kiri muri kataloge')],
+            ['non_catalog_good', l('Non-catalog goods', 'Ibicuruzwa bitari muri kataloge')],
+            ['service', l('Service', 'Serivisi')],
+          ]}
+        />
+      ),
+    },
+    {
+      title: l('Catalog item if applicable', 'Igicuruzwa niba gihari'),
+      cell: (row) =>
+        row.kind === 'catalog' ? (
+          <ProductPicker
+            aria-label={`${l('Product for source row ', 'Igicuruzwa ku murongo ')}${row.sourceRow}`}
+            emptyChoice={l('Choose product', 'Hitamo igicuruzwa')}
+            products={products}
+            words={({ name, unit }) => `${name} (${unit || 'pcs'})`}
+            value={String(row.product?.id ?? '')}
+            onChange={(_id, product) => change(row, withMatch(row, product))}
+          />
+        ) : (
+          said(l('No inventory product needed', 'Ntibisaba igicuruzwa cyo mu bubiko'))
+        ),
+    },
+    {
+      title: l('Quantity', 'Ingano'),
+      number: true,
+      cell: (row) => (
+        <Field
+          labelHidden
+          label={`${l('Quantity on row ', 'Ingano ku murongo ')}${row.sourceRow}`}
+          inputMode="decimal"
+          value={row.quantity}
+          onChange={(quantity) => change(row, { ...row, quantity })}
+        />
+      ),
+    },
+    {
+      title: l('Unit check', 'Genzura igipimo'),
+      cell: (row) =>
+        row.product ? (
+          <Checkbox
+            label={`${row.unit} → ${row.product.unit || 'pcs'}`}
+            value={row.unitConfirmed}
+            onChange={(unitConfirmed) => change(row, { ...row, unitConfirmed })}
+          />
+        ) : (
+          said(row.kind === 'catalog' ? l('Unmatched', 'Ntibihuye') : l('As entered', 'Nk’uko byanditswe'))
+        ),
+    },
+    {
+      title: l('Source unit price', 'Igiciro cyo mu nyandiko'),
+      number: true,
+      cell: ({ sourcePrice }) =>
+        sourcePrice ? (
+          <span className="quotation-beside">{formatQuantity(sourcePrice)}</span>
+        ) : (
+          said(l('Unpriced', 'Nta giciro'))
+        ),
+    },
+  ]
+}

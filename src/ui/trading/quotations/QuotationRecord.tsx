@@ -1,0 +1,284 @@
+import type { QuotationLine, QuotationPayload } from '../../../quotations/content.ts'
+import type { QuotationFormat } from '../../../quotations/document.ts'
+import type { ListedQuotation } from '../../../quotations/register.ts'
+import { formatFxRate } from '../../../shared/format/numbers.ts'
+import {
+  allowedTransitions,
+  lineKindNames,
+  type QuotationStatus,
+  salespersonStatuses,
+} from '../../../shared/quotations.ts'
+import { formatDay } from '../../kit/format/dates.ts'
+import {
+  Badge,
+  Button,
+  type Column,
+  DataTable,
+  Facts,
+  Menu,
+  MetricCard,
+  Notice,
+  PaginationBar,
+  Panel,
+  saveExport,
+  TwoLines,
+  toast,
+  useApi,
+  usePaged,
+  useSession,
+} from '../../kit/index.ts'
+import { ConversionPanel } from './ConversionPanel.tsx'
+import { formatOriginalAmount, formatSnapshotBaseMoney, formatTaxRate, quotationStatusLabel } from './words.ts'
+
+export type OwnQuotation = Extract<ListedQuotation, { local: true }>
+
+/** What every section with a command gets. One command runs at a time on the whole page. */
+export interface SectionProps {
+  readonly quotation: OwnQuotation
+  readonly run: (work: () => Promise<unknown>) => unknown
+  readonly busy: boolean
+  /** Loads the register anew, with this quotation chosen. */
+  readonly onChanged: () => Promise<void>
+}
+
+interface Props extends Omit<SectionProps, 'quotation'> {
+  readonly quotation: ListedQuotation
+  readonly onEdit: (draft: OwnQuotation) => void
+}
+
+const tones: { readonly [status in QuotationStatus]?: 'good' | 'warn' | 'danger' | 'info' } = {
+  presented: 'info',
+  accepted: 'good',
+  rejected: 'danger',
+  expired: 'warn',
+  cancelled: 'danger',
+  converted: 'good',
+}
+
+export function QuotationStatusBadge({ status }: { readonly status: QuotationStatus }) {
+  const { lang } = useSession()
+  const tone = tones[status]
+  return (
+    <Badge {...(tone && { tone })} {...(status === 'converted' && { icon: 'check' })}>
+      {quotationStatusLabel(status, lang)}
+    </Badge>
+  )
+}
+
+/** One quotation as it was frozen, with its next step on top. */
+export function QuotationRecord({ quotation, onEdit, ...commands }: Props) {
+  const { l, user } = useSession()
+  const { payload, status } = quotation
+  const gross = payload.gross_money_snapshot
+  const own = quotation.local ? { ...commands, quotation } : undefined
+  return (
+    <>
+      <section className="panel record-head" aria-label={quotation.quoteNumber}>
+        <header>
+          <div>
+            <p>{quotation.quoteNumber}</p>
+            <h2>
+              {payload.customer_name || l('No customer linked', 'Nta mukiriya uhujweho')}{' '}
+              <QuotationStatusBadge status={status} />
+            </h2>
+            <p>
+              {formatOriginalAmount(gross)} · {formatSnapshotBaseMoney(gross)} base
+            </p>
+          </div>
+          {own && <Downloads {...own} />}
+        </header>
+        <Figures payload={payload} revision={quotation.revision} />
+        <Facts
+          rows={[
+            [l('Valid until', 'Ifite agaciro kugeza'), payload.valid_until && formatDay(payload.valid_until)],
+            [l('Notes', 'Ibyitonderwa'), payload.notes],
+          ]}
+        />
+        {own && <NextSteps {...own} onEdit={() => onEdit(own.quotation)} />}
+      </section>
+      {!own && (
+        <Notice
+          type="info"
+          message={l(
+            'Corvanet view only. This quote remains editable and convertible on its authority device.',
+            'Iyi ni ishusho ya Corvanet gusa. Devis ihindurwa kandi igahindurwa igurisha ku gikoresho gifite ububasha bwayo.',
+          )}
+        />
+      )}
+      {own && status === 'accepted' && user.role === 'owner' && <ConversionPanel {...own} />}
+      {payload.lines?.length > 0 && <Lines lines={payload.lines} />}
+      {own && own.quotation.originalDocuments.length > 0 && <Originals {...own} />}
+    </>
+  )
+}
+
+function Figures({ payload, revision }: { readonly payload: QuotationPayload; readonly revision: number }) {
+  const { l } = useSession()
+  const { net_money_snapshot: net, tax_money_snapshot: tax, gross_money_snapshot: gross } = payload
+  return (
+    <div className="metrics quotation-figures">
+      <MetricCard
+        label={l('Net', 'Agaciro mbere y’umusoro')}
+        value={formatOriginalAmount(net)}
+        caption={formatSnapshotBaseMoney(net)}
+      />
+      <MetricCard
+        label={payload.tax_name || l('Tax', 'Umusoro')}
+        value={formatOriginalAmount(tax)}
+        caption={`${formatTaxRate(payload.tax_rate_bps)} · ${payload.tax_price_mode ?? 'inclusive'}`}
+      />
+      <MetricCard
+        label={l('Total', 'Igiteranyo')}
+        value={formatOriginalAmount(gross)}
+        caption={`${l('Revision', 'Verisiyo')} ${revision}`}
+      />
+      <MetricCard
+        label={l('Historical FX', 'Ivunjisha ryakoreshejwe')}
+        value={formatFxRate(gross?.exchange_rate_scaled)}
+        caption={gross?.rate_source}
+      />
+    </div>
+  )
+}
+
+const forward: readonly QuotationStatus[] = ['presented', 'accepted']
+
+function NextSteps({ quotation, run, busy, onChanged, onEdit }: SectionProps & { readonly onEdit: () => void }) {
+  const api = useApi()
+  const { l, lang, user } = useSession()
+  const targets = allowedTransitions[quotation.status].filter((status) => status !== 'converted')
+  if (targets.length === 0) return null
+
+  const obstacleTo = (status: QuotationStatus) => {
+    if (forward.includes(status) && !quotation.payload.customer_id)
+      return l(
+        'Link a customer before presenting or accepting',
+        'Hitamo umukiriya mbere yo gutanga cyangwa kwemeza devis',
+      )
+    if (user.role !== 'owner' && !salespersonStatuses.includes(status))
+      return l('Owner approval required', 'Bisaba kwemezwa na nyir’ubucuruzi')
+    return undefined
+  }
+  const move = (status: QuotationStatus) =>
+    run(async () => {
+      await api.quotations.transition({ quotationId: quotation.id, status })
+      await onChanged()
+      toast.success(l('Quotation moved to ', 'Devis yimuriwe kuri ') + quotationStatusLabel(status, lang))
+    })
+  const obstacle = targets.map(obstacleTo).find(Boolean)
+  return (
+    <footer>
+      {quotation.status === 'draft' && (
+        <Button disabled={busy || !quotation.editable} onClick={onEdit}>
+          {l('Edit draft', 'Hindura devis y’agateganyo')}
+        </Button>
+      )}
+      {targets.map((status) => (
+        <Button
+          key={status}
+          look={forward.includes(status) ? 'primary' : status === 'cancelled' ? 'text danger' : 'plain'}
+          className={status === 'cancelled' ? 'end' : undefined}
+          title={obstacleTo(status)}
+          disabled={busy || obstacleTo(status) !== undefined}
+          // The second half of a double click would land on the next status, which can't be taken back.
+          onClick={(event) => event.detail < 2 && move(status)}
+        >
+          {quotationStatusLabel(status, lang)}
+        </Button>
+      ))}
+      {obstacle && <p className="quotation-obstacle muted small">{obstacle}</p>}
+    </footer>
+  )
+}
+
+const formats: readonly (readonly [QuotationFormat, string])[] = [
+  ['pdf', 'PDF (.pdf)'],
+  ['docx', 'Word (.docx)'],
+  ['xlsx', 'Excel (.xlsx)'],
+]
+
+function Downloads({ quotation: { id: quotationId }, run, busy }: SectionProps) {
+  const api = useApi()
+  const { l } = useSession()
+  const download = (format: QuotationFormat) =>
+    saveExport(
+      format === 'pdf'
+        ? api.quotations.exportPdf({ quotationId })
+        : api.quotations.exportDocument({ quotationId, format }),
+      `${l('Quotation downloaded', 'Devis yasohowe')} (${format.toUpperCase()})`,
+    )
+  return (
+    <Menu label={l('Download quotation', 'Sohora devis')} text={l('Download', 'Sohora')}>
+      {formats.map(([format, name]) => (
+        <Button key={format} look="text" disabled={busy} onClick={() => run(() => download(format))}>
+          {name}
+        </Button>
+      ))}
+    </Menu>
+  )
+}
+
+function Lines({ lines }: { readonly lines: readonly QuotationLine[] }) {
+  const { l } = useSession()
+  const { visible, bar } = usePaged(lines)
+  const amounts = [
+    [l('Unit price', 'Igiciro kuri kimwe'), 'unit_price_money_snapshot'],
+    [l('Net', 'Mbere y’umusoro'), 'net_money_snapshot'],
+    [l('Tax', 'Umusoro'), 'tax_money_snapshot'],
+    [l('Gross', 'Igiteranyo'), 'gross_money_snapshot'],
+  ] as const
+  const columns: Column<QuotationLine>[] = [
+    {
+      title: l('Item', 'Ikintu'),
+      cell: ({ product_name, unit, kind, specification }) => (
+        <>
+          <TwoLines title={product_name} detail={[unit, lineKindNames[kind]].filter(Boolean).join(' · ')} />
+          {specification && <p className="quotation-specification muted small">{specification}</p>}
+        </>
+      ),
+    },
+    { title: l('Qty', 'Ingano'), number: true, cell: ({ quantity }) => quantity },
+    ...amounts.map(([title, amount]) => ({
+      title,
+      number: true,
+      cell: (line: QuotationLine) => formatOriginalAmount(line[amount]),
+    })),
+  ]
+  const title = l('Quote lines', 'Imirongo ya devis')
+  return (
+    <Panel title={title} flush>
+      <DataTable label={title} columns={columns} rows={visible} rowKey={(line) => lines.indexOf(line)} empty={null} />
+      {lines.length > 25 && <PaginationBar {...bar} />}
+    </Panel>
+  )
+}
+
+function Originals({ quotation, run, busy }: SectionProps) {
+  const api = useApi()
+  const { l } = useSession()
+  const download = (attachmentId: number) =>
+    saveExport(
+      api.quotations.exportOriginal({ quotationId: quotation.id, attachmentId }),
+      l('Original downloaded', 'Umwimerere wasohowe'),
+    )
+  return (
+    <Panel
+      title={l('Original customer documents', 'Inyandiko z’umwimerere z’umukiriya')}
+      description={l(
+        'Backed up with this workstation database; checksum verified on export. Remote devices cannot download these bytes yet.',
+        'Zibikwa muri database y’iyi mudasobwa; checksum igenzurwa iyo zisohowe. Ibindi bikoresho ntibirabona umwimerere.',
+      )}
+    >
+      <ul className="stack">
+        {quotation.originalDocuments.map(({ id, name, size }) => (
+          <li key={id} className="row">
+            <TwoLines title={name} detail={`${Math.ceil(size / 1024)} KiB`} />
+            <Button look="text" icon="download" className="end" disabled={busy} onClick={() => run(() => download(id))}>
+              {l('Download original', 'Sohora umwimerere')}
+            </Button>
+          </li>
+        ))}
+      </ul>
+    </Panel>
+  )
+}

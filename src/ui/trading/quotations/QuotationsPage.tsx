@@ -1,0 +1,196 @@
+import './quotations.css'
+import { useState } from 'react'
+import type { ListedQuotation, QuotationPage } from '../../../quotations/register.ts'
+import { FALLBACK_CURRENCY } from '../../../shared/money.ts'
+import {
+  Badge,
+  Button,
+  EmptyState,
+  MetricCard,
+  Page,
+  PaginationBar,
+  Panel,
+  Register,
+  RegisterRows,
+  useAction,
+  useApi,
+  useLoad,
+  usePages,
+  useSession,
+} from '../../kit/index.ts'
+import type { DraftChoices } from './draft.ts'
+import { QuotationEditor } from './QuotationEditor.tsx'
+import { type OwnQuotation, QuotationRecord, QuotationStatusBadge } from './QuotationRecord.tsx'
+import { formatOriginalAmount } from './words.ts'
+
+/** The editor knows by itself which draft it edits: the register's choice may change under it. */
+interface Editing {
+  readonly draft: OwnQuotation | undefined
+  readonly choices: DraftChoices
+}
+
+export function QuotationsPage() {
+  const api = useApi()
+  const { l, settings } = useSession()
+  const [run, busy] = useAction()
+  const loadChoices = useDraftChoices()
+  const { page, pageSize, bar } = usePages()
+  const { data, reload } = useLoad(
+    async () => (await api.quotations.list({ page, pageSize })) as QuotationPage,
+    [api, page, pageSize],
+  )
+  const [wanted, setWanted] = useState<string>()
+  const [editing, setEditing] = useState<Editing>()
+  const chosen = data?.rows.find(({ entityId }) => entityId === wanted) ?? data?.rows[0]
+
+  const edit = (draft?: OwnQuotation) => run(async () => setEditing({ draft, choices: await loadChoices() }))
+  /** What was changed last stands first in the register. */
+  const show = async ({ entityId }: { readonly entityId: string }) => {
+    setWanted(entityId)
+    bar(0).onPage(1)
+    await reload()
+    setEditing(undefined)
+  }
+  return (
+    <Page
+      eyebrow={l('Trading', 'Ubucuruzi')}
+      title={l('Customer quotations', 'Devis z’abakiriya')}
+      subtitle={l(
+        'Freeze price, VAT and FX at quote time, then convert the accepted commitment without silent repricing.',
+        'Bika igiciro, umusoro n’ivunjisha kuri devis, hanyuma devis yemejwe uyihindure igurisha nta guhindura ibiciro mu ibanga.',
+      )}
+      actions={
+        settings.quotationsCreateEnabled &&
+        !editing && (
+          <Button look={chosen ? 'plain' : 'primary'} icon="add" disabled={busy} onClick={() => edit()}>
+            {l('New quotation', 'Devis nshya')}
+          </Button>
+        )
+      }
+    >
+      {editing ? (
+        <QuotationEditor {...editing} onSaved={show} onClose={() => setEditing(undefined)} />
+      ) : (
+        <>
+          <Counters counts={data?.counts} />
+          <Register
+            list={
+              <Panel
+                fill
+                eyebrow={l('Register', 'Urutonde')}
+                title={l('Quotations', 'Devis')}
+                actions={data && <Badge>{`${data.total}${l(' records', ' inyandiko')}`}</Badge>}
+              >
+                <Rows rows={data?.rows} chosen={chosen} onChoose={setWanted} />
+                {data && data.total > Math.min(25, pageSize) && <PaginationBar {...bar(data.total)} />}
+              </Panel>
+            }
+          >
+            {chosen ? (
+              <QuotationRecord
+                key={chosen.entityId}
+                quotation={chosen}
+                run={run}
+                busy={busy}
+                onEdit={edit}
+                onChanged={() => show(chosen)}
+              />
+            ) : (
+              <Panel fill>
+                {data && (
+                  <EmptyState
+                    icon="quotations"
+                    title={l('Select a quotation', 'Hitamo devis')}
+                    description={l(
+                      'Choose a quote to review its frozen commercial facts.',
+                      'Hitamo devis kugira ngo urebe ibiciro n’amakuru y’ubucuruzi yabitswe kuri yo.',
+                    )}
+                  />
+                )}
+              </Panel>
+            )}
+          </Register>
+        </>
+      )}
+    </Page>
+  )
+}
+
+/** Asked only when the editor opens: the catalogue may be large. */
+function useDraftChoices(): () => Promise<DraftChoices> {
+  const api = useApi()
+  const { user, settings } = useSession()
+  return async () => {
+    const [customers, products, known, taxProfiles] = await Promise.all([
+      api.customers.list(),
+      user.role === 'owner' ? api.products.list() : api.catalog.listSellable(),
+      api.trading.currencies(),
+      api.tenders.taxProfiles(),
+    ])
+    const currencies = known.filter(({ isEnabled }) => isEnabled)
+    return {
+      customers: customers.filter(({ isActive }) => isActive),
+      products: products.filter(({ isActive, itemType }) => isActive && itemType === 'retail'),
+      currencies,
+      baseCurrency: currencies.find(({ isBase }) => isBase)?.code ?? (settings.currency || FALLBACK_CURRENCY),
+      taxProfiles,
+    }
+  }
+}
+
+function Counters({ counts }: { readonly counts: QuotationPage['counts'] | undefined }) {
+  const { l } = useSession()
+  const counters = [
+    ['draft', l('Draft', 'Agateganyo'), l('Editable', 'Ishobora guhindurwa')],
+    ['presented', l('Presented', 'Yashyikirijwe'), l('Customer decision', 'Icyemezo cy’umukiriya')],
+    ['accepted', l('Accepted', 'Yemejwe'), l('Ready to sell', 'Yiteguye kugurishwa')],
+    ['converted', l('Converted', 'Yahinduwe igurisha'), l('Sale linked', 'Ihujwe n’igurisha')],
+  ] as const
+  return (
+    <div className="metrics quotation-counters">
+      {counters.map(([status, label, caption]) => (
+        <MetricCard key={status} label={label} value={counts ? (counts[status] ?? 0) : '—'} caption={caption} />
+      ))}
+    </div>
+  )
+}
+
+interface RowsProps {
+  readonly rows: readonly ListedQuotation[] | undefined
+  readonly chosen: ListedQuotation | undefined
+  readonly onChoose: (entityId: string | undefined) => void
+}
+
+function Rows({ rows, chosen, onChoose }: RowsProps) {
+  const { l } = useSession()
+  return (
+    <RegisterRows
+      label={l('Quotations', 'Devis')}
+      // Another device's quotation has no id here.
+      rows={rows?.map((quotation, place) => ({ ...quotation, id: place }))}
+      chosen={chosen && rows?.indexOf(chosen)}
+      onChoose={(place) => onChoose(rows?.[place]?.entityId)}
+      show={({ quoteNumber, payload, status, local }) => ({
+        title: quoteNumber,
+        figure: formatOriginalAmount(payload.gross_money_snapshot),
+        detail: [
+          payload.customer_name || l('No customer linked', 'Nta mukiriya uhujweho'),
+          local
+            ? l('Authority / local', 'Icyemezo kiri kuri iki gikoresho')
+            : l('Synced view', 'Ibyahujwe n’ikindi gikoresho'),
+        ].join(' · '),
+        state: <QuotationStatusBadge status={status} />,
+      })}
+      empty={
+        <EmptyState
+          icon="quotations"
+          title={l('No quotations yet', 'Nta devis ziraboneka')}
+          description={l(
+            'Create a normal customer quote without entering the tender workflow.',
+            'Kora devis isanzwe y’umukiriya utinjiye mu nzira y’amasoko.',
+          )}
+        />
+      }
+    />
+  )
+}

@@ -1,0 +1,117 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { faultsInSight } from '../support/look.ts'
+import { amountsOf, openQuotingFirm } from '../support/quotations.ts'
+import { signIn } from '../support/signIn.ts'
+import { openWindow } from '../support/window.ts'
+
+// One day in one firm: each test goes on where the last one ended.
+const { shop, asOwner } = await openQuotingFirm()
+const window = await openWindow(shop, { width: 1100, height: 700 })
+after(() => window.close())
+const { page } = window
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+// By keyboard: a toast may lie over the button.
+const press = async (name: string) => {
+  await button(name).and(page.locator(':enabled')).press('Enter')
+}
+const field = (label: string) => page.getByLabel(label, { exact: true })
+const sees = (text: string) => page.getByText(text).first().waitFor()
+const sound = async () => assert.deepEqual(await faultsInSight(page), [])
+const saved = (quotationId: number) => asOwner('get', { quotationId })
+
+async function enter(username: string): Promise<void> {
+  await page.reload()
+  await signIn(page, username)
+  await page.locator('.sidebar').getByRole('button', { name: 'Quotations' }).click()
+}
+
+test('a salesperson makes a draft of the customer’s own list, and gets the list back', async () => {
+  await enter('grace')
+  await sees('No quotations yet')
+  await press('New quotation')
+  await press('Create customer')
+  await field('Customer name *').fill('UMUCYO SCHOOL LTD')
+  await press('Create draft')
+  await sees('Create the customer or select No customer yet before saving')
+  await press('Create and select customer')
+  await press('Use existing customer')
+
+  const list = Buffer.from('Description,Unit,Quantity,Unit price\nPaper,pieces,10,\nToner,pcs,2,40000\n')
+  await press('Upload / paste quote lines')
+  await page.locator('input[type=file]').setInputFiles({ name: 'request.csv', mimeType: 'text/csv', buffer: list })
+  await page.getByLabel('I reviewed the descriptions').check()
+  await press('Continue to product matching')
+  assert.equal(await field('pieces → pcs').isChecked(), true)
+  assert.equal(await button('Create draft').isDisabled(), true)
+  await sound()
+  await press('Add reviewed lines to draft')
+  await sound()
+  await press('Create draft')
+  await sees('Quotation created')
+  const { revision, payload } = await saved(1)
+  assert.deepEqual(
+    [revision, payload.customer_name, amountsOf(payload)],
+    [2, 'Umucyo School', [130_000, 23_400, 153_400]],
+  )
+
+  const copy = join(shop.folder, 'copy.csv')
+  shop.platform.chooseFile(copy)
+  await press('Download original')
+  await sees('Original downloaded')
+  assert.deepEqual(readFileSync(copy), list)
+  await sound()
+})
+
+test('she takes the tax off, prints and presents it, but may not accept it', async () => {
+  await press('Edit draft')
+  await field('Tax profile').selectOption({ label: 'No tax' })
+  await press('Save draft')
+  await sees('Draft quotation updated')
+  assert.deepEqual(amountsOf((await saved(1)).payload), [130_000, 0, 130_000])
+  await press('Download quotation')
+  await press('PDF (.pdf)')
+  await sees('Quotation downloaded (PDF)')
+  assert.match(shop.platform.printed.at(-1) ?? '', /Total<\/span><b>RWF 130,000/)
+  await press('Presented')
+  await sees('Owner approval required')
+  assert.equal(await button('Accepted').isDisabled(), true)
+})
+
+test('a new quotation never overwrites the draft that stands chosen, and the owner sells only catalogue goods', async () => {
+  await asOwner('create', { lines: [{ description: 'Desk', unit: 'pcs', quantity: 1, unitPrice: 9 }] })
+  shop.sql('UPDATE business_settings SET debts_enabled = 1')
+  await enter('owner')
+  await press('New quotation')
+  await press('Select existing')
+  await field('Existing customer').selectOption({ label: 'Umucyo School · 0788123456' })
+  await field('Choose product').fill('Pap')
+  await page.keyboard.press('Enter')
+  await press('Create draft')
+  await sees('Quotation created')
+  assert.equal((await saved(2)).revision, 1)
+  await press('Presented')
+  await press('Accepted')
+  await field('Settlement').selectOption('credit')
+  await sound()
+  await press('Convert accepted quote to sale')
+  await sees('created from Q-')
+  assert.deepEqual(shop.sql('SELECT total, credit_customer_name FROM sales').map(Object.values), [
+    [5900, 'Umucyo School'],
+  ])
+
+  await page.getByRole('button', { name: /-000001/ }).press('Enter')
+  await press('Accepted')
+  await sees('This Devis contains non-catalog goods/services')
+  assert.equal(await button('Convert accepted quote to sale').count(), 0)
+})
+
+test('another device’s quotation can only be looked at, however little it says', async () => {
+  shop.sql("INSERT INTO v2_quotation_snapshots VALUES ('p', 'b', 1, 'peer', 'draft', 'Q-PEER', '{}', 'e', '2999')")
+  await enter('owner')
+  await sees('Corvanet view only.')
+  assert.equal(await page.locator('.register-record button').count(), 0)
+})

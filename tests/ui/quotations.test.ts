@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { TenderImportLine } from '../../src/shared/intake/rows.ts'
+import { type DraftChoices, savedDraftForm } from '../../src/ui/trading/quotations/draft.ts'
+import { toQuotationLines, validateMatchedRows } from '../../src/ui/trading/quotations/matching.ts'
+import { openQuotingFirm } from '../support/quotations.ts'
+
+const products = [
+  { id: 1, name: 'Copy  Paper', sku: 'P-1', unit: 'pcs', sellingPrice: 5000 },
+  { id: 2, name: 'Rope', sku: 'twin', unit: 'kg', sellingPrice: 900 },
+  { id: 3, name: 'Pen', sku: 'TWIN', unit: 'pcs', sellingPrice: 200 },
+  { id: 4, name: 'Pen', sku: null, unit: 'box', sellingPrice: 2000 },
+]
+
+const asked = (fields: Partial<TenderImportLine>): TenderImportLine => ({
+  sourceRow: 7,
+  description: 'copy paper',
+  specification: '',
+  unit: 'Pieces',
+  quantity: 2,
+  quotedUnitPriceMinor: null,
+  fulfilmentMode: 'physical',
+  productId: null,
+  sourceColumns: [],
+  sourceSku: null,
+  ...fields,
+})
+
+test('a requested item is matched only where exactly one product fits', () => {
+  const cases: [Partial<TenderImportLine>, kind: string, productId: number | undefined, confirmed: boolean][] = [
+    [{}, 'catalog', 1, true],
+    [{ sourceSku: 'unknown' }, 'catalog', 1, true],
+    [{ description: 'Rope', sourceSku: ' p-1' }, 'catalog', 1, true],
+    [{ description: 'Rope', unit: 'kilogram' }, 'catalog', 2, false],
+    [{ description: 'Rope', sourceSku: 'Twin' }, 'non_catalog_good', undefined, false],
+    [{ description: 'Pen' }, 'non_catalog_good', undefined, false],
+    [{ fulfilmentMode: 'service_non_stock' }, 'service', undefined, false],
+  ]
+  const rows = validateMatchedRows(
+    cases.map(([fields]) => asked(fields)),
+    products,
+    0,
+  )
+  assert.deepEqual(
+    rows.map(({ kind, product, unitConfirmed }) => [kind, product?.id, unitConfirmed]),
+    cases.map(([, ...outcome]) => outcome),
+  )
+})
+
+test('a price read under another currency stays the figure that was written', () => {
+  const francs = { isBase: true, precision: 0 }
+  const read = (cents: number) => validateMatchedRows([asked({ quotedUnitPriceMinor: cents })], products, 2)
+  assert.throws(() => toQuotationLines(read(500_000), { isBase: false, precision: 2 }), /not converted from foreign/)
+  assert.equal(toQuotationLines(read(500_000), francs)[0]?.unitPrice, '5000')
+  assert.equal(toQuotationLines(read(1250), { isBase: true, precision: 1 })[0]?.unitPrice, '125')
+  const [row] = read(0)
+  assert.ok(row)
+  const faults = [
+    [{ sourcePrice: '12.5' }, 'invalid price'],
+    [{ product: undefined }, 'choose a catalog item'],
+    [{ unitConfirmed: false }, 'confirm the requested unit matches the selected catalog product'],
+    [{ quantity: '' }, 'valid quantity required'],
+  ] as const
+  for (const [fault, message] of faults)
+    assert.throws(() => toQuotationLines([row, { ...row, ...fault }], francs), { message: `Row 2: ${message}` })
+})
+
+test('a draft that is opened again changes neither its product nor its tax unseen', async () => {
+  const { shop, draft, paper, setVat } = await openQuotingFirm()
+  const [taxed, untaxed] = [await draft(), await draft({ taxProfileId: 0 })]
+  const vat = await setVat(10)
+  const own = { id: paper, name: 'Paper', sku: null, unit: 'pcs', sellingPrice: 5000 }
+  const taxProfiles = await shop.asOwner('tenders', 'taxProfiles')
+  const choices: DraftChoices = { customers: [], products: [own], currencies: [], baseCurrency: 'RWF', taxProfiles }
+  assert.partialDeepStrictEqual(savedDraftForm(taxed, choices), {
+    taxProfileId: String(vat.id),
+    lines: [{ productId: String(paper) }],
+  })
+  assert.partialDeepStrictEqual(savedDraftForm(untaxed, { ...choices, products: [{ ...own, id: 9 }, own] }), {
+    taxProfileId: '',
+    lines: [{ productId: '' }],
+  })
+})
