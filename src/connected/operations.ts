@@ -4,8 +4,10 @@ import { masterDataConflictDetailsV24, resolveMasterDataConflictUseRemoteV24 } f
 import { syncNowV201 } from '../sync/pass.ts'
 import { statusV201 } from '../sync/status.ts'
 import { updateCloudSharingV24 } from './cloudSharing.ts'
+import { type AccountInput, listAccountEnrollmentBranchesV24 } from './enrolment/account.ts'
 import { listOwnerEnrollmentBranchesV24, type OwnerTokenInput, ownerAccess } from './enrolment/branches.ts'
-import { type EnrolmentChoice, enrollDesktopV201 } from './enrolment/enrol.ts'
+import { listConnectedDevicesV24 } from './enrolment/devices.ts'
+import { type EnrolmentChoice, enrollDesktopV201, enrollDesktopWithAccountV24 } from './enrolment/enrol.ts'
 
 const owner = { roles: ['owner'] } as const
 
@@ -21,6 +23,13 @@ export const syncV201 = {
   enroll: operation(owner, (request: Request, input: Untrusted<OwnerTokenInput & EnrolmentChoice>) =>
     enrollDesktopV201(request, input).then(status),
   ),
+  accountBranches: operation(owner, ({ db }: Request, input: Untrusted<AccountInput>) =>
+    listAccountEnrollmentBranchesV24(db, input),
+  ),
+  accountEnroll: operation(owner, (request: Request, input: Untrusted<AccountInput & EnrolmentChoice>) =>
+    enrollDesktopWithAccountV24(request, input).then(status),
+  ),
+  devices: operation(owner, ({ db }) => listConnectedDevicesV24(db)),
   updateCloudSharing: operation(owner, updateCloudSharingV24),
   masterConflict: operation(owner, ({ db }) => masterDataConflictDetailsV24(db)),
   resolveMasterConflictUseRemote: operation(owner, ({ db }) => resolveMasterDataConflictUseRemoteV24(db)),

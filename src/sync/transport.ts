@@ -20,8 +20,9 @@ export interface CloudAnswer {
 }
 
 export interface CloudCall {
-  /** With a body the call is a POST, else a GET. */
+  /** Unless a method is named, a call with a body is a POST, else a GET. */
   readonly body?: object
+  readonly method?: 'PUT' | 'DELETE'
   readonly timeLimit?: number
 }
 
@@ -29,10 +30,10 @@ export interface CloudCall {
 export async function request(
   { serverUrl, token }: { readonly serverUrl: string; readonly token?: string },
   path: string,
-  { body, timeLimit = 12_000 }: CloudCall = {},
+  { body, method, timeLimit = 12_000 }: CloudCall = {},
 ): Promise<CloudAnswer> {
   const answer = await httpRequest(`${normalizeSyncServerUrl(serverUrl)}/api/v2${path}`, {
-    method: body ? 'POST' : 'GET',
+    method: method ?? (body ? 'POST' : 'GET'),
     headers: {
       Accept: 'application/json',
       ...(token && { Authorization: `Bearer ${token}` }),

@@ -8,6 +8,7 @@ import https from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { testCertificate } from './certificate.ts'
+import { accountRoutes } from './cloud/account.ts'
 import { deviceRoutes } from './cloud/devices.ts'
 import type { Fault } from './cloud/faults.ts'
 import { journalRoutes } from './cloud/journal.ts'
@@ -25,6 +26,7 @@ const BASE = '/api/v2'
 /** One line a subject. */
 const routesOf = (state: CloudState, vault: VaultRoutes): Route[] => [
   ...deviceRoutes(state),
+  ...accountRoutes(state),
   ...sharingRoutes(state),
   ...journalRoutes(state),
   {
@@ -52,6 +54,7 @@ export interface TestCloud extends CloudState {
 const newState = (business: Business): CloudState => ({
   business,
   ownerToken: 'the-owner-token',
+  account: { email: 'aline@example.com', password: 'cloud password', businessCode: 'ZELQ-7K4M', tokens: new Set() },
   branches: [{ branch_id: business.branchId, name: 'Main branch', status: 'active' }],
   devices: new Map(),
   journal: [],
@@ -79,17 +82,21 @@ async function callOf(request: IncomingMessage, { devices }: CloudState): Promis
   return { method, path, query: url.searchParams, headers, token, device, bytes, body }
 }
 
-function answerBy(routes: readonly Route[], call: Call, { ownerToken }: CloudState): Reply {
-  const { device } = call
+function answerBy(routes: readonly Route[], call: Call, { ownerToken, account }: CloudState): Reply {
+  const { device, token = '' } = call
+  const admits = {
+    any: true,
+    owner: token === ownerToken,
+    account: account.tokens.has(token),
+    'account or device': account.tokens.has(token) || device?.revoked === false,
+  }
   for (const route of routes) {
     const pattern = new RegExp(`^${route.at.replaceAll('*', '.*').replace(/:\w+/g, '([^/]+)')}$`)
     const names = pattern.exec(`${call.method} ${call.path}`)?.slice(1).map(decodeURIComponent)
     if (!names) continue
     if (route.token === 'device')
       return device && !device.revoked ? route.answer({ ...call, device }, ...names) : refusal(401, 'unknown_token')
-    return route.token === 'any' || call.token === ownerToken
-      ? route.answer(call, ...names)
-      : refusal(401, 'unknown_token')
+    return admits[route.token] ? route.answer(call, ...names) : refusal(401, 'unknown_token')
   }
   return refusal(404, 'not_found')
 }

@@ -48,7 +48,14 @@ function mappedEnrollmentBranchesV24({ branches }: Untrusted): EnrollmentBranch[
     .filter(({ branchId }) => /^[0-9a-f-]{36}$/i.test(branchId))
 }
 
+export async function listBranches(
+  access: OwnerAccess,
+  path: string,
+  failure = 'Unable to load authorized branches',
+): Promise<EnrollmentBranch[]> {
+  return mappedEnrollmentBranchesV24(bodyOf(await request(access, path), failure))
+}
+
 export async function listOwnerEnrollmentBranchesV24(access: OwnerAccess): Promise<{ branches: EnrollmentBranch[] }> {
-  const answer = await request(access, '/owner/branches')
-  return { branches: mappedEnrollmentBranchesV24(bodyOf(answer, 'Unable to load authorized branches')) }
+  return { branches: await listBranches(access, '/owner/branches') }
 }

@@ -7,6 +7,7 @@ import { DOMAIN_CONTRACT_REVISION, SUPPORTED_EVENT_TYPES_V12 } from '../../journ
 import { identity } from '../../journal/outbox.ts'
 import { APP_VERSION } from '../../shared/version.ts'
 import { request } from '../../sync/transport.ts'
+import { type AccountInput, type CentralAccountSession, withAccountSession } from './account.ts'
 import {
   adoptDevice,
   type EnrollmentMode,
@@ -17,6 +18,7 @@ import {
 } from './adoption.ts'
 import {
   bodyOf,
+  listBranches,
   listOwnerEnrollmentBranchesV24,
   type OwnerAccess,
   type OwnerTokenInput,
@@ -72,9 +74,11 @@ async function freshPeerBranch(db: Db, authority: Authority, chosen: unknown): P
   return branchId
 }
 
+const WORKSPACE_CHANGED = 'Business workspace changed during enrollment'
+
 /** Registers this desktop at the server. When anything fails after the token was issued, the token is revoked. */
 async function enrol({ db, hold }: Request, authority: Authority, choice: Untrusted<EnrolmentChoice>): Promise<void> {
-  const stillAllowed = hold('Business workspace changed during enrollment')
+  const stillAllowed = hold(WORKSPACE_CHANGED)
   const { serverUrl, devices, messages } = authority
   const own = identity(db)
   const mode = choice.mode === 'fresh_peer' ? 'fresh_peer' : 'existing'
@@ -124,4 +128,39 @@ const ownerTokenAuthority = (access: OwnerAccess): Authority => ({
 /** It starts no pass: the next one takes the enrolment up. */
 export function enrollDesktopV201(call: Request, input: Untrusted<OwnerTokenInput & EnrolmentChoice>): Promise<void> {
   return enrol(call, ownerTokenAuthority(ownerAccess(input)), input)
+}
+
+const accountAuthority = (session: CentralAccountSession): Authority => ({
+  ...session,
+  devices: '/account-auth/devices',
+  async assertBranch(chosen) {
+    const branches = await listBranches(session, '/account-auth/branches', 'Unable to verify authorized branches')
+    if (!branches.some(({ branchId }) => branchId === chosen))
+      throw new Error('The selected branch is not active or is not authorized for this Orvanta account')
+  },
+  assertIssued(issued, asked) {
+    if (!isSameIdentity(issued, { ...asked, businessId: session.businessId, dataEpoch: session.dataEpoch }))
+      throw new Error('Enrollment response identity is incomplete or does not match the authenticated Orvanta account')
+  },
+  messages: {
+    otherIdentity: 'Server-authorized identity does not match the central account enrollment',
+    otherProtocol: `Server protocol is not compatible with Orvanta Desktop v${APP_VERSION}`,
+    otherContract: (revision) => `Branch requires a newer/compatible Orvanta contract (revision ${revision})`,
+    notConverged: 'Verified central-account enrollment identity did not converge locally',
+  },
+})
+
+/** A fresh peer names no business: it takes the account's. */
+export function enrollDesktopWithAccountV24(
+  call: Request,
+  input: Untrusted<AccountInput & EnrolmentChoice>,
+): Promise<void> {
+  const stillAllowed = call.hold(WORKSPACE_CHANGED)
+  const own = input.mode === 'fresh_peer' ? undefined : identity(call.db)
+  return withAccountSession(input, own?.businessId, (session) => {
+    stillAllowed()
+    if (own && (session.businessId !== own.businessId || session.dataEpoch !== own.dataEpoch))
+      throw new Error('This Orvanta account belongs to a different business than this populated Desktop database')
+    return enrol(call, accountAuthority(session), input)
+  })
 }

@@ -24,6 +24,12 @@ export function cloudFor(shop: Pick<TestApp, 'sql'>, options?: Parameters<typeof
 export const enrol = (cloud: TestCloud, shop: Pick<TestShop, 'asOwner'>, input: object = {}) =>
   shop.asOwner('syncV201', 'enroll', { serverUrl: cloud.url, ownerToken: cloud.ownerToken, ...input })
 
+/** The same with the owner's account. */
+export function enrolByAccount(cloud: TestCloud, shop: Pick<TestShop, 'asOwner'>, input: object = {}) {
+  const { email, password } = cloud.account
+  return shop.asOwner('syncV201', 'accountEnroll', { serverUrl: cloud.url, email, password, ...input })
+}
+
 export function asDesktop(shop: TestShop): Desktop {
   let owner = shop.owner
   async function asOwner(group: string, method: string, ...input: unknown[]) {

@@ -9,7 +9,7 @@ const identityOf = ({ business }: CloudState, device: Device) => ({
 })
 
 /** A device that enrols again loses its earlier token. */
-function registerDevice(state: CloudState, enrolment: Json): Reply {
+export function registerDevice(state: CloudState, enrolment: Json): Reply {
   const { device_id: id, branch_id: branchId } = enrolment
   if (!state.branches.some(({ branch_id }) => branch_id === branchId)) return refusal(404, 'branch_not_found')
   const device = { id, branchId, token: randomBytes(32).toString('base64url'), enrolment, revoked: false }
@@ -17,17 +17,34 @@ function registerDevice(state: CloudState, enrolment: Json): Reply {
   return { status: 201, body: { device_token: device.token, ...identityOf(state, device) } }
 }
 
-function revokeDevice(state: CloudState, id: string): Reply {
+export function revokeDevice(state: CloudState, id: string): Reply {
   const device = state.devices.get(id)
   if (!device) return refusal(404, 'device_not_found')
   device.revoked = true
   return ok()
 }
 
+const directoryEntry = ({ id, branchId, enrolment, revoked }: Device, asking: Device) => ({
+  device_id: id,
+  branch_id: branchId,
+  name: enrolment.name,
+  platform: enrolment.platform,
+  app_version: enrolment.app_version,
+  status: revoked ? 'revoked' : 'online',
+  current: id === asking.id,
+  last_seen_at: '2026-03-02T08:00:00.000Z',
+  revoked_at: revoked ? '2026-03-02T09:00:00.000Z' : null,
+})
+
 export const deviceRoutes = (state: CloudState): Route[] => [
   { at: 'GET /owner/branches', token: 'owner', answer: () => ok({ branches: state.branches }) },
   { at: 'POST /owner/devices', token: 'owner', answer: ({ body }) => registerDevice(state, body) },
   { at: 'POST /owner/devices/:id/revoke', token: 'owner', answer: (_, id = '') => revokeDevice(state, id) },
+  {
+    at: 'GET /sync/devices',
+    token: 'device',
+    answer: ({ device }) => ok({ devices: [...state.devices.values()].map((known) => directoryEntry(known, device)) }),
+  },
   {
     at: 'GET /bootstrap',
     token: 'device',

@@ -23,6 +23,8 @@ export interface Device {
 export interface CloudState {
   readonly business: Business
   readonly ownerToken: string
+  /** The owner's account, with the tokens of those who are signed in to it. */
+  readonly account: { email: string; password: string; businessCode: string; readonly tokens: Set<string> }
   readonly branches: { branch_id: string; name: string; status?: string }[]
   /** By their id. */
   readonly devices: Map<string, Device>
@@ -59,7 +61,10 @@ export interface Reply {
 export type Route = { readonly at: string } & (
   | { readonly token: 'device'; readonly answer: (call: Call & { device: Device }, ...names: string[]) => Reply }
   /** A route that takes "any" token checks it itself. */
-  | { readonly token: 'owner' | 'any'; readonly answer: (call: Call, ...names: string[]) => Reply }
+  | {
+      readonly token: 'owner' | 'account' | 'account or device' | 'any'
+      readonly answer: (call: Call, ...names: string[]) => Reply
+    }
 )
 
 export const ok = (body: unknown = {}): Reply => ({ status: 200, body })
