@@ -16,6 +16,11 @@ test('an enrolment that fails leaves nothing here, and no token that still works
   const shop = await openShop()
   const cloud = await cloudFor(shop)
   const [devices, bootstrap] = ['/owner/devices', '/bootstrap']
+  function loseKeyring(): void {
+    shop.platform.protectSecrets(false)
+    // Its answer shows that the back end has heard, before the server's can overtake.
+    shop.sql('SELECT 1')
+  }
   const cases: [path: string, Fault, message: string | RegExp, revokes: boolean][] = [
     [devices, faults.answer(409, { error: 'device_limit' }), 'Enrollment failed (409): device_limit', false],
     [devices, faults.notJson, 'Enrollment response did not contain a device token', false],
@@ -28,7 +33,7 @@ test('an enrolment that fails leaves nothing here, and no token that still works
     [bootstrap, changed({ required_contract_revision: 13 }), /contract \(revision 13\)/, true],
     [bootstrap, changed({ required_event_types: ['a.b', 'sale.posted'] }), 'Missing required events: a.b', true],
     [bootstrap, changed({ compatibility: { state: 'blocked' } }), /contract \(revision 12\)/, true],
-    [bootstrap, faults.meanwhile(() => shop.platform.protectSecrets(false)), /enrollment was not stored/, true],
+    [bootstrap, faults.meanwhile(loseKeyring), /enrollment was not stored/, true],
   ]
   for (const [path, fault, message, revokes] of cases) {
     cloud.failNext(path, fault)

@@ -77,7 +77,7 @@ test('whatever goes wrong on the way, every sale arrives once', async () => {
     assert.partialDeepStrictEqual(await desktop.sync(), { status: 'up_to_date', lastErrorCode: null, cursor })
   }
   await sell()
-  cloud.failNext('/sync/push', faults.meanwhile(desktop.restart))
+  cloud.failNext('/sync/push', faults.meanwhile(desktop.stop))
   await assert.rejects(desktop.sync(), /stopped/)
   await desktop.restart()
   assert.equal((await desktop.sync()).status, 'up_to_date')
