@@ -1,20 +1,12 @@
 /** All that a quotation says, as one document. Other devices, printed papers and orders read it by these names. */
 import type { ExchangeRateSource } from '../business/money/snapshots.ts'
 import type { SaleLineTax } from '../business/tax/saleSnapshots.ts'
+import type { SyncedMoneyPayload } from '../journal/valuations.ts'
 import type { QuotationLineKind, QuotationStatus } from '../shared/quotations.ts'
 import type { TaxPriceMode } from '../shared/tax/policy.ts'
 
 /** Priced in the base currency; the customer's amount follows from the rate. */
-export interface QuotationMoneySnapshot {
-  readonly original_currency: string
-  readonly original_amount_minor: number
-  readonly original_precision: number
-  readonly exchange_rate_scaled: number
-  readonly exchange_rate_scale: number
-  readonly base_currency: string
-  readonly base_amount_minor: number
-  readonly base_precision: number
-  readonly rate_effective_at: string
+export interface QuotationMoneySnapshot extends SyncedMoneyPayload {
   readonly rate_source: ExchangeRateSource
 }
 
