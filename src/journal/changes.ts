@@ -118,14 +118,18 @@ export const payablePaymentPosted: Capture = {
   ],
 }
 
-/** A product may stand on several lines of a delivery: its n-th movement means its n-th line, or the last there is. */
+const earlierLines = `(SELECT COUNT(*) FROM stock_receipt_items earlier
+  WHERE earlier.receipt_id = i.receipt_id AND earlier.product_id = i.product_id AND earlier.id < i.id)`
+
+/**
+ * A product may stand on several lines of a delivery: its n-th movement means its n-th line, or the last there is. To
+ * count its movements reads all that it ever received, which is spared where it has one line.
+ */
 const lineOfMovement = `SELECT MAX(i.id) FROM stock_receipt_items i
   WHERE i.receipt_id = receipt.id AND i.product_id = NEW.product_id
-    AND (SELECT COUNT(*) FROM stock_receipt_items earlier
-      WHERE earlier.receipt_id = i.receipt_id AND earlier.product_id = i.product_id AND earlier.id <= i.id)
-    <= (SELECT COUNT(*) FROM inventory_movements moved
+    AND (${earlierLines} = 0 OR ${earlierLines} <= (SELECT COUNT(*) FROM inventory_movements moved
       WHERE moved.product_id = NEW.product_id AND moved.movement_type = 'RECEIVE' AND moved.reference = NEW.reference
-        AND moved.id <= NEW.id)`
+        AND moved.id < NEW.id))`
 
 export const movementPosted: Capture = {
   trigger: 'v201_movement_insert',

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setClock } from '../../src/db/clock.ts'
-import { hasTable } from '../../src/db/schema.ts'
 import { insert, run } from '../../src/db/sql.ts'
 import type { ReportFigures } from '../../src/reports/data/record.ts'
 import type { StockAlert } from '../../src/reports/data/stock.ts'
@@ -130,10 +129,6 @@ test('each rule fires from its threshold on, with every figure filled in', async
 test('of the counts made on other devices, each product’s latest of the last week is told', () => {
   const db = memoryDatabase()
   setClock(at('05-15 12:00'))
-  if (!hasTable(db, 'v2_stock_observations'))
-    db.exec(`CREATE TABLE v2_stock_observations (entity_id, event_id, product_gid, local_product_id, product_name_snapshot,
-      unit, recorded_quantity, observed_quantity, confidence, source, runtime, model_version, captured_at, human_confirmed,
-      stock_mutation_performed DEFAULT 0, branch_id, device_id, actor_id)`)
   const seen = (name: string, ...counts: [day: string, observed: number, confidence?: number][]) => {
     const { id } = run(db, 'INSERT INTO products (name, selling_price, created_by) VALUES (?, 100, 1)', name)
     for (const [day, observed_quantity, confidence = 0.9] of counts)

@@ -1,6 +1,5 @@
 /** Counts that people confirmed on other devices. They never change the stock, so a difference is the owner's to see. */
 import { now } from '../../db/clock.ts'
-import { hasTable } from '../../db/schema.ts'
 import { all, type Db } from '../../db/sql.ts'
 import { quantity, type ReportLanguage } from '../format.ts'
 import { type BusinessInsight, DAY, type Finding, insightOf } from './insight.ts'
@@ -11,7 +10,6 @@ type Observation = Record<'id' | 'product' | 'unit' | 'captured_at', string> &
 
 /** The four largest differences of the last week; of each product only the latest count. */
 export function physicalObservationInsightsV24(db: Db, language: ReportLanguage): BusinessInsight[] {
-  if (!hasTable(db, 'v2_stock_observations')) return []
   const observations = all<Observation>(
     db,
     `SELECT o.entity_id AS id, COALESCE(NULLIF(o.product_name_snapshot, ''), p.name, 'Product') AS product,

@@ -7,10 +7,10 @@ import type { SyncEventEnvelope } from '../../journal/events.ts'
 import type { Row } from './payload.ts'
 
 /** The account that stands for everybody who acted on another device and has none here. */
-export const REMOTE_STAFF_USERNAME = '__v2_remote_staff__'
+const REMOTE_STAFF_USERNAME = '__v2_remote_staff__'
 
 /** It is inactive, and no password gives its hash. */
-export function unresolvedRemoteUser(db: Db): number {
+function unresolvedRemoteUser(db: Db): number {
   return (
     value<number>(db, 'SELECT id FROM users WHERE username = ?', REMOTE_STAFF_USERNAME) ??
     insert(db, 'users', {

@@ -9,7 +9,7 @@ import { isChangedHereAfter, newestState, type RecordState } from './history.ts'
 import { actorLocal, awaited, ensureMappedLocal } from './mapping.ts'
 import { eventTime, type Payload, type Row, sentFields } from './payload.ts'
 
-export type MasterType = 'category' | 'subcategory' | 'customer' | 'supplier' | 'product'
+type MasterType = 'category' | 'subcategory' | 'customer' | 'supplier' | 'product'
 
 interface Kind {
   readonly table: string

@@ -1,0 +1,118 @@
+import assert from 'node:assert/strict'
+import { basename } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { openShop, password } from '../support/business.ts'
+import { connect, type Desktop, joinCloud, settle } from '../support/cloud/desktops.ts'
+import { rowsOf } from '../support/purchases.ts'
+
+const now = new Date(2026, 11, 26, 12)
+const SODA = 1
+
+const sell = (desktop: Pick<Desktop, 'asOwner'>, quantity: number, terms: object = {}) =>
+  desktop.asOwner('sales', 'complete', { items: [{ productId: SODA, quantity }], ...terms })
+
+/** A has 22 Soda left of 24 (cost 350, price 500), and B has joined it. Both know debts. */
+async function twoDesktops(t: TestContext) {
+  const shop = await openShop({ now })
+  const soda = { name: 'Soda', category: 'Drinks', costPrice: 350, sellingPrice: 500, openingStock: 24 }
+  await shop.asOwner('products', 'create', soda)
+  await sell(shop, 2)
+  const { cloud, desktop: a } = await connect(shop)
+  await a.sync()
+  const b = await joinCloud(cloud, { now })
+  t.after(() => Promise.all([a.stop(), b.stop(), cloud.stop()]))
+  for (const desktop of [a, b]) desktop.sql('UPDATE business_settings SET debts_enabled = 1')
+  /** Lets both come to rest with nothing left to do, and answers their status. */
+  async function meet() {
+    const reports = await settle(a, b)
+    for (const { status, lastError } of reports) assert.deepEqual([status, lastError], ['up_to_date', null])
+    return reports
+  }
+  await meet()
+  const onBoth = (query: string, expected: unknown[]) =>
+    assert.deepEqual([rowsOf(a, query).flat(), rowsOf(b, query).flat()], [expected, expected])
+  return { cloud, a, b, meet, onBoth }
+}
+
+test('sales made apart both stand, also where they took the same number and more than there was', async (t) => {
+  const { a, b, meet, onBoth } = await twoDesktops(t)
+  const number = 'S-20261226-000002'
+  assert.deepEqual([(await sell(a, 15)).saleNumber, (await sell(b, 10)).saleNumber], [number, number])
+  for (const { negativeStock } of await meet()) assert.equal(negativeStock.count, 1)
+  onBoth('SELECT SUM(total), (SELECT stock_quantity FROM products) FROM sales', [13_500, -3])
+  const numbers = (desktop: Desktop) => rowsOf(desktop, 'SELECT sale_number FROM sales WHERE id > 1 ORDER BY id').flat()
+  assert.deepEqual(numbers(a), [number, `${number}-${b.deviceId.slice(0, 6)}`])
+  assert.deepEqual(numbers(b), [number, `${number}-${a.deviceId.slice(0, 6)}`])
+})
+
+test('of two prices set apart the owner takes the first, and the till sells meanwhile', async (t) => {
+  const { a, b, meet, onBoth } = await twoDesktops(t)
+  await a.asOwner('pricing', 'update', { productId: SODA, newPrice: 600, reason: 'Dearer' })
+  await b.asOwner('pricing', 'update', { productId: SODA, newPrice: 650, reason: 'Dearer' })
+  await a.sync()
+  const { status, lastErrorCode } = await b.sync()
+  assert.deepEqual([status, lastErrorCode], ['needs_attention', 'stale_entity_version'])
+  const conflict = await b.asOwner('syncV201', 'masterConflict')
+  assert.deepEqual([conflict.incomingVersion, conflict.localVersion], [3, 3])
+  assert.equal((await sell(b, 1)).total, 650)
+  await b.asOwner('syncV201', 'resolveMasterConflictUseRemote')
+  await meet()
+  onBoth('SELECT selling_price, stock_quantity FROM products', [600, 21])
+})
+
+test('a delivery on debt is booked on one desktop and paid off on the other', async (t) => {
+  const { a, b, meet, onBoth } = await twoDesktops(t)
+  const supplier = await a.asOwner('suppliers', 'create', { name: 'Lake Drinks' })
+  await a.asOwner('control', 'createReceipt', {
+    supplierId: supplier.id,
+    items: [{ productId: SODA, quantity: 10, unitCost: '400' }],
+    acquisitionCosts: [{ type: 'FREIGHT', amount: '500' }],
+    paymentMode: 'debt',
+    initialPaymentAmount: 1000,
+  })
+  await meet()
+  const [debt] = (await b.asOwner('payables', 'list', {})).rows
+  assert.deepEqual([debt.totalPurchaseValue, debt.outstanding], [4000, 3000])
+  onBoth('SELECT cost_price, stock_quantity FROM products', [450, 32])
+  await b.asOwner('payables', 'recordPayment', { receiptId: debt.receiptId, amount: '3000' })
+  await meet()
+  onBoth('SELECT payment_status FROM stock_receipts', ['paid'])
+})
+
+test('a debt that was collected twice is paid, and the owner is shown the excess', async (t) => {
+  const { a, b, meet, onBoth } = await twoDesktops(t)
+  const { saleId } = await sell(a, 6, { customerCredit: true, creditCustomerName: 'Jean', payments: [] })
+  await meet()
+  for (const desktop of [a, b]) await desktop.asOwner('credit', 'recordPayment', { saleId, amount: 2000 })
+  for (const { customerCreditReview } of await meet())
+    assert.deepEqual([customerCreditReview.count, customerCreditReview.items[0]?.excess], [1, 1000])
+  onBoth(`SELECT settlement_status FROM sales WHERE id = ${saleId}`, ['paid'])
+})
+
+test('after a restore a desktop gets back from the cloud what it did itself', async (t) => {
+  const { a, meet, onBoth } = await twoDesktops(t)
+  const { path } = await a.asOwner('backup', 'create')
+  await sell(a, 2)
+  await meet()
+  await a.asOwner('backup', 'restoreFile', { name: basename(path), password })
+  assert.deepEqual(rowsOf(a, 'SELECT stock_quantity FROM products'), [[22]])
+  assert.equal((await a.sync()).status, 'up_to_date')
+  onBoth('SELECT COUNT(*), (SELECT stock_quantity FROM products) FROM sales', [2, 20])
+})
+
+test('of two conversions made apart the later counts, also behind a sale that waits for its product', async (t) => {
+  const { cloud, a, meet, onBoth } = await twoDesktops(t)
+  await a.asOwner('products', 'saveUnitConversion', { productId: SODA, displayUnit: 'box', factorToBase: 6 })
+  await meet()
+  const box = cloud.journal.at(-1) ?? {}
+  const fromElsewhere = (event_type: string, entity_id: string, payload: object, entity_version = 1) => {
+    const envelope = { event_id: `event-${entity_id}`, device_id: 'third', entity_type: event_type.split('.')[0] }
+    cloud.journal.push({ ...box, ...envelope, event_type, entity_id, entity_version, payload })
+  }
+  fromElsewhere('sale.posted', 'early', { lines: [{ product_id: 'late', quantity: 1, unit_price: 100 }] })
+  fromElsewhere('product_unit_conversion.updated', box.entity_id, { ...box.payload, factor_to_base: 8 }, 2)
+  fromElsewhere('product_unit_conversion.created', 'twin', { ...box.payload, factor_to_base: 12 })
+  fromElsewhere('product.created', 'late', { name: 'Tea' })
+  await meet()
+  onBoth('SELECT factor_to_base FROM product_unit_conversions', [12])
+})
