@@ -1,3 +1,4 @@
+import { migrateManagedStaff } from '../auth/managed/tables.ts'
 import { migrateTradingMoneyV24 } from '../business/money/tables.ts'
 import { migrateTaxAssignmentsV24 } from '../business/tax/assignments.ts'
 import { migrateTaxBulkV24 } from '../business/tax/bulkChanges.ts'
@@ -8,6 +9,7 @@ import { migrateTaxProfiles } from '../business/tax/taxProfiles.ts'
 import { migrateTenderPolicyV24 } from '../business/tenderPolicy.ts'
 import { migrateUnitsV3 } from '../business/units/tables.ts'
 import { migrateSubcategories } from '../catalog/subcategories.ts'
+import { migrateSharedStaff } from '../connected/staff/tables.ts'
 import { dropOrphanedV2CaptureTriggers, ensureSchema } from '../db/baseSchema.ts'
 import { migrateFoundation } from '../db/identity.ts'
 import { createHotIndexes } from '../db/indexes.ts'
@@ -53,6 +55,8 @@ const migrations: Chain['migrations'] = [
   migratePurchasingAdvanceSyncV12,
   migrateInsightDismissals,
   migrateQuotationV24,
+  migrateManagedStaff,
+  migrateSharedStaff,
   createHotIndexes,
 ]
 

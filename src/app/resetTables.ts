@@ -108,6 +108,7 @@ export const emptiedTables: readonly string[] = [
   'v2_sync_quarantine',
   'v2_sync_outbox',
   'v2_sync_unsent',
+  'financial_actor_proofs_v24',
   'v2_entity_versions',
   'sync_outbox',
   'sync_entity_map',
@@ -177,4 +178,14 @@ export const keptTables: readonly string[] = [
   'v2_sync_state',
   'v2_tax_profile_snapshots',
   'v2_tender_snapshots',
+
+  // Shared staff. A business that has any was connected, and can't be reset here.
+  'offline_staff_recipient_v24',
+  'offline_staff_throttle_v24',
+  'offline_staff_vault_v24',
+  'staff_auth_publication_v24',
+  'staff_join_progress_v24',
+  'staff_password_reset_pending_v24',
+  'v24_staff_directory_publication',
+  'v24_staff_sync_fingerprint',
 ]

@@ -13,6 +13,9 @@ export interface InstallationIdentity {
   readonly dataEpoch: number
 }
 
+export const isSameIdentity = (one: InstallationIdentity, other: InstallationIdentity) =>
+  (['businessId', 'branchId', 'deviceId', 'dataEpoch'] as const).every((key) => one[key] === other[key])
+
 /** The identity as it is stored, or nothing where a row of it is missing: each subject refuses that in its own words. */
 export function readIdentity(db: Db): InstallationIdentity | undefined {
   return get<InstallationIdentity>(

@@ -69,25 +69,14 @@ function checkCandidate(db: Db, expected: ExpectedIdentity | undefined): void {
     throw new Error(
       'This backup belongs to a different Quillmart business, branch, device, or data epoch. Use Replacement Device Recovery instead of same-device restore.',
     )
-  checkSharedStaff(db)
-}
-
-/** The marker beside the database admits only the shared staff, for good: with a backup that knows none, nobody. */
-function checkSharedStaff(db: Db): void {
-  if (!existsSync(`${getDatabasePath()}.shared-staff.bin`)) return
-  if (hasTable(db, 'offline_staff_recipient_v24') && get(db, 'SELECT 1 FROM offline_staff_recipient_v24 WHERE id = 1'))
-    return
-  throw new Error(
-    'This backup was made before shared staff access was set up on this computer and cannot be restored here',
-  )
 }
 
 /** Writes what the backup holds to a new file, from the very handle that passed the checks. */
-function stage(backup: string, copy: string, staged: string, expected: ExpectedIdentity | undefined): void {
+function stage(backup: string, copy: string, staged: string, check: (candidate: Db) => void): void {
   let candidate: Db | undefined
   try {
     candidate = openCandidate(backup, copy)
-    checkCandidate(candidate, expected)
+    check(candidate)
     run(candidate, 'VACUUM INTO ?', staged)
   } catch (error) {
     // SQLite stumbles over a broken file wherever the damage lies: the user is told the same each time.
@@ -103,13 +92,20 @@ function stage(backup: string, copy: string, staged: string, expected: ExpectedI
  * when it is complete, up to date and known to open: whatever fails and whenever the process is killed, the business is
  * there afterwards.
  */
-export function restoreDatabaseFromBackup(backup: string, expected?: ExpectedIdentity): { safetyBackupPath: string } {
+export function restoreDatabaseFromBackup(
+  backup: string,
+  expected?: ExpectedIdentity,
+  checkFurther?: (candidate: Db) => void,
+): { safetyBackupPath: string } {
   const path = getDatabasePath()
   const live = getDb()
   const copy = temporaryName(`${path}.chosen`)
   const staged = temporaryName(`${path}.restoring`)
   try {
-    stage(backup, copy, staged, expected)
+    stage(backup, copy, staged, (candidate) => {
+      checkCandidate(candidate, expected)
+      checkFurther?.(candidate)
+    })
     takeOver(live)
     return { safetyBackupPath: replaceLiveFile(path, live, staged) }
   } finally {

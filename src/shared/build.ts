@@ -11,4 +11,8 @@ export const build = {
   mailDomain: 'example.com',
   /** What the application calls itself when it greets a mail server. */
   mailClientName: 'orvanta.local',
+  /** The cloud that a new desktop joins, and that the page proposes. Nobody can own this name: the maker sets the real one. */
+  CORVANET_SERVER: 'https://cloud.invalid',
+  /** Goes into the key of everything that is sealed between a desktop and the cloud, so both must know the same. */
+  staffTransportLabel: 'orvanta-staff-provisioning-v1',
 } as const

@@ -58,6 +58,8 @@ export async function startApp(
     recoveryPublicKey?: string
     /** A test server's certificate, as PEM text. */
     trust?: string
+    /** Stands for the maker's cloud, at which a new desktop joins. */
+    cloudOrigin?: string
   } = {},
 ): Promise<TestApp> {
   const folder = options.folder ?? temporaryFolder()
@@ -93,7 +95,7 @@ export async function startApp(
 
   async function start(): Promise<void> {
     const { port1: port, port2 } = new MessageChannel()
-    const { recoveryPublicKey, trust } = options
+    const { recoveryPublicKey, trust, cloudOrigin } = options
     const workerData: BackEndOptions = {
       port: port2,
       folder,
@@ -102,6 +104,7 @@ export async function startApp(
       protection,
       recoveryPublicKey,
       trust,
+      cloudOrigin,
     }
     const worker = new Worker(new URL('./backEnd.ts', import.meta.url), { workerData, transferList: [port2] })
     running = { worker, port }

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { setDefaultCACertificates } from 'node:tls'
@@ -16,16 +17,18 @@ import { build } from '../../src/shared/build.ts'
 import type { BackEndOptions, FromBackEnd, ToBackEnd } from './protocol.ts'
 
 const options = workerData as BackEndOptions
-const { port, folder, now, recoveryPublicKey, trust } = options
+const { port, folder, now, recoveryPublicKey, trust, cloudOrigin } = options
 const say = (message: FromBackEnd) => port.postMessage(message)
 
 const page = 'file:///orvanta/dist/index.html'
 let { chosenFile, protection } = options
 let openDialog: PromiseWithResolvers<void> | undefined
-const key = Buffer.alloc(32, 7).toString('base64')
+// Each folder is a computer of its own: what one has sealed no other can open.
+const key = createHash('sha256').update(folder).digest('base64')
 
 // As the maker sets a key of their own before a release.
 if (recoveryPublicKey) Object.assign(build, { recoveryPublicKey })
+if (cloudOrigin) Object.assign(build, { CORVANET_SERVER: cloudOrigin })
 // Holds for this thread alone, for every kind of secure connection.
 if (trust) setDefaultCACertificates([trust])
 installPlatform({

@@ -2,6 +2,7 @@
  * Stands in for the cloud: real HTTP on loopback, all in memory, written from what a desktop sends and expects. It
  * imports nothing from src/, so that a mistake there is not made here too.
  */
+
 import { once } from 'node:events'
 import http, { type IncomingMessage, type ServerResponse } from 'node:http'
 import https from 'node:https'
@@ -12,8 +13,10 @@ import { accountRoutes } from './cloud/account.ts'
 import { deviceRoutes } from './cloud/devices.ts'
 import type { Fault } from './cloud/faults.ts'
 import { journalRoutes } from './cloud/journal.ts'
+import { newKeys } from './cloud/keys.ts'
 import { type Business, type Call, type CloudState, type Json, type Reply, type Route, refusal } from './cloud/model.ts'
 import { sharedDomains, sharingRoutes } from './cloud/sharing.ts'
+import { staffAccessRoutes } from './cloud/staffAccess.ts'
 import { type StoredBackup, sendReply, type VaultRoutes, vaultRoutes } from './vault.ts'
 
 export { faults } from './cloud/faults.ts'
@@ -29,6 +32,7 @@ const routesOf = (state: CloudState, vault: VaultRoutes): Route[] => [
   ...accountRoutes(state),
   ...sharingRoutes(state),
   ...journalRoutes(state),
+  ...staffAccessRoutes(state),
   {
     at: '* /continuity/*',
     token: 'device',
@@ -54,6 +58,7 @@ export interface TestCloud extends CloudState {
 const newState = (business: Business): CloudState => ({
   business,
   ownerToken: 'the-owner-token',
+  keys: newKeys(),
   account: { email: 'aline@example.com', password: 'cloud password', businessCode: 'ZELQ-7K4M', tokens: new Set() },
   branches: [{ branch_id: business.branchId, name: 'Main branch', status: 'active' }],
   devices: new Map(),

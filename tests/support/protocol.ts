@@ -10,6 +10,7 @@ export interface BackEndOptions {
   readonly protection: boolean
   readonly recoveryPublicKey: string | undefined
   readonly trust: string | undefined
+  readonly cloudOrigin: string | undefined
 }
 
 export type SaveDialog = Parameters<Platform['chooseSaveFile']>[0]

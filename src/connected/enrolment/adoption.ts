@@ -1,5 +1,5 @@
 import { sqlTime } from '../../db/clock.ts'
-import { adoptFreshPeerIdentity, type InstallationIdentity } from '../../db/identity.ts'
+import { adoptFreshPeerIdentity, type InstallationIdentity, isSameIdentity } from '../../db/identity.ts'
 import { type Db, run, tx, update } from '../../db/sql.ts'
 import { asNumber, asText, isRecord } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
@@ -37,9 +37,6 @@ export const identityIn = (named: Untrusted): InstallationIdentity => ({
   deviceId: asText(named.device_id),
   dataEpoch: asNumber(named.data_epoch),
 })
-
-export const isSameIdentity = (one: InstallationIdentity, other: InstallationIdentity) =>
-  (['businessId', 'branchId', 'deviceId', 'dataEpoch'] as const).every((key) => one[key] === other[key])
 
 function assertCompatible(bootstrap: Untrusted, issued: Untrusted, messages: EnrolmentMessages): void {
   const revision = asNumber(bootstrap.required_contract_revision ?? issued.required_contract_revision ?? 1)

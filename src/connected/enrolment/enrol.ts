@@ -1,5 +1,5 @@
 import { hostname } from 'node:os'
-import { freshPeerEligibility, type InstallationIdentity, isUuid } from '../../db/identity.ts'
+import { freshPeerEligibility, type InstallationIdentity, isSameIdentity, isUuid } from '../../db/identity.ts'
 import type { Db } from '../../db/sql.ts'
 import { asText } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
@@ -8,14 +8,7 @@ import { identity } from '../../journal/outbox.ts'
 import { APP_VERSION } from '../../shared/version.ts'
 import { request } from '../../sync/transport.ts'
 import { type AccountInput, type CentralAccountSession, withAccountSession } from './account.ts'
-import {
-  adoptDevice,
-  type EnrollmentMode,
-  type EnrolmentMessages,
-  identityIn,
-  isSameIdentity,
-  verifyDevice,
-} from './adoption.ts'
+import { adoptDevice, type EnrollmentMode, type EnrolmentMessages, identityIn, verifyDevice } from './adoption.ts'
 import {
   bodyOf,
   listBranches,

@@ -1,3 +1,4 @@
+import { assertBackupFitsMarker } from '../../auth/managed/marker.ts'
 import { destroyAllSessions } from '../../auth/sessions.ts'
 import { type ExpectedIdentity, restoreDatabaseFromBackup } from '../../db/restore.ts'
 import { type Db, value } from '../../db/sql.ts'
@@ -10,7 +11,7 @@ export const CHANGED_BEFORE_RESTORE = 'Business changed before the restore could
  * else can fail: in the restored database a session's user id may be somebody else's.
  */
 export function restoreBusiness(file: string, expected: ExpectedIdentity | undefined): { safetyBackupPath: string } {
-  const restored = restoreDatabaseFromBackup(file, expected)
+  const restored = restoreDatabaseFromBackup(file, expected, assertBackupFitsMarker)
   destroyAllSessions()
   return restored
 }

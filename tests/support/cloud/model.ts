@@ -1,3 +1,4 @@
+import type { KeyObject } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 
 // biome-ignore lint/suspicious/noExplicitAny: the server reads what a desktop sends as it needs it
@@ -23,6 +24,8 @@ export interface Device {
 export interface CloudState {
   readonly business: Business
   readonly ownerToken: string
+  /** With one the server signs, to the other desktops seal what they send it. */
+  readonly keys: Readonly<Record<'signing' | 'sealing', { publicKey: KeyObject; privateKey: KeyObject }>>
   /** The owner's account, with the tokens of those who are signed in to it. */
   readonly account: { email: string; password: string; businessCode: string; readonly tokens: Set<string> }
   readonly branches: { branch_id: string; name: string; status?: string }[]

@@ -1,0 +1,50 @@
+import { randomUUID } from 'node:crypto'
+import { type Db, run, update, value } from '../../db/sql.ts'
+
+/** How far a join has come. Only "ready" ends it. */
+export type StaffJoinOutcome =
+  | 'approval_pending'
+  | 'configuration_pending'
+  | 'staff_access_pending'
+  | 'sync_attention'
+  | 'downloading_records'
+  | 'ready'
+
+const readiness = (db: Db) => value<number>(db, 'SELECT ready FROM staff_join_progress_v24 WHERE id = 1')
+
+/** True from the first request for approval until the desktop is ready. */
+export const pendingStaffBusinessJoinV24 = (db: Db) => readiness(db) === 0
+
+export interface JoinAttempt {
+  /** Refuses once a later attempt has begun. */
+  assertLatest(): void
+  end(stage: StaffJoinOutcome): void
+}
+
+/** What an earlier attempt reached is forgotten. The row stays for good: it marks the desktop as one that joined. */
+export function beginJoinAttempt(
+  db: Db,
+  join: { businessCode: string; username: string; branchId: string; requestId: string },
+): JoinAttempt {
+  const attemptId = randomUUID()
+  run(
+    db,
+    `INSERT OR REPLACE INTO staff_join_progress_v24
+       (id, business_code, username, branch_id, request_id, stage, ready, attempt_id)
+     VALUES (1, ?, ?, ?, ?, 'approval_pending', 0, ?)`,
+    join.businessCode,
+    join.username,
+    join.branchId,
+    join.requestId,
+    attemptId,
+  )
+  function assertLatest(): void {
+    if (value(db, 'SELECT attempt_id FROM staff_join_progress_v24 WHERE id = 1') !== attemptId)
+      throw new Error('A newer business Join started. Review its setup progress before continuing.')
+  }
+  function end(stage: StaffJoinOutcome): void {
+    assertLatest()
+    update(db, 'staff_join_progress_v24', 1, { stage, ready: stage === 'ready' })
+  }
+  return { assertLatest, end }
+}
