@@ -60,8 +60,8 @@ import { workspace } from './workspaceRequests.ts'
 
 /** The closing is answered at once: what it sends out may take long, or fail. */
 const closeDay = followedBy(closingOperations.closeDay, ({ businessDate }) => {
-  background('report after closing', () => sendReportAfterClosing(businessDate))
-  background('off-device backup after closing', sendBackupAfterClosing)
+  background('closing report delivery', () => sendReportAfterClosing(businessDate))
+  background('closing off-device backup', sendBackupAfterClosing)
 })
 
 /** Every operation of the application, by group and method, as the page calls them. One line a group. */

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { password, refuses } from '../support/business.ts'
@@ -114,6 +114,8 @@ test('what happens after local midnight belongs to the new day', async (t) => {
     voids: { events: 1 },
     cash: { shortages: 300, overages: 0 },
   })
+  await refuses(asOwner('closeDay', { date: '2026-03-11' }), 'A business day cannot be closed before it has begun')
+  assert.equal((await asOwner('closeDay')).businessDate, '2026-03-10')
 })
 
 test('each method has one line for all that it took in and paid out', async (t) => {
@@ -194,4 +196,26 @@ test('the closing is saved with the chosen sections, and no name in it can act',
   const [page = ''] = shop.platform.printed
   assert.match(page, /Corner &quot;&lt;b&gt;.*21,500 RWF.*Inventory losses<\/td><td>600 RWF/s)
   assert.doesNotMatch(page, /<img|Credit sales|Expected till cash/)
+})
+
+test('no closing is saved once its business or its session is gone', async (t) => {
+  const { shop, asOwner } = await openCounter()
+  t.after(shop.stop)
+  const folder = temporaryFolder()
+  shop.platform.chooseFile(join(folder, 'closing'))
+  const overtaken: [format: string, meanwhile: () => unknown, message: string][] = [
+    [
+      'csv',
+      () => shop.sql('UPDATE business_identity SET data_epoch = data_epoch + 1'),
+      'Business changed while exporting. Reopen the daily closing.',
+    ],
+    ['pdf', () => shop.call('auth', 'logout', shop.owner), 'Session expired. Please sign in again.'],
+  ]
+  for (const [format, meanwhile, message] of overtaken)
+    await refuses(
+      shop.platform.whileSaving(() => asOwner('exportClosing', { format }), meanwhile),
+      message,
+    )
+  const logged = shop.sql("SELECT 1 FROM audit_logs WHERE action = 'DAILY_CLOSING_EXPORTED'")
+  assert.deepEqual([readdirSync(folder), logged], [[], []])
 })

@@ -1,5 +1,5 @@
 import { getSettings } from '../../business/settings/record.ts'
-import { sqlTime } from '../../db/clock.ts'
+import { localDateIso, sqlTime } from '../../db/clock.ts'
 import { type DayRange, dayOrToday } from '../../db/localDay.ts'
 import { type Db, get, insert, tx } from '../../db/sql.ts'
 import { type ExportResult, exportFile } from '../../documents/export.ts'
@@ -52,6 +52,8 @@ function closeDay({ db, session }: Request, input: Day): BusinessDaySummary & { 
   const date = dayOrToday(input.date)
   return tx(db, () => {
     if (closingOf(db, date)) throw new Error('This business day is already closed')
+    // It would stay a day of zeros whatever is sold on it, and its report would count as mailed.
+    if (date > localDateIso()) throw new Error('A business day cannot be closed before it has begun')
     const summary = businessDaySummary(db, date)
     if (summary.openShifts > 0)
       throw new Error(`The business day cannot be closed while ${summary.openShifts} cashier shift(s) remain open`)

@@ -1,5 +1,5 @@
 import '../cashControl.css'
-import { useState } from 'react'
+import { type MouseEvent, useState } from 'react'
 import { todayIsoDate } from '../../../kit/format/dates.ts'
 import { workbookBase64 } from '../../../kit/format/workbook.ts'
 import {
@@ -27,7 +27,7 @@ const exportButtons = [
 /** One day's figures, to be looked through, frozen and saved as a file. */
 export function DailyClosingTab() {
   const api = useApi()
-  const { t, settings } = useSession()
+  const { t, l, settings } = useSession()
   const { error, clearError } = usePageError()
   const [date, setDate] = useState(todayIsoDate)
   const { data: shown, reload } = useLoad(() => api.control.closingPreview({ date }), [date])
@@ -39,42 +39,45 @@ export function DailyClosingTab() {
     clearError()
     setDate(next || todayIsoDate())
   }
-  const close = () =>
-    run(async () => {
-      await api.control.closeDay({ date })
-      toast.success(t('businessDayClosed'))
-      await reload()
-    })
+  // While the field holds something that is no date ("8/3/26"), the chosen day is still the one from before.
+  const onChosenDay = (command: (day: Closing) => Promise<unknown>) => (event: MouseEvent<HTMLButtonElement>) =>
+    day && event.currentTarget.form?.reportValidity() && run(() => command(day))
+  const close = async () => {
+    await api.control.closeDay({ date })
+    toast.success(t('businessDayClosed'))
+    await reload()
+  }
   const save = (day: Closing, format: (typeof exportButtons)[number][0]) => {
     if (format !== 'excel') return api.control.exportClosing({ date, format })
     const base64 = workbookBase64([{ name: t('dailyClosing'), rows: closingWorkbookRows(day, settings, t) }])
     return api.reports.exportExcel({ base64, fileName: `ORVANTA_Daily_Closing_${date}.xlsx` })
   }
   const obstacles = [
+    date > todayIsoDate() && l('This day has not begun yet.', 'Uyu munsi nturatangira.'),
     day?.openShifts && `${day.openShifts} ${t('openShiftsBlockClosing')}`,
     day?.pendingCounts && `${day.pendingCounts} ${t('pendingCountsBlockClosing')}`,
   ].filter(Boolean)
   return (
     <>
-      <div className="desk-form closing-bar">
+      <form className="desk-form closing-bar" onSubmit={(event) => event.preventDefault()}>
         <DateField label={t('date')} value={date} onChange={choose} />
         <div className="row end">
           {exportButtons.map(([format, label]) => (
             <Button
               key={format}
               disabled={!day || busy}
-              onClick={() => day && run(() => saveExport(save(day, format), t('exported')))}
+              onClick={onChosenDay((day) => saveExport(save(day, format), t('exported')))}
             >
               {t(label)}
             </Button>
           ))}
         </div>
         {!day?.closed && (
-          <Button look="primary" disabled={!day || busy || obstacles.length > 0} onClick={close}>
+          <Button look="primary" disabled={!day || busy || obstacles.length > 0} onClick={onChosenDay(close)}>
             {t('closeBusinessDay')}
           </Button>
         )}
-      </div>
+      </form>
       <Notice type="warning" message={obstacles.join(' ')} />
       {day?.closed && <Notice type="success" message={t('businessDayAlreadyClosed')} />}
       {shown ? (
