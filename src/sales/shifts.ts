@@ -136,6 +136,16 @@ function tillReceipts(db: Db, shiftId: number): TillReceipts[] {
   )
 }
 
+/**
+ * No till holds thirteen digits: that is a barcode in the wrong field. A float or a count can't be corrected afterwards,
+ * and the largest would leave a shift that can't be closed and days that can't be summed.
+ */
+function tillAmount(given: unknown): number {
+  const amount = wholeAmount(given)
+  if (amount >= 1e12) throw new Error('Amount is too large')
+  return amount
+}
+
 function activeShift({ db, session }: Request): ShiftMoneySummary | null {
   const shift = activeShiftFor(db, session.userId)
   return shift ? shiftMoneySummary(db, shift.id) : null
@@ -144,7 +154,7 @@ function activeShift({ db, session }: Request): ShiftMoneySummary | null {
 function openShift({ db, session }: Request, input: Untrusted<{ openingFloat?: number }>): ShiftMoneySummary {
   return tx(db, () => {
     if (activeShiftFor(db, session.userId)) throw new Error('You already have an open cashier shift')
-    const openingFloat = wholeAmount(input.openingFloat)
+    const openingFloat = tillAmount(input.openingFloat)
     const id = insert(db, 'shifts', { user_id: session.userId, opening_float: openingFloat, started_at: sqlTime() })
     audit(db, { user: session.userId, action: 'SHIFT_OPENED', type: 'shift', id, details: { openingFloat } })
     return shiftMoneySummary(db, id)
@@ -160,7 +170,7 @@ function cashMovement(
   if (!shiftId) throw new Error('Open a cashier shift before recording till cash movement')
   const { movementType } = input
   if (movementType !== 'IN' && movementType !== 'OUT') throw new Error('Choose Cash In or Cash Out')
-  const amount = wholeAmount(input.amount)
+  const amount = tillAmount(input.amount)
   if (amount <= 0) throw new Error('Cash movement amount must be greater than zero')
   const reason = safeText(input.reason, 'Cash movement reason', 250)
   return tx(db, () => {
@@ -189,7 +199,7 @@ function closeShift(
       expectedCash,
       paymentBreakdown,
     }
-    const countedCash = wholeAmount(input.countedCash)
+    const countedCash = tillAmount(input.countedCash)
     const variance = countedCash - expectedCash
     const tolerance = wholeAmount(value(db, 'SELECT cash_variance_tolerance FROM business_settings WHERE id = 1'))
     const tolerated = Math.abs(variance) <= tolerance

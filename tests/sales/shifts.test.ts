@@ -52,12 +52,15 @@ test('everybody opens and closes their own till, and a salesperson sees no other
   const { id: owners } = await asOwner('openShift', { openingFloat: 'none' })
   await refuses(asGrace('cashMovement', out), 'Open a cashier shift before recording till cash movement')
   await refuses(asGrace('closeShift', { countedCash: 0 }), 'No open cashier shift was found')
+  await refuses(asGrace('openShift', { openingFloat: 1e308 }), 'Amount is too large')
   const { id: hers } = await asGrace('openShift', { openingFloat: 5000 })
   const cases: [call: typeof asGrace, method: string, input: object, message: string][] = [
     [asGrace, 'openShift', {}, 'You already have an open cashier shift'],
     [asGrace, 'cashMovement', { ...out, movementType: 'out' }, 'Choose Cash In or Cash Out'],
     [asGrace, 'cashMovement', { ...out, amount: 0.9 }, 'Cash movement amount must be greater than zero'],
     [asGrace, 'cashMovement', { ...out, reason: ' ' }, 'Cash movement reason is required'],
+    [asGrace, 'cashMovement', { ...out, amount: 9780201379624 }, 'Amount is too large'],
+    [asGrace, 'closeShift', { countedCash: 9780201379624, reason: 'Scanned' }, 'Amount is too large'],
     [asGrace, 'closeShift', { countedCash: 5000, note: 'x'.repeat(501) }, 'Text is too long'],
     [asGrace, 'approveShift', { shiftId: hers }, 'Access denied'],
     [asOwner, 'approveShift', { shiftId: hers }, 'Close the shift before approval'],
