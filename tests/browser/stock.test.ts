@@ -121,7 +121,7 @@ test('no figure of a count is lost to a slow back end, and none that was refused
   await first.click()
   assert.equal(await page.getByText('Cost value').count(), 0)
   window.delay('control', 'updateStockCountItem', 40)
-  for (let line = 0; line < 32; line++) {
+  for (let line = 0; line < 31; line++) {
     if (line === 25) {
       await button('Next').click()
       await page.locator('tbody input').first().click()
@@ -135,6 +135,11 @@ test('no figure of a count is lost to a slow back end, and none that was refused
   await sees('Drink 10: Physical count must be a whole number for pcs')
   await sound()
   await first.fill('2')
+  await button('Submit count').click()
+  // The line that was left out stands on another page.
+  await sees('1 products still need a physical count')
+  await page.locator('tbody input').fill('3')
+  await sound()
   await button('Submit count').click()
   await sees('Stock count submitted for approval')
   assert.deepEqual(rowsOf(shop, 'SELECT counted_qty, COUNT(*) FROM stock_count_items GROUP BY 1'), [

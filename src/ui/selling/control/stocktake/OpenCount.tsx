@@ -44,13 +44,24 @@ export function OpenCount({ count, open, onBack }: Props) {
   const entries = useCountEntries()
   const [search, setSearch] = useState('')
   const [closing, setClosing] = useState<Closing>()
-  const { visible, bar } = usePaged(useLineSearch(count.items, search), 25, search)
+  // Those of the last try to submit: a line that vanished once it had its figure could not be put right.
+  const [uncounted, setUncounted] = useState<readonly StockCountLine[]>()
+  const lines = useLineSearch(uncounted ?? count.items, search)
+  const { visible, bar } = usePaged(lines, 25, [search, uncounted?.length])
   const { id: countId, status } = count
   const isOwner = user.role === 'owner'
 
+  /** The refusal only says how many there are, and they may stand on any of a hundred pages. */
+  const showUncounted = () => {
+    const left = count.items.filter((line) => entries.of(line).line.countedQty === null)
+    if (left.length === 0) return
+    setUncounted(left)
+    setSearch('')
+  }
   const submit = () =>
     run(async () => {
       await entries.allStored()
+      showUncounted()
       await api.control.submitStockCount({ countId })
       toast.success(t('stockCountSubmitted'))
       await open(countId)
@@ -99,6 +110,15 @@ export function OpenCount({ count, open, onBack }: Props) {
       </div>
       <div className="count-notice">
         <CountNotice count={count} />
+        {uncounted && (
+          <>
+            <Notice
+              type="info"
+              message={l('Only the products without a count are shown.', 'Haragaragara gusa ibicuruzwa bitarabarwa.')}
+            />
+            <Button onClick={() => setUncounted(undefined)}>{l('Show all', 'Erekana byose')}</Button>
+          </>
+        )}
         {count.stockReviewRequired && isOwner && <Button onClick={restart}>{t('restartFromCurrentInventory')}</Button>}
       </div>
       <CountLines lines={visible} entries={entries} isDraft={status === 'draft'} locked={busy} />
