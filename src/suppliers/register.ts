@@ -157,7 +157,9 @@ function deleteUnusedSupplier({ db, session }: Request, input: Untrusted<{ id: n
     const used = get(
       db,
       `SELECT 1 WHERE EXISTS (SELECT 1 FROM inventory_movements WHERE supplier_id = ?1)
-         OR EXISTS (SELECT 1 FROM products WHERE preferred_supplier_id = ?1)`,
+         OR EXISTS (SELECT 1 FROM products WHERE preferred_supplier_id = ?1)
+         OR EXISTS (SELECT 1 FROM stock_receipts WHERE supplier_id = ?1)
+         OR EXISTS (SELECT 1 FROM tender_supplier_quotes WHERE supplier_id = ?1)`,
       id,
     )
     if (used) throw new Error('This supplier already has business history. Deactivate it instead.')

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { refuses } from '../support/business.ts'
 import { openBuyingShop, rowsOf } from '../support/purchases.ts'
+import { openTradingShop } from '../support/tenders.ts'
 
 test('the owner keeps suppliers, and the inventory manager reads those in use', async () => {
   const shop = await openBuyingShop()
@@ -71,4 +72,12 @@ test('a supplier with history stays, and shows what it brought', async () => {
   const unused = await shop.asOwner('suppliers', 'create', { name: 'Unused', preferredCurrency: 'USD' })
   await shop.asOwner('suppliers', 'deleteUnused', unused)
   assert.equal((await shop.asOwner('suppliers', 'list')).total, 2)
+})
+
+test('a supplier that has only quoted for a tender has history too', async () => {
+  const shop = await openTradingShop()
+  const { supplierId } = shop
+  const { lines } = await shop.draft([{ quantity: 100 }])
+  await shop.change('supplierQuote', { lineId: lines[0]?.id, supplierId, unitCostMinor: 4200 })
+  await refuses(shop.asOwner('suppliers', 'deleteUnused', { id: supplierId }), /already has business history/)
 })
