@@ -70,6 +70,7 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
     })
 
   const invoiced = foreignTotal(payable)
+  const total = money(payable.totalPurchaseValue)
   const invoiceCode = payable.originalCurrency
   const help = invoiced
     ? l(
@@ -91,10 +92,7 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
       busyLabel={t('processing')}
     >
       <div className="metrics">
-        <MetricCard
-          label={invoiced ? `${t('originalPayable')} · ${invoiced}` : t('originalPayable')}
-          value={money(payable.totalPurchaseValue)}
-        />
+        <MetricCard label={t('originalPayable')} value={invoiced ?? total} {...(invoiced && { caption: total })} />
         <MetricCard label={t('supplierPaid')} value={money(payable.paid)} />
         <MetricCard label={t('outstanding')} value={money(outstanding)} />
         <MetricCard
