@@ -116,6 +116,24 @@ async function measureReports(app: TestApp, token: string, sell: (time: number) 
   report('slowest checkout during that report', [await slowestSaleDuring(year, sell)])
 }
 
+async function measureStock(app: TestApp, token: string): Promise<void> {
+  const control = (method: string, input?: unknown) => app.call('control', method, token, input)
+  await measure('inventory.movements', 10, () => app.call('inventory', 'movements', token, {}))
+  await measure('control.createReceipt, 10 lines', 50, (time) =>
+    control('createReceipt', { items: tenLines(time).items.map((item) => ({ ...item, unitCost: '700' })) }),
+  )
+  await measure('control.createStockCount', 1, () => control('createStockCount'))
+  await measure('control.listStockCounts', 5, () => control('listStockCounts'))
+  const [{ id: countId }] = await control('listStockCounts')
+  await measure('control.getStockCount', 3, () => control('getStockCount', countId))
+  const { items } = await control('getStockCount', countId)
+  await measure('control.updateStockCountItem', 50, (time) =>
+    control('updateStockCountItem', { itemId: items[time].id, countedQty: 1 }),
+  )
+  // A workspace that is kept must be able to start the next one.
+  await control('cancelStockCount', { countId, reason: 'Measured' })
+}
+
 /** Presses a button in the page and answers when what it brings is drawn, in milliseconds. */
 function press(button: Locator, brings: string): Promise<number> {
   return button.evaluate(
@@ -172,6 +190,7 @@ const { checkout, written } = await measureRequests(app, token)
 const asOwner = (group: string, method: string, ...input: unknown[]) => app.call(group, method, token, ...input)
 const sell = (time: number) => asOwner('sales', 'complete', tenLines(time))
 await measureReports(app, token, sell)
+await measureStock(app, token)
 report('slowest checkout during a vault backup', [
   await slowestSaleDuringBackup({ platform: app.platform, asOwner }, sell),
 ])
