@@ -548,6 +548,7 @@ function Overlays() {
           <Button onClick={() => toast.success('Sale recorded')}>Success</Button>
           <Button onClick={() => toast.error('The printer does not answer')}>Error</Button>
           <Button onClick={() => toast.info('The list was updated')}>Information</Button>
+          <Button onClick={() => toast.step('Delivery accepted · Next: Create invoice')}>Step</Button>
           <Button icon="print" onClick={(event) => printOnly(event.currentTarget.closest('.sample') as Element)}>
             Print this box
           </Button>

@@ -3,7 +3,7 @@ export const TOAST_EVENT = 'quillmart:toast'
 export interface ToastEvent {
   readonly id: number
   readonly message: string
-  readonly kind: 'success' | 'error' | 'info'
+  readonly kind: 'success' | 'error' | 'info' | 'step'
 }
 
 let lastId = 0
@@ -18,4 +18,6 @@ export const toast = {
   success: (message: string) => showToast(message, 'success'),
   error: (message: string) => showToast(message, 'error'),
   info: (message: string) => showToast(message, 'info'),
+  /** One success of several in a row. It takes the last one's place, and stays longer, since it says what comes next. */
+  step: (message: string) => showToast(message, 'step'),
 }

@@ -13,6 +13,7 @@ import { CommandesPage } from '../selling/restaurant/CommandesPage.tsx'
 import { MenuPage } from '../selling/restaurant/MenuPage.tsx'
 import { SalesHistoryPage } from '../selling/sales/SalesHistoryPage.tsx'
 import { QuotationsPage } from '../trading/quotations/QuotationsPage.tsx'
+import { TendersPage } from '../trading/tenders/TendersPage.tsx'
 import type { PageKey } from './navigation.ts'
 
 /** What the shell offers its pages; the session itself comes from `useSession`. */
@@ -46,6 +47,7 @@ const pages: { readonly [Page in PageKey]?: (shell: ShellActions) => ReactNode }
   quotations: () => <QuotationsPage />,
   sales: () => <SalesHistoryPage />,
   settings: ({ settingsChanged }) => <SettingsPage onSettings={settingsChanged} />,
+  tenders: () => <TendersPage />,
   users: ({ renamed }) => <UsersPage onRenamed={renamed} />,
 }
 

@@ -1,6 +1,8 @@
 import './dashboard.css'
 import { formatDayHeading } from '../../kit/format/dates.ts'
 import { Badge, Button, FiguresPlaceholder, Page, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
+import { TenderDashboardCard } from '../../trading/tenders/dashboard/TenderDashboardCard.tsx'
+import { TenderPaymentsPanel } from '../../trading/tenders/dashboard/TenderPaymentsPanel.tsx'
 import { PulsePanel } from './PulsePanel.tsx'
 import { BusinessHealth, InventoryHealth, RecentActivity, SalesPerformance, SalesTrend } from './panels.tsx'
 import { QuickActions } from './QuickActions.tsx'
@@ -46,6 +48,7 @@ export function DashboardPage({ navigate }: { readonly navigate: Navigate }) {
         {today && (
           <>
             <TodayTiles today={today} navigate={navigate} />
+            <TenderPaymentsPanel summary={today.tenderPayments} onOpen={() => navigate('tenders')} />
             {pulse && <PulsePanel pulse={pulse} onChange={(pulse) => show({ today, pulse })} navigate={navigate} />}
             <div className="watches">
               {today.customerAccounts && (
@@ -53,6 +56,7 @@ export function DashboardPage({ navigate }: { readonly navigate: Navigate }) {
               )}
               {expenses && <ExpenseWatch watch={expenses} onOpen={() => navigate('finance')} />}
             </div>
+            <TenderDashboardCard onOpen={() => navigate('tenders')} />
             <div className="dashboard-pairs">
               <SalesTrend today={today} />
               <InventoryHealth today={today} onOpen={() => navigate('inventory')} />

@@ -11,6 +11,7 @@ import {
   usePageError,
   useSession,
 } from '../../kit/index.ts'
+import { TenderPaymentsPanel } from '../../trading/tenders/dashboard/TenderPaymentsPanel.tsx'
 import { PurchasingAdvancesPanel } from './advances/PurchasingAdvancesPanel.tsx'
 import { CategoriesPanel } from './CategoriesPanel.tsx'
 import { CustomerAccountsFigures } from './CustomerAccountsFigures.tsx'
@@ -61,6 +62,7 @@ export function FinancePage() {
       <div className="long-page finance">
         <PeriodFilter period={period} onChange={setPeriod} onApply={() => apply(period)} />
         <ProfitAndLoss summary={summary} />
+        <TenderPaymentsPanel summary={summary?.tenderPayments} />
         <CustomerAccountsFigures changes={changes} />
         <div className="finance-pair">
           <PageErrorProvider>

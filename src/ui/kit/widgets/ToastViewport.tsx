@@ -6,7 +6,8 @@ import { IconButton } from './Button.tsx'
 import { Icon } from './Icon.tsx'
 
 const SHOWN_FOR = 4200
-const signs = { success: 'check', error: 'alert', info: 'info' } as const
+const STEP_SHOWN_FOR = 7000
+const signs = { success: 'check', error: 'alert', info: 'info', step: 'check' } as const
 
 /** Where the short messages of `toast` appear. Outside the page, so that an open dialog does not put them to sleep. */
 export function ToastViewport() {
@@ -17,8 +18,12 @@ export function ToastViewport() {
   useEffect(() => {
     const show = (event: Event) => {
       const toast = (event as CustomEvent<ToastEvent>).detail
-      setToasts((shown) => [...shown.slice(-3), toast])
-      setTimeout(() => setToasts((shown) => shown.filter((other) => other.id !== toast.id)), SHOWN_FOR)
+      const isStep = toast.kind === 'step'
+      setToasts((shown) => [...shown.filter(({ kind }) => !isStep || kind !== 'step').slice(-3), toast])
+      setTimeout(
+        () => setToasts((shown) => shown.filter((other) => other.id !== toast.id)),
+        isStep ? STEP_SHOWN_FOR : SHOWN_FOR,
+      )
     }
     window.addEventListener(TOAST_EVENT, show)
     return () => window.removeEventListener(TOAST_EVENT, show)

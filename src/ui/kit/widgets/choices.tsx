@@ -160,11 +160,22 @@ export function Switch({ label, help, value, onChange, disabled = false, leading
   )
 }
 
+interface CheckboxProps extends Omit<SwitchProps, 'leading'> {
+  /** For readers, where the label says too little outside its row. */
+  readonly name?: string
+}
+
 /** A statement that the user confirms. */
-export function Checkbox({ label, help, value, onChange, disabled = false }: Omit<SwitchProps, 'leading'>) {
+export function Checkbox({ label, name, help, value, onChange, disabled = false }: CheckboxProps) {
   return (
     <label className="check">
-      <input type="checkbox" checked={value} disabled={disabled} onChange={(event) => onChange(event.target.checked)} />
+      <input
+        type="checkbox"
+        aria-label={name}
+        checked={value}
+        disabled={disabled}
+        onChange={(event) => onChange(event.target.checked)}
+      />
       <span>
         {label}
         {help && <small>{help}</small>}

@@ -27,6 +27,7 @@ import {
   usePaged,
   useSession,
 } from '../../kit/index.ts'
+import { OriginalList } from '../intake/OriginalList.tsx'
 import { ConversionPanel } from './ConversionPanel.tsx'
 import { formatOriginalAmount, formatSnapshotBaseMoney, formatTaxRate, quotationStatusLabel } from './words.ts'
 
@@ -269,16 +270,12 @@ function Originals({ quotation, run, busy }: SectionProps) {
         'Zibikwa muri database y’iyi mudasobwa; checksum igenzurwa iyo zisohowe. Ibindi bikoresho ntibirabona umwimerere.',
       )}
     >
-      <ul className="stack">
-        {quotation.originalDocuments.map(({ id, name, size }) => (
-          <li key={id} className="row">
-            <TwoLines title={name} detail={`${Math.ceil(size / 1024)} KiB`} />
-            <Button look="text" icon="download" className="end" disabled={busy} onClick={() => run(() => download(id))}>
-              {l('Download original', 'Sohora umwimerere')}
-            </Button>
-          </li>
-        ))}
-      </ul>
+      <OriginalList
+        originals={quotation.originalDocuments}
+        saveLabel={l('Download original', 'Sohora umwimerere')}
+        busy={busy}
+        onSave={(id) => run(() => download(id))}
+      />
     </Panel>
   )
 }

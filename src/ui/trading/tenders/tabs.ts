@@ -11,3 +11,16 @@ export const tenderTabs = {
 } as const satisfies Readonly<Record<string, Bilingual>>
 
 export type TenderTab = keyof typeof tenderTabs
+
+export type TenderSection = 'overview' | 'lines' | 'sourcing' | 'delivery' | 'money' | 'documents' | 'tax'
+
+/** The register's tab under which the work of a section is found. */
+export const tabOfSection: Readonly<Record<TenderSection, TenderTab>> = {
+  overview: 'opportunities',
+  lines: 'bid',
+  sourcing: 'sourcing',
+  delivery: 'sourcing',
+  money: 'payments',
+  documents: 'documents',
+  tax: 'overview',
+}

@@ -11,6 +11,8 @@ import {
 import type { Product } from '../../inventory/products.ts'
 import { formatPurchaseAmount, lineMinor, type PricedLine } from '../../purchases/delivery.ts'
 import { stepOf } from '../../purchases/paymentFields.tsx'
+import { TenderRequirementSelect } from '../../purchases/tenderFields.tsx'
+import type { DeliveryForm } from '../../purchases/useDeliveryForm.ts'
 import type { Currency } from '../../purchases/usePurchaseChoices.ts'
 
 /** The quantity is in the product's own unit. */
@@ -18,36 +20,49 @@ export interface DeliveryLine extends PricedLine {
   readonly key: number
   readonly productId: string
   readonly unit: string
+  readonly tenderRequirementId: string
 }
 
+const blankLine = { productId: '', unit: '', quantity: '', unitCost: '', tenderRequirementId: '' }
+
 interface Props {
+  readonly form: DeliveryForm
   readonly lines: readonly DeliveryLine[]
   readonly onChange: (lines: readonly DeliveryLine[]) => void
   readonly products: readonly Product[]
   readonly currency: Currency
 }
 
-export function DeliveryLines({ lines, onChange, products, currency }: Props) {
+export function DeliveryLines({ form, lines, onChange, products, currency }: Props) {
   const { t, l } = useSession()
   const change = (line: DeliveryLine, changes: Partial<DeliveryLine>) =>
     onChange(lines.map((other) => (other === line ? { ...line, ...changes } : other)))
-  const add = () =>
-    onChange([...lines, { key: (lines.at(-1)?.key ?? 0) + 1, productId: '', unit: '', quantity: '', unitCost: '' }])
+  const add = () => onChange([...lines, { ...blankLine, key: (lines.at(-1)?.key ?? 0) + 1 }])
   const costTitle = `${t('purchaseUnitCost')} · ${currency.code}`
 
   const columns: Column<DeliveryLine>[] = [
     {
       title: t('productName'),
       cell: (line) => (
-        <ProductPicker
-          aria-label={t('productName')}
-          placeholder={t('selectProduct')}
-          autoFocus
-          products={products}
-          words={({ name, unit }) => `${name} · ${unit}`}
-          value={line.productId}
-          onChange={(productId, product) => change(line, { productId, unit: product?.unit ?? '' })}
-        />
+        <div className="stack">
+          <ProductPicker
+            aria-label={t('productName')}
+            placeholder={t('selectProduct')}
+            autoFocus
+            products={products}
+            words={({ name, unit }) => `${name} · ${unit}`}
+            value={line.productId}
+            onChange={(productId, product) =>
+              change(line, { productId, unit: product?.unit ?? '', tenderRequirementId: '' })
+            }
+          />
+          <TenderRequirementSelect
+            form={form}
+            productId={line.productId}
+            value={line.tenderRequirementId}
+            onChange={(tenderRequirementId) => change(line, { tenderRequirementId })}
+          />
+        </div>
       ),
     },
     {

@@ -22,10 +22,11 @@ export function SupplierDeliveriesTab() {
 
   const submit = () =>
     run(async () => {
-      const items = lines.map(({ productId, quantity, unitCost }) => ({
+      const items = lines.map(({ productId, quantity, unitCost, tenderRequirementId }) => ({
         productId: Number(productId),
         quantity,
         unitCost,
+        tenderRequirementId: Number(tenderRequirementId) || null,
       }))
       const request = deliveryRequest(form.terms, preview, form.method.value, items)
       const receipt = await api.control.createReceipt({ ...request, notes })
@@ -61,7 +62,7 @@ export function SupplierDeliveriesTab() {
             )}
           />
         </div>
-        <DeliveryLines lines={lines} onChange={setLines} products={products} currency={preview.currency} />
+        <DeliveryLines form={form} lines={lines} onChange={setLines} products={products} currency={preview.currency} />
         <AcquisitionCosts form={form} preview={preview} />
         <SettlementFields form={form} preview={preview} />
       </DeliverySheet>

@@ -4,6 +4,7 @@ import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
 import { arrangement, deliveryRequest, emptyTerms, previewDelivery } from '../../purchases/delivery.ts'
 import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } from '../../purchases/deliveryFields.tsx'
 import { stepOf } from '../../purchases/paymentFields.tsx'
+import { TenderSourcingField } from '../../purchases/tenderFields.tsx'
 import { MovedProductField, MovedQuantityField, RemarkFields } from './movementFields.tsx'
 import type { MovementForm } from './useMovementForm.ts'
 
@@ -26,6 +27,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
   const unitCost = purchaseUnitCost || usualCost
   const preview = priced(unitCost)
   const goods = { productId: Number(values.productId), unitId: unit?.unitId ?? null, quantity }
+  const tenderRequirementId = Number(values.tenderRequirementId) || null
 
   const fromSupplier = async () => {
     if (!unitCost)
@@ -34,7 +36,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
       )
     const remarks = [reason && `${t('reason')}: ${reason}`, reference && `${t('reference')}: ${reference}`, note]
     const receipt = await api.control.createReceipt({
-      ...deliveryRequest(terms, preview, method.value, [{ ...goods, unitCost }]),
+      ...deliveryRequest(terms, preview, method.value, [{ ...goods, unitCost, tenderRequirementId }]),
       supplierReference: terms.supplierReference || reference,
       notes: [...remarks, preview.isDebt && terms.debtNote].filter(Boolean).join(' · '),
     })
@@ -44,6 +46,9 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
     toast.success(`${t('stockReceived')} · ${outcome}`)
   }
   const withoutSupplier = async () => {
+    // A plain movement can't be tied to a tender, which would go on waiting for its goods.
+    if (tenderRequirementId)
+      throw new Error(l('Choose the supplier of this tender purchase.', 'Hitamo supplier w’iri gurwa rigenewe isoko.'))
     const remarks = { reason, reference, note, supplierReference: delivery.terms.supplierReference }
     await api.inventory.adjust({ type: 'RECEIVE', ...goods, purchaseUnitCost, ...remarks })
     toast.success(t('stockReceived'))
@@ -84,6 +89,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
           />
         )}
         <MovedQuantityField form={form} name="quantity" unit={unit?.displayUnit} />
+        <TenderSourcingField form={delivery} productId={values.productId} {...form.field('tenderRequirementId')} />
       </div>
       <div className="fields three">
         <SupplierFields

@@ -17,8 +17,8 @@ export function MovedProductField({ form: { products, values, set } }: Props) {
       products={products}
       words={({ name, stockQuantity, unit }) => `${name} — ${formatQuantity(stockQuantity)} ${unit}`}
       value={values.productId}
-      // A unit and a cost belong to the product that they were chosen for.
-      onChange={(productId) => set({ productId, unitId: '', purchaseUnitCost: '' })}
+      // A unit, a cost and a tender belong to the product that they were chosen for.
+      onChange={(productId) => set({ productId, unitId: '', purchaseUnitCost: '', tenderRequirementId: '' })}
     />
   )
 }

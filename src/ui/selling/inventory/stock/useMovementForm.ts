@@ -11,6 +11,7 @@ const emptyMovement = {
   quantity: '',
   countedStock: '',
   purchaseUnitCost: '',
+  tenderRequirementId: '',
   reason: '',
   reference: '',
   note: '',

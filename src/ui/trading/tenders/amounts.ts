@@ -1,0 +1,39 @@
+/** Between what is typed into a tender's forms and the whole numbers that are stored. */
+import { FX_RATE_SCALE_V24 } from '../../../shared/money.ts'
+import type { TenderDetail, TenderLine } from '../../../shared/tenders/records.ts'
+
+/** A blank is 0. `Number` alone would also take "0x10". */
+function typedNumber(text: string): number {
+  return /^([+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?)?$/i.test(text.trim()) ? Number(text) : Number.NaN
+}
+
+/** More decimals than the currency has are rounded. */
+export function parseTenderAmountMinor(text: string, precision: number): number {
+  const amount = typedNumber(text)
+  if (!Number.isFinite(amount) || amount < 0) throw new Error('Enter a valid amount')
+  return Math.round(amount * 10 ** precision)
+}
+
+export function parseFxRateScaled(text: string): number {
+  const rate = typedNumber(text)
+  if (!Number.isFinite(rate) || rate <= 0) throw new Error('Enter a valid exchange rate')
+  return Math.round(rate * FX_RATE_SCALE_V24)
+}
+
+/** Minor units as a field shows them. */
+export const amountText = (minor: number | undefined, precision: number) => String((minor ?? 0) / 10 ** precision)
+
+export const tenderRateText = (tender: TenderDetail) => String(tender.exchangeRateScaled / FX_RATE_SCALE_V24)
+
+export const formatBpsPercent = (bps: number | undefined) => `${((bps ?? 0) / 100).toFixed(1)}%`
+
+export function remainingOf(line: TenderLine): number {
+  return Math.max(0, Number((line.quantity - line.deliveredQuantity).toFixed(6)))
+}
+
+/** By the invoices, which staff get too. */
+export function outstandingOf({ invoices }: TenderDetail): number {
+  return invoices.reduce((sum, invoice) => sum + invoice.outstanding_base, 0)
+}
+
+export const standingInvoices = ({ invoices }: TenderDetail) => invoices.filter(({ status }) => status !== 'cancelled')

@@ -1,0 +1,32 @@
+/** All tenders in a few figures, the same on their own page and on the dashboard. */
+import type { TenderDashboard, TenderListRow } from '../../../shared/tenders/overviews.ts'
+import { isWithBuyer, type TenderStatus } from '../../../shared/tenders/vocabulary.ts'
+import { isIsoDate } from '../isIsoDate.ts'
+
+const ended: readonly TenderStatus[] = ['lost', 'cancelled', 'closed']
+
+/** The earliest first. */
+export function upcomingTenderDeadlines(tenders: readonly TenderListRow[], today: string) {
+  return tenders
+    .flatMap(({ deadline, ...tender }) =>
+      deadline && isIsoDate(deadline) && !ended.includes(tender.status)
+        ? [{ ...tender, deadline, overdue: deadline < today }]
+        : [],
+    )
+    .sort((one, other) => one.deadline.localeCompare(other.deadline))
+}
+
+export function summarizeTenderPipeline(dashboard: TenderDashboard, tenders: readonly TenderListRow[], today: string) {
+  const stage = (status: TenderStatus) => dashboard.pipeline.find((entry) => entry.status === status)
+  const count = (status: TenderStatus) => stage(status)?.count ?? 0
+  const bids = tenders.filter(({ status }) => status === 'draft' || isWithBuyer(status))
+  return {
+    preparing: count('draft'),
+    preparingBase: stage('draft')?.valueBase ?? 0,
+    submitted: count('submitted') + count('evaluation'),
+    won: count('won'),
+    // The dashboard's own receivables are only the eight largest.
+    receivableBase: tenders.reduce((sum, tender) => sum + Math.max(0, tender.outstandingReceivableBase), 0),
+    upcoming: upcomingTenderDeadlines(bids, today).filter(({ overdue }) => !overdue),
+  }
+}

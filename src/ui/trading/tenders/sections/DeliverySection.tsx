@@ -1,0 +1,105 @@
+import { useState } from 'react'
+import type { TenderDelivery } from '../../../../shared/tenders/records.ts'
+import type { DeliveryOutcome } from '../../../../tenders/supply/outcomes.ts'
+import { formatDateTime } from '../../../kit/format/dates.ts'
+import { Checkbox, type Column, Panel, useApi } from '../../../kit/index.ts'
+import { StateBadge, useTenderText } from '../words.tsx'
+import { useWorkspace } from '../workspace.ts'
+import { DispatchEditor } from './DispatchEditor.tsx'
+import { Command, ExportButton, PagedTable } from './parts.tsx'
+import { TransitLosses } from './TransitLosses.tsx'
+
+export function DeliverySection() {
+  const { l, lang, say } = useTenderText()
+  const { tender, access, guided } = useWorkspace()
+  const rows = tender.deliveries.filter(({ status }) => !guided || status === 'dispatched')
+  const columns: Column<TenderDelivery>[] = [
+    { title: say('Delivery'), cell: (delivery) => <b className="strong whole">{delivery.delivery_number}</b> },
+    { title: say('Status'), cell: (delivery) => <StateBadge state={delivery.status} /> },
+    { title: say('Recipient'), cell: (delivery) => delivery.recipient_name || '—' },
+    { title: say('Dispatched'), cell: (delivery) => formatDateTime(delivery.dispatched_at, lang) },
+    { title: say('Action'), hidden: !access.canSource, cell: (delivery) => <Outcomes delivery={delivery} /> },
+  ]
+  const title = l('Delivery', 'Gutanga')
+  const none = guided
+    ? l('No delivery awaits acceptance.', 'Nta tangwa ritegereje kwakirwa.')
+    : l('No deliveries yet.', 'Nta tangwa rirandikwa.')
+  return (
+    <>
+      <Panel flush title={title} description={rows.length === 0 && none}>
+        <PagedTable label={title} columns={columns} rows={rows} empty={null} />
+      </Panel>
+      {access.canSource && (
+        <>
+          <TransitLosses />
+          <DispatchEditor />
+        </>
+      )}
+    </>
+  )
+}
+
+function Outcomes({ delivery: { id, status } }: { readonly delivery: TenderDelivery }) {
+  const api = useApi()
+  const { l, say } = useTenderText()
+  const { guided, busy, change, reloadProducts } = useWorkspace()
+  const [inspected, setInspected] = useState(false)
+
+  const mark = (done: string, outcome: Omit<DeliveryOutcome, 'deliveryId'>, after?: () => void) =>
+    change(done, () => api.tenders.deliveryStatus({ deliveryId: id, ...outcome }), after)
+  const reject = () =>
+    mark(l('Delivery rejected; no stock receipt', 'Ibyatanzwe byanzwe; nta byakiriwe muri stock'), {
+      status: 'rejected',
+      note: 'Rejected by recipient',
+      returnToStock: false,
+    })
+  const takeBack = () =>
+    mark(
+      l('Usable return received', 'Ibyasubijwe bizima byakiriwe'),
+      {
+        status: 'rejected',
+        note: 'Returned goods physically received and inspected usable',
+        returnToStock: true,
+        actualReceiptConfirmed: true,
+        inspectionPassed: true,
+      },
+      () => {
+        setInspected(false)
+        reloadProducts()
+      },
+    )
+  return (
+    <div className="stack tender-outcomes">
+      <div className="row wrap">
+        {status === 'dispatched' && (
+          <>
+            <Command
+              size="small"
+              look={guided ? 'primary' : 'plain'}
+              onClick={() => mark(say('Delivery accepted'), { status: 'accepted' })}
+            >
+              {say('Accept')}
+            </Command>
+            <Command look="text danger" onClick={reject}>
+              {l('Reject without restocking', 'Byange udasubije muri stock')}
+            </Command>
+          </>
+        )}
+        <ExportButton kind="delivery_note" recordId={id} />
+      </div>
+      {!guided && status !== 'accepted' && (
+        <div className="row wrap">
+          <Checkbox
+            label={l('Actually received and inspected usable', 'Byakiriwe kandi byasuzumwe ko ari bizima')}
+            disabled={busy}
+            value={inspected}
+            onChange={setInspected}
+          />
+          <Command size="small" disabled={!inspected} onClick={takeBack}>
+            {l('Record usable return', 'Bika ibyasubijwe bizima')}
+          </Command>
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,70 @@
+import { formatQuantity } from '../../../../shared/format/numbers.ts'
+import type { Dispatch } from '../../../../tenders/supply/deliveries.ts'
+import { Field, NumberField, type Option, SelectField, useApi } from '../../../kit/index.ts'
+import { useRetainedRequest } from '../../useRetainedRequest.ts'
+import { parseTenderAmountMinor, remainingOf } from '../amounts.ts'
+import { linesToDeliver, suggestDelivery, withId } from '../suggestions.ts'
+import { useSuggestedDraft } from '../useSuggestedDraft.ts'
+import { useTenderText } from '../words.tsx'
+import { useWorkspace } from '../workspace.ts'
+import { Command, Editor, lineName } from './parts.tsx'
+
+export function DispatchEditor() {
+  const api = useApi()
+  const { l, say } = useTenderText()
+  const { tender, offers, change, reloadProducts } = useWorkspace()
+  const { values, field, set, clearEdits } = useSuggestedDraft(tender, suggestDelivery)
+  const request = useRetainedRequest((dispatch: Dispatch) => api.tenders.dispatch(dispatch))
+  if (tender.status !== 'won' || !offers('dispatch')) return null
+
+  const open = linesToDeliver(tender)
+  const line = withId(open, values.lineId)
+  const build = (requestId: string): Dispatch => {
+    if (!line) throw new Error('Choose a requirement to deliver')
+    const { recipientName, notes } = values
+    const actualUnitCostBase = parseTenderAmountMinor(values.actualUnitCost, tender.basePrecision)
+    const lines = [{ lineId: line.id, quantity: Number(values.quantity), actualUnitCostBase }]
+    return { requestId, tenderId: tender.id, recipientName, notes, lines }
+  }
+  const sent = () => {
+    clearEdits('quantity', 'notes')
+    reloadProducts()
+  }
+  const chooseLine = (lineId: string) => {
+    const chosen = withId(open, lineId)
+    if (chosen) set({ lineId, quantity: String(remainingOf(chosen)) })
+  }
+  return (
+    <Editor
+      title={say('Record delivery')}
+      submitLabel={request.locked ? l('Retry delivery', 'Ongera ugerageze itangwa') : say('Record delivery')}
+      locked={request.locked}
+      onSubmit={() => change(say('Delivery dispatched'), () => request.send(build), sent)}
+      actions={
+        request.locked && (
+          <Command onClick={request.drop}>{l('Edit delivery details', 'Hindura amakuru y’itangwa')}</Command>
+        )
+      }
+    >
+      <div className="fields">
+        <SelectField
+          label={say('Requirement')}
+          options={open.map(
+            (one): Option => [
+              String(one.id),
+              `${lineName(one)} ${say('· remaining')} ${formatQuantity(remainingOf(one))}`,
+            ],
+          )}
+          value={values.lineId}
+          onChange={chooseLine}
+        />
+        <NumberField label={say('Quantity')} {...field('quantity')} />
+        {line?.lineKind === 'service' && (
+          <NumberField label={`${say('Actual unit cost (')}${tender.baseCurrency})`} {...field('actualUnitCost')} />
+        )}
+        <Field label={say('Recipient')} {...field('recipientName')} />
+        <Field label={say('Delivery note')} {...field('notes')} />
+      </div>
+    </Editor>
+  )
+}

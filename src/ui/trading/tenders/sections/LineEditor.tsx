@@ -1,0 +1,141 @@
+import type { Ref } from 'react'
+import { formatQuantity } from '../../../../shared/format/numbers.ts'
+import { TENDER_FULFILMENT_MODES, type TenderFulfilmentMode } from '../../../../shared/tenders/vocabulary.ts'
+import {
+  Disclosure,
+  Field,
+  NumberField,
+  type Option,
+  ProductField,
+  SelectField,
+  TextAreaField,
+  useApi,
+  type useFields,
+} from '../../../kit/index.ts'
+import { withId } from '../suggestions.ts'
+import { NON_CATALOG, tenderFulfilmentLabels, useTenderText } from '../words.tsx'
+import { useWorkspace } from '../workspace.ts'
+import { anotherLine, blankLine, type LineValues, lineRequest, withProduct } from './lineForm.ts'
+import { Command, Editor } from './parts.tsx'
+
+interface Props {
+  readonly form: ReturnType<typeof useFields<LineValues>>
+}
+
+export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormElement> }) {
+  const api = useApi()
+  const { l, say } = useTenderText()
+  const { tender, access, isOwner, products, change } = useWorkspace()
+  const { values, field, set } = form
+  const isWon = tender.status === 'won'
+
+  const send = async () => {
+    if (isWon && !values.amendmentReason.trim())
+      throw new Error(
+        l(
+          'Explain the awarded contract amendment before saving',
+          'Sobanura impinduka ku masezerano yatsindiwe mbere yo kubika',
+        ),
+      )
+    return api.tenders.saveLine(lineRequest(values, tender, isOwner))
+  }
+  return (
+    <Editor
+      ref={ref}
+      title={say(values.lineId ? 'Edit requirement' : 'Add requirement')}
+      submitLabel={say('Save requirement')}
+      onSubmit={() => change(say('Tender requirement saved'), send, () => set(blankLine))}
+      actions={values.lineId && <Command onClick={() => set(anotherLine)}>{say('New line')}</Command>}
+    >
+      <div className="fields three">
+        <SelectField
+          label={say('Fulfilment')}
+          options={TENDER_FULFILMENT_MODES.map(
+            (mode): Option<TenderFulfilmentMode> => [mode, l(...tenderFulfilmentLabels[mode])],
+          )}
+          value={values.fulfilmentMode}
+          onChange={(mode) => set({ fulfilmentMode: mode, ...(mode === 'service_non_stock' && { productId: '' }) })}
+        />
+        <ProductField
+          label={say('Product')}
+          products={products}
+          disabled={values.fulfilmentMode === 'service_non_stock'}
+          emptyChoice={
+            values.fulfilmentMode === 'buy_for_tender' ? l(...NON_CATALOG) : l('Choose product', 'Hitamo igicuruzwa')
+          }
+          words={({ name, stockQuantity }) =>
+            stockQuantity === null ? name : `${name} ${say('· stock')} ${formatQuantity(stockQuantity)}`
+          }
+          value={values.productId}
+          onChange={(_, product) => set(withProduct(values, withId(products, values.productId), product))}
+        />
+        <Field label={say('Description')} {...field('description')} />
+        <NumberField label={say('Quantity')} {...field('quantity')} />
+        <Field label={say('Unit')} {...field('unit')} />
+        <NumberField
+          label={`${say('Quoted unit price (')}${tender.currencyCode})`}
+          disabled={!access.canPrice}
+          {...field('quotedUnitPrice')}
+        />
+        <TextAreaField label={say('Specification')} wide rows={2} {...field('specification')} />
+        {isWon && (
+          <Field
+            label={l('Reason for awarded contract amendment', 'Impamvu yo guhindura amasezerano yatsindiwe')}
+            wide
+            aria-required
+            maxLength={1200}
+            {...field('amendmentReason')}
+          />
+        )}
+      </div>
+      <SupplyPlan form={form} />
+      {access.canPrice && Number(values.quotedUnitPrice) === 0 && (
+        <Disclosure
+          title={l('Free item or service', 'Igicuruzwa cyangwa serivisi bitishyuzwa')}
+          open={Boolean(withId(tender.lines, values.lineId)?.zeroPriceReason)}
+        >
+          <Field
+            label={l(
+              'Reason for an explicitly free offer line (leave blank if unpriced)',
+              'Impamvu umurongo utishyuzwa (usige ubusa niba nta giciro kirashyirwaho)',
+            )}
+            maxLength={1200}
+            {...field('zeroPriceReason')}
+          />
+        </Disclosure>
+      )}
+    </Editor>
+  )
+}
+
+/** Open for a stored line: its plan holds figures, which don't follow a new quantity by themselves. */
+function SupplyPlan({ form: { values, field } }: Props) {
+  const { l, say } = useTenderText()
+  const { tender, isOwner } = useWorkspace()
+  const isService = values.fulfilmentMode === 'service_non_stock'
+  const costs = [
+    isService
+      ? (['expectedServiceCost', 'Expected service cost ('] as const)
+      : (['expectedPurchaseCost', 'Expected purchase cost ('] as const),
+    ['expectedLogisticsCost', 'Expected logistics ('],
+    ['expectedOtherCost', 'Other expected cost ('],
+  ] as const
+  if (isService && !isOwner) return null
+  return (
+    <Disclosure title={l('Supply plan & optional costs', 'Gahunda yo gutanga n’ikiguzi')} open={values.lineId !== ''}>
+      {!isService && (
+        <div className="fields three">
+          <NumberField label={say('What we already have')} placeholder={say('Auto')} {...field('expectedStockQty')} />
+          <NumberField label={say('What we need to buy')} placeholder={say('Auto')} {...field('expectedPurchaseQty')} />
+        </div>
+      )}
+      {isOwner && (
+        <div className="fields three">
+          {costs.map(([name, label]) => (
+            <NumberField key={name} label={`${say(label)}${tender.baseCurrency})`} {...field(name)} />
+          ))}
+        </div>
+      )}
+    </Disclosure>
+  )
+}

@@ -1,0 +1,101 @@
+import { useRef, useState } from 'react'
+import { formatMinorExact, formatQuantity } from '../../../../shared/format/numbers.ts'
+import type { TenderLine } from '../../../../shared/tenders/records.ts'
+import { type Column, newRequestId, Panel, TwoLines, useApi, useFields } from '../../../kit/index.ts'
+import { RequirementIntakePanel } from '../../intake/RequirementIntakePanel.tsx'
+import { NON_CATALOG, StateBadge, tenderFulfilmentLabels, useTenderText } from '../words.tsx'
+import { useWorkspace } from '../workspace.ts'
+import { LineEditor } from './LineEditor.tsx'
+import { blankLine, lineValues } from './lineForm.ts'
+import { Command, PagedTable } from './parts.tsx'
+
+/** Fixed when the panel opens, so that a second try is the same import. */
+interface IntakeContext {
+  readonly tenderId: number
+  readonly expectedRevision: number
+  readonly importId: string
+}
+
+export function LinesSection() {
+  const api = useApi()
+  const { l, say } = useTenderText()
+  const { tender, access, busy, changed } = useWorkspace()
+  const form = useFields(blankLine)
+  const editor = useRef<HTMLFormElement>(null)
+  const [intake, setIntake] = useState<IntakeContext>()
+  const drafting = access.canDraft && tender.status === 'draft'
+  // A line saved while the panel is open would raise the revision, and the reviewed rows could never be imported.
+  const editable = !intake && (drafting || (tender.status === 'won' && access.canEditContract))
+
+  const edit = (line: TenderLine) => {
+    form.set(lineValues(line, tender))
+    editor.current?.scrollIntoView({ block: 'nearest' })
+    editor.current?.querySelector('select')?.focus({ preventScroll: true })
+  }
+  const kindOf = ({ lineKind }: TenderLine) =>
+    l(...(lineKind === 'service' ? tenderFulfilmentLabels.service_non_stock : NON_CATALOG))
+  const columns: Column<TenderLine>[] = [
+    { title: '#', cell: (line) => line.lineNo },
+    {
+      title: say('Requirement'),
+      cell: (line) => <TwoLines title={line.description} detail={line.productName ?? kindOf(line)} />,
+    },
+    { title: say('Fulfilment'), cell: (line) => l(...tenderFulfilmentLabels[line.fulfilmentMode]) },
+    { title: say('Qty'), number: true, cell: (line) => `${formatQuantity(line.quantity)} ${line.unit}` },
+    {
+      title: say('Quote'),
+      number: true,
+      cell: (line) => formatMinorExact(line.quotedGrossMinor, tender.currencyCode, tender.currencyPrecision),
+    },
+    { title: say('Readiness'), cell: (line) => <StateBadge state={line.readiness} /> },
+    {
+      actions: true,
+      hidden: !editable,
+      cell: (line) => (
+        <Command look="text" onClick={() => edit(line)}>
+          {say('Edit')}
+        </Command>
+      ),
+    },
+  ]
+  const title = l('Requirements', 'Ibikenewe')
+  return (
+    <>
+      {intake && (
+        <RequirementIntakePanel
+          currencyPrecision={tender.currencyPrecision}
+          busy={busy}
+          onCancel={() => setIntake(undefined)}
+          onImport={async (rows, sourceDocument) => {
+            const answer = await api.tenders.importRequirements({ ...intake, rows, sourceDocument })
+            setIntake(undefined)
+            changed(l('Requirements and original saved locally', 'Ibikenewe n’umwimerere byabitswe hano'), answer)
+          }}
+        />
+      )}
+      <div className="tender-lines">
+        <Panel
+          flush
+          title={title}
+          description={tender.lines.length === 0 && l('No requirements yet.', 'Nta bikenewe birandikwa.')}
+          actions={
+            drafting && (
+              <Command
+                icon="folder"
+                disabled={intake !== undefined}
+                onClick={() =>
+                  setIntake({ tenderId: tender.id, expectedRevision: tender.revision, importId: newRequestId() })
+                }
+              >
+                {l('Upload document / enter requirements', 'Shyiramo inyandiko / andika ibikenewe')}
+              </Command>
+            )
+          }
+        >
+          <PagedTable label={title} columns={columns} rows={tender.lines} empty={null} />
+        </Panel>
+      </div>
+      {editable && <LineEditor ref={editor} form={form} />}
+    </>
+  )
+}

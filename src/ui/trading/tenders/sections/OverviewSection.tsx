@@ -1,0 +1,175 @@
+import { useState } from 'react'
+import { formatMinorExact, formatQuantity } from '../../../../shared/format/numbers.ts'
+import type { TenderAccess } from '../../../../shared/tenders/access.ts'
+import type { TenderLine } from '../../../../shared/tenders/records.ts'
+import { isWithBuyer, type TenderStatus, tenderStatusTransitions } from '../../../../shared/tenders/vocabulary.ts'
+import { type Column, Field, MetricCard, Panel, TwoLines, useApi } from '../../../kit/index.ts'
+import type { Bilingual } from '../../../text/texts.ts'
+import { formatBpsPercent, outstandingOf } from '../amounts.ts'
+import { StateBadge, tenderFulfilmentLabels, tenderStatusLabels, useTenderText } from '../words.tsx'
+import { useWorkspace } from '../workspace.ts'
+import { Command, Editor, ExportButton, PagedTable } from './parts.tsx'
+
+export function OverviewSection() {
+  return (
+    <>
+      <Revision />
+      <Figures />
+      <Actions />
+      <Requirements />
+    </>
+  )
+}
+
+function Revision() {
+  const api = useApi()
+  const { l } = useTenderText()
+  const { tender, access, guided, change, goTo } = useWorkspace()
+  const [reason, setReason] = useState('')
+  if (guided || !access.canDraft || !isWithBuyer(tender.status)) return null
+  const begin = () =>
+    change(
+      l('Draft revision created', 'Inyandiko ivuguruye irategurwa'),
+      () =>
+        api.tenders.beginRevision({ tenderId: tender.id, expectedRevision: tender.revision, reason: reason.trim() }),
+      () => {
+        setReason('')
+        goTo('lines', 'bid')
+      },
+    )
+  return (
+    <Editor
+      title={l('Revise the submitted offer', 'Vugurura devis yatanzwe')}
+      description={l(
+        'The submitted version remains unchanged. Give the reason to create an editable draft revision.',
+        'Inyandiko yatanzwe igumana uko yari imeze. Sobanura impamvu yo gutegura inyandiko ivuguruye.',
+      )}
+      submitLabel={l('Create draft revision', 'Tangira inyandiko ivuguruye')}
+      ready={reason.trim() !== ''}
+      aside
+      onSubmit={begin}
+    >
+      <Field label={l('Revision reason', 'Impamvu yo kuvugurura')} value={reason} onChange={setReason} />
+    </Editor>
+  )
+}
+
+function Figures() {
+  const { l, say } = useTenderText()
+  const { tender, baseMoney } = useWorkspace()
+  const { lines, financials } = tender
+  const ready = lines.filter(({ readiness }) => readiness === 'ready_for_delivery' || readiness === 'fulfilled')
+  return (
+    <div className="metrics">
+      <MetricCard
+        label={l('Quoted', 'Agaciro ka devis')}
+        value={formatMinorExact(tender.quotedGrossMinor, tender.currencyCode, tender.currencyPrecision)}
+        caption={`${baseMoney(tender.quotedGrossBase)} ${say('base')}`}
+      />
+      <MetricCard
+        label={l('Ready lines', 'Ibiteguye gutangwa')}
+        value={`${ready.length}/${lines.length}`}
+        caption={l('Supply readiness', 'Uko kwitegura gutanga bihagaze')}
+      />
+      <MetricCard
+        label={l('Outstanding', 'Asigaye kwishyurwa')}
+        value={baseMoney(outstandingOf(tender))}
+        caption={l('Amount to collect', 'Amafaranga agomba kwishyurwa')}
+      />
+      {financials && (
+        <MetricCard
+          label={l('Expected margin', 'Inyungu iteganyijwe')}
+          value={baseMoney(financials.expectedMarginBase)}
+          caption={formatBpsPercent(financials.expectedMarginBps)}
+          tone={financials.expectedMarginBase < 0 ? 'danger' : undefined}
+        />
+      )}
+    </div>
+  )
+}
+
+interface Move {
+  readonly label: Bilingual
+  readonly rights: readonly (keyof TenderAccess)[]
+  readonly look?: 'primary' | 'text danger'
+}
+
+const moves: { readonly [status in TenderStatus]?: Move } = {
+  submitted: { label: ['Mark submitted', 'Andika ko ryatanzwe'], rights: ['canSubmit'], look: 'primary' },
+  evaluation: { label: ['Start evaluation', 'Andika ko ririmo gusuzumwa'], rights: ['canSubmit'] },
+  won: { label: ['Mark as won', 'Andika ko ryatsindiwe'], rights: ['canEditContract', 'canSource'], look: 'primary' },
+  lost: { label: ['Mark as lost', 'Andika ko ritatsinzwe'], rights: ['canEditContract'] },
+  closed: { label: ['Close tender', 'Soza isoko'], rights: ['canEditContract'], look: 'primary' },
+  cancelled: { label: ['Cancel tender', 'Hagarika isoko'], rights: ['canEditContract'], look: 'text danger' },
+}
+
+function Actions() {
+  const api = useApi()
+  const { l, say } = useTenderText()
+  const { tender, access, guided, change, goTo } = useWorkspace()
+  const { id: tenderId, revision: expectedRevision } = tender
+  const moveTo = (status: TenderStatus) =>
+    change(l('Tender moved to ', 'Isoko ryimuriwe kuri ') + l(...tenderStatusLabels[status]), () =>
+      api.tenders.setStatus({ tenderId, status, expectedRevision }),
+    )
+  const reserve = () => change(say('Stock commitments refreshed'), () => api.tenders.reserve({ tenderId }))
+  return (
+    <div className="row wrap">
+      {access.canDraft && tender.status === 'draft' && (
+        <Command icon="add" onClick={() => goTo('lines')}>
+          {l('Add another requirement', 'Ongeraho ikindi gikenewe')}
+        </Command>
+      )}
+      {tenderStatusTransitions[tender.status].map((status) => {
+        const move = moves[status]
+        if (!move?.rights.every((right) => access[right]) || (guided && status === 'cancelled')) return null
+        // Closing is the next step only once the guided view has led here.
+        const look = status === 'closed' && !guided ? 'plain' : move.look
+        return (
+          <Command key={status} look={look} onClick={() => moveTo(status)}>
+            {l(...move.label)}
+          </Command>
+        )
+      })}
+      {!guided && access.canSource && tender.status === 'won' && (
+        <Command onClick={reserve}>{l('Reserve available stock', 'Bika stock ihari ku isoko')}</Command>
+      )}
+      <span className="row end">
+        <ExportButton kind="tender_summary">{l('Export tender summary', 'Sohora incamake y’isoko')}</ExportButton>
+        {access.canPrice && <ExportButton kind="quotation">{l('Export quotation', 'Sohora devis')}</ExportButton>}
+      </span>
+    </div>
+  )
+}
+
+function Requirements() {
+  const { l, say } = useTenderText()
+  const { tender, isOwner, baseMoney } = useWorkspace()
+  if (tender.lines.length === 0) return null
+  const columns: Column<TenderLine>[] = [
+    {
+      title: say('Requirement'),
+      cell: (line) => (
+        <TwoLines title={line.description} detail={line.specification || line.productName || 'Non-stock requirement'} />
+      ),
+    },
+    { title: say('Plan'), cell: (line) => l(...tenderFulfilmentLabels[line.fulfilmentMode]) },
+    {
+      title: say('Qty'),
+      number: true,
+      cell: (line) => `${formatQuantity(line.deliveredQuantity)} / ${formatQuantity(line.quantity)} ${line.unit}`,
+    },
+    { title: say('Readiness'), cell: (line) => <StateBadge state={line.readiness} /> },
+    {
+      title: say('Expected cost'),
+      number: true,
+      hidden: !isOwner,
+      cell: (line) => baseMoney(line.expectedCostBase ?? 0),
+    },
+  ]
+  return (
+    <Panel flush>
+      <PagedTable label={l('Requirements', 'Ibikenewe')} columns={columns} rows={tender.lines} empty={null} />
+    </Panel>
+  )
+}

@@ -1,0 +1,131 @@
+import type { TenderSupplierQuote } from '../../../../shared/tenders/records.ts'
+import { formatMinorAmount } from '../../../kit/format/numbers.ts'
+import {
+  Badge,
+  Checkbox,
+  type Column,
+  DateField,
+  Field,
+  NumberField,
+  type Option,
+  Panel,
+  SelectField,
+  useApi,
+} from '../../../kit/index.ts'
+import { parseTenderAmountMinor } from '../amounts.ts'
+import { goodsLines, quantityToBuy, suggestQuote, withId } from '../suggestions.ts'
+import { useSuggestedDraft } from '../useSuggestedDraft.ts'
+import { currencyTerms, precisionOf } from '../useTenderChoices.ts'
+import { useTenderText } from '../words.tsx'
+import { useWorkspace } from '../workspace.ts'
+import { CurrencyFields, Editor, knownRate, lineName, PagedTable } from './parts.tsx'
+
+export function SourcingSection() {
+  const { l, say } = useTenderText()
+  const { tender, access, isOwner, baseMoney } = useWorkspace()
+  const columns: Column<TenderSupplierQuote>[] = [
+    {
+      title: say('Requirement'),
+      cell: ({ tender_line_id: lineId }) => tender.lines.find(({ id }) => id === lineId)?.description ?? lineId,
+    },
+    { title: say('Supplier'), cell: (quote) => quote.supplier_name ?? quote.supplier_name_snapshot },
+    {
+      title: say('Original quote'),
+      number: true,
+      hidden: !isOwner,
+      cell: (quote) =>
+        formatMinorAmount(quote.original_total_minor ?? 0, quote.currency_precision ?? 0, quote.currency_code ?? ''),
+    },
+    {
+      title: say('Base cost'),
+      number: true,
+      hidden: !isOwner,
+      cell: (quote) => baseMoney((quote.base_cost ?? 0) + (quote.logistics_base ?? 0)),
+    },
+    { title: say('Lead time'), cell: ({ lead_time_days: days }) => (days === null ? '—' : `${days} ${say('days')}`) },
+    {
+      title: say('Selected'),
+      cell: (quote) => (quote.is_selected ? <Badge tone="good">{say('Yes')}</Badge> : say('No')),
+    },
+  ]
+  const title = l('Sourcing', 'Gushaka ibikenewe')
+  const none = l('No supplier options yet.', 'Nta biciro by’abatanga ibicuruzwa birandikwa.')
+  return (
+    <>
+      <Panel flush title={title} description={tender.supplierQuotes.length === 0 && none}>
+        <PagedTable label={title} columns={columns} rows={tender.supplierQuotes} empty={null} />
+      </Panel>
+      {access.canSource && <QuoteEditor />}
+    </>
+  )
+}
+
+function QuoteEditor() {
+  const api = useApi()
+  const { say } = useTenderText()
+  const workspace = useWorkspace()
+  const { tender, choices, change } = workspace
+  const { values, field, set } = useSuggestedDraft(tender, suggestQuote)
+
+  const chooseCurrency = (currencyCode: string) => set({ currencyCode, fxRate: knownRate(workspace, currencyCode) })
+  const chooseSupplier = (supplierId: string) => {
+    const preferred = withId(choices.suppliers, supplierId)?.preferredCurrency
+    const usual = choices.currencies.find(({ code }) => code === preferred)
+    set({ supplierId })
+    if (usual && usual.code !== values.currencyCode) chooseCurrency(usual.code)
+  }
+  const record = async () => {
+    const line = withId(tender.lines, values.lineId)
+    if (!line) throw new Error('Choose a tender requirement')
+    return api.tenders.supplierQuote({
+      lineId: line.id,
+      supplierId: Number(values.supplierId) || null,
+      supplierName: (!values.supplierId && values.supplierName) || null,
+      quantity: Number(values.quantity),
+      unitCostMinor: parseTenderAmountMinor(values.unitCost, precisionOf(choices, values.currencyCode)),
+      ...currencyTerms(choices, values),
+      logisticsBase: parseTenderAmountMinor(values.logistics, tender.basePrecision),
+      leadTimeDays: values.leadTimeDays ? Number(values.leadTimeDays) : null,
+      validityDate: values.validityDate || null,
+      isSelected: values.selected,
+    })
+  }
+  const suppliers = choices.suppliers.map(
+    ({ id, name, preferredCurrency }): Option => [String(id), [name, preferredCurrency].filter(Boolean).join(' · ')],
+  )
+  return (
+    <Editor
+      title={say('Supplier option')}
+      submitLabel={say('Record supplier option')}
+      onSubmit={() => change(say('Supplier option recorded'), record)}
+    >
+      <div className="fields three">
+        <SelectField
+          label={say('Requirement')}
+          options={[
+            ['', say('Choose line')],
+            ...goodsLines(tender).map((line): Option => [String(line.id), lineName(line)]),
+          ]}
+          value={values.lineId}
+          onChange={(lineId) => set({ lineId, quantity: quantityToBuy(withId(tender.lines, lineId)) })}
+        />
+        <SelectField
+          label={say('Supplier')}
+          options={[['', say('Other / manual')], ...suppliers]}
+          value={values.supplierId}
+          onChange={chooseSupplier}
+        />
+        {!values.supplierId && <Field label={say('Supplier / provider name')} {...field('supplierName')} />}
+      </div>
+      <div className="fields three">
+        <NumberField label={say('Quantity')} {...field('quantity')} />
+        <NumberField label={say('Unit cost')} {...field('unitCost')} />
+        <CurrencyFields values={values} set={set} onCurrency={chooseCurrency} />
+        <NumberField label={`${say('Logistics (')}${tender.baseCurrency})`} {...field('logistics')} />
+        <NumberField label={say('Lead time (days)')} {...field('leadTimeDays')} />
+        <DateField label={say('Valid until')} {...field('validityDate')} />
+      </div>
+      <Checkbox label={say('Use this option for expected tender cost')} {...field('selected')} />
+    </Editor>
+  )
+}

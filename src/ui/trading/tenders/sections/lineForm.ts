@@ -1,0 +1,84 @@
+/** A requirement as it is typed: prices in the tender's currency, costs in the base currency. */
+import type { TenderDetail, TenderLine } from '../../../../shared/tenders/records.ts'
+import type { TenderFulfilmentMode } from '../../../../shared/tenders/vocabulary.ts'
+import type { TenderLineDraft } from '../../../../tenders/bid/lineInput.ts'
+import { amountText, parseTenderAmountMinor } from '../amounts.ts'
+import type { TenderProduct } from '../useTenderChoices.ts'
+
+/** What makes a line another one. The rest may serve the next line too. */
+export const anotherLine = { lineId: '', productId: '', description: '', specification: '', zeroPriceReason: '' }
+
+export const blankLine = {
+  ...anotherLine,
+  fulfilmentMode: 'from_stock' as TenderFulfilmentMode,
+  quantity: '1',
+  unit: 'pcs',
+  quotedUnitPrice: '0',
+  amendmentReason: '',
+  expectedStockQty: '',
+  expectedPurchaseQty: '',
+  expectedPurchaseCost: '0',
+  expectedServiceCost: '0',
+  expectedLogisticsCost: '0',
+  expectedOtherCost: '0',
+}
+
+export type LineValues = typeof blankLine
+
+export function lineValues(line: TenderLine, { currencyPrecision, basePrecision }: TenderDetail): LineValues {
+  return {
+    lineId: String(line.id),
+    productId: String(line.productId ?? ''),
+    description: line.description,
+    specification: line.specification ?? '',
+    zeroPriceReason: line.zeroPriceReason ?? '',
+    fulfilmentMode: line.fulfilmentMode,
+    quantity: String(line.quantity),
+    unit: line.unit,
+    quotedUnitPrice: amountText(line.quotedUnitPriceMinor, currencyPrecision),
+    amendmentReason: '',
+    expectedStockQty: String(line.expectedStockQty),
+    expectedPurchaseQty: String(line.expectedPurchaseQty),
+    expectedPurchaseCost: amountText(line.expectedPurchaseCostBase, basePrecision),
+    expectedServiceCost: amountText(line.expectedServiceCostBase, basePrecision),
+    expectedLogisticsCost: amountText(line.expectedLogisticsCostBase, basePrecision),
+    expectedOtherCost: amountText(line.expectedOtherCostBase, basePrecision),
+  }
+}
+
+/** A product brings its name and unit, unless the buyer's own words stand there. */
+export function withProduct(values: LineValues, before?: TenderProduct, product?: TenderProduct): Partial<LineValues> {
+  if (!product) return { productId: '' }
+  const { description, unit } = values
+  return {
+    productId: String(product.id),
+    description: !description.trim() || description === before?.name ? product.name : description,
+    unit: product.unit && (!unit || !before || unit === before.unit) ? product.unit : unit,
+  }
+}
+
+export function lineRequest(values: LineValues, tender: TenderDetail, isOwner: boolean): TenderLineDraft {
+  const { description, specification, fulfilmentMode, unit, zeroPriceReason } = values
+  const cost = (typed: string) => parseTenderAmountMinor(typed, tender.basePrecision)
+  const filledIn = (typed: string) => (typed ? Number(typed) : undefined)
+  return {
+    ...{ description, specification, fulfilmentMode, zeroPriceReason },
+    tenderId: tender.id,
+    expectedRevision: tender.revision,
+    amendmentReason: values.amendmentReason.trim() || undefined,
+    lineId: filledIn(values.lineId),
+    productId: filledIn(values.productId) ?? null,
+    quantity: Number(values.quantity),
+    // Left empty, the back end takes the product's.
+    unit: unit || (values.productId ? '' : 'pcs'),
+    quotedUnitPriceMinor: parseTenderAmountMinor(values.quotedUnitPrice, tender.currencyPrecision),
+    expectedStockQty: filledIn(values.expectedStockQty),
+    expectedPurchaseQty: filledIn(values.expectedPurchaseQty),
+    ...(isOwner && {
+      expectedPurchaseCostBase: cost(values.expectedPurchaseCost),
+      expectedServiceCostBase: cost(values.expectedServiceCost),
+      expectedLogisticsCostBase: cost(values.expectedLogisticsCost),
+      expectedOtherCostBase: cost(values.expectedOtherCost),
+    }),
+  }
+}

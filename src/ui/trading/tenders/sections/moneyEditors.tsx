@@ -1,0 +1,179 @@
+import {
+  DateField,
+  Field,
+  NumberField,
+  type Option,
+  SelectField,
+  useApi,
+  useFields,
+  useRequestId,
+} from '../../../kit/index.ts'
+import { parseTenderAmountMinor } from '../amounts.ts'
+import { settlementOf, suggestCollection, suggestInvoice, unpaidInvoices, withId } from '../suggestions.ts'
+import { useSuggestedDraft } from '../useSuggestedDraft.ts'
+import { currencyTerms, precisionOf } from '../useTenderChoices.ts'
+import { useTenderText } from '../words.tsx'
+import { useWorkspace } from '../workspace.ts'
+import { CurrencyFields, Editor, knownRate } from './parts.tsx'
+
+export function InvoiceEditor() {
+  const api = useApi()
+  const { l, say } = useTenderText()
+  const workspace = useWorkspace()
+  const { tender, choices, offers, change } = workspace
+  const { values, field, set, clearEdits } = useSuggestedDraft(tender, suggestInvoice)
+  if (tender.status !== 'won' || !offers('invoice')) return null
+
+  const create = async () =>
+    api.tenders.invoice({
+      tenderId: tender.id,
+      grossMinor: parseTenderAmountMinor(values.gross, precisionOf(choices, values.currencyCode)),
+      ...currencyTerms(choices, values),
+      dueDate: values.dueDate || null,
+    })
+  return (
+    <Editor
+      title={say('Create invoice')}
+      description={l(
+        'The remaining agreed amount is suggested in the tender currency. Adjust it for partial billing before saving.',
+        'Hasabwe amafaranga asigaye mu masezerano mu ifaranga ry’isoko. Yahindure niba ukora fagitire y’igice.',
+      )}
+      submitLabel={say('Create invoice')}
+      onSubmit={() => change(say('Tender invoice created'), create, () => clearEdits('gross'))}
+    >
+      <div className="fields three">
+        <NumberField label={say('Gross amount')} {...field('gross')} />
+        <CurrencyFields
+          values={values}
+          set={set}
+          onCurrency={(currencyCode) => set({ currencyCode, gross: '', fxRate: knownRate(workspace, currencyCode) })}
+        />
+        <DateField label={say('Due date')} {...field('dueDate')} />
+      </div>
+    </Editor>
+  )
+}
+
+export function CollectionEditor() {
+  const api = useApi()
+  const { l, say } = useTenderText()
+  const { tender, choices, offers, baseMoney, change } = useWorkspace()
+  const { values, field, set, clearEdits } = useSuggestedDraft(tender, suggestCollection)
+  if (tender.invoices.length === 0 || !offers('collection')) return null
+
+  const record = async () => {
+    const invoice = withId(tender.invoices, values.invoiceId)
+    if (!invoice) throw new Error('Choose an invoice')
+    return api.tenders.collection({
+      invoiceId: invoice.id,
+      amountMinor: parseTenderAmountMinor(values.amount, precisionOf(choices, values.currencyCode)),
+      ...currencyTerms(choices, values),
+      paymentMethod: values.paymentMethod,
+      reference: values.reference,
+    })
+  }
+  const invoices = unpaidInvoices(tender).map(
+    ({ id, invoice_number, outstanding_base }): Option => [
+      String(id),
+      `${invoice_number} ${say('· outstanding')} ${baseMoney(outstanding_base)}`,
+    ],
+  )
+  return (
+    <Editor
+      title={say('Record collection')}
+      description={l(
+        'The unpaid balance is suggested in the business currency. Enter the amount actually received.',
+        'Hasabwe umwenda usigaye mu ifaranga ry’ubucuruzi. Andika amafaranga yakiriwe koko.',
+      )}
+      submitLabel={say('Record payment')}
+      onSubmit={() => change(say('Collection recorded'), record, () => clearEdits('amount', 'reference'))}
+    >
+      <div className="fields three">
+        <SelectField
+          label={say('Invoice')}
+          wide
+          options={[['', say('Choose invoice')], ...invoices]}
+          value={values.invoiceId}
+          onChange={(invoiceId) => set(settlementOf(tender, withId(tender.invoices, invoiceId)))}
+        />
+        <NumberField label={say('Amount')} {...field('amount')} />
+        <CurrencyFields
+          values={values}
+          set={set}
+          onCurrency={(currencyCode) =>
+            set({ currencyCode, amount: '', fxRate: currencyCode === choices.baseCode ? '1' : '' })
+          }
+        />
+        <SelectField
+          label={say('Payment method')}
+          options={[
+            ['bank', say('Bank')],
+            ['cash', say('Cash')],
+            ['momo', say('Mobile money')],
+            ['other', say('Other')],
+          ]}
+          {...field('paymentMethod')}
+        />
+        <Field label={say('Reference')} {...field('reference')} />
+      </div>
+    </Editor>
+  )
+}
+
+const blankCorrection = { amount: '', reason: '', reference: '' }
+
+export function CorrectionEditor() {
+  const api = useApi()
+  const { l, say } = useTenderText()
+  const { tender, guided, offers, change } = useWorkspace()
+  const { values, field, set } = useFields({ ...blankCorrection, invoiceId: '', kind: 'credit' as 'credit' | 'refund' })
+  const { id: requestId } = useRequestId(values)
+  if (tender.invoices.length === 0 || !offers('refund')) return null
+
+  const { kind, reason, reference } = values
+  const invoice = withId(tender.invoices, values.invoiceId)
+  const record = async () => {
+    if (!invoice) throw new Error('Choose an invoice')
+    const precision = kind === 'credit' ? invoice.currency_precision : invoice.base_precision
+    const amountMinor = parseTenderAmountMinor(values.amount, precision)
+    return api.tenders.correctInvoice({ invoiceId: invoice.id, kind, amountMinor, reason, reference, requestId })
+  }
+  return (
+    <Editor
+      title={l('Credit note or refund', 'Inyandiko igabanya umwenda cyangwa gusubiza amafaranga')}
+      description={say('Issued invoice values stay frozen. A refund records money already returned to the customer.')}
+      submitLabel={say('Record correction')}
+      ready={Boolean(invoice && reason.trim() && reference.trim())}
+      aside={!guided}
+      onSubmit={() => change(say('Correction recorded'), record, () => set(blankCorrection))}
+    >
+      <div className="fields">
+        <SelectField
+          label={say('Invoice')}
+          options={[
+            ['', say('Choose invoice')],
+            ...tender.invoices.map(({ id, invoice_number }): Option => [String(id), invoice_number]),
+          ]}
+          {...field('invoiceId')}
+        />
+        <SelectField
+          label={say('Action')}
+          options={[
+            ['credit', say('Credit in invoice currency')],
+            ['refund', say('Actual refund in historical base currency')],
+          ]}
+          {...field('kind')}
+        />
+      </div>
+      <div className="fields three">
+        <NumberField
+          label={say('Amount')}
+          help={kind === 'credit' ? invoice?.currency_code : invoice?.base_currency}
+          {...field('amount')}
+        />
+        <Field label={say('Reason')} {...field('reason')} />
+        <Field label={say('Credit note / bank refund reference')} {...field('reference')} />
+      </div>
+    </Editor>
+  )
+}

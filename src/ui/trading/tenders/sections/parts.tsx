@@ -1,0 +1,144 @@
+/** What the sections of a tender are made of. */
+import type { ComponentProps, FormEvent, MouseEvent, ReactNode, Ref } from 'react'
+import type { TenderLine } from '../../../../shared/tenders/records.ts'
+import type { TenderDocumentType } from '../../../../shared/tenders/vocabulary.ts'
+import {
+  Button,
+  DataTable,
+  NumberField,
+  type Option,
+  PaginationBar,
+  Panel,
+  SelectField,
+  usePaged,
+} from '../../../kit/index.ts'
+import { tenderRateText } from '../amounts.ts'
+import type { CurrencyValues } from '../suggestions.ts'
+import { useTenderText } from '../words.tsx'
+import { useWorkspace, type Workspace } from '../workspace.ts'
+
+/**
+ * A button that waits while any command runs. The next step is on the screen before a double click ends, so its second
+ * half is ignored: it would pay the rest of an invoice, or accept goods that have only just left.
+ */
+export function Command({ disabled, onClick, ...button }: ComponentProps<typeof Button>) {
+  const { busy } = useWorkspace()
+  const press = (event: MouseEvent<HTMLButtonElement>) => (event.detail > 1 ? event.preventDefault() : onClick?.(event))
+  return <Button {...button} disabled={busy || disabled} onClick={press} />
+}
+
+interface ExportProps {
+  readonly kind: TenderDocumentType
+  readonly recordId?: number
+  /** In a table's row the chosen format is word enough. */
+  readonly children?: ReactNode
+}
+
+export function ExportButton({ kind, recordId, children }: ExportProps) {
+  const { format, exportPaper } = useWorkspace()
+  return (
+    <Command look="text" icon="download" onClick={() => exportPaper(kind, recordId)}>
+      {children ?? format.toUpperCase()}
+    </Command>
+  )
+}
+
+interface EditorProps {
+  readonly title: string
+  readonly description?: string
+  readonly submitLabel: string
+  readonly onSubmit: () => void
+  /** False while something is missing. */
+  readonly ready?: boolean
+  /** Its fields can't be changed, though it can be sent. */
+  readonly locked?: boolean
+  /** Not the next step: its button isn't filled. */
+  readonly aside?: boolean
+  /** In front of its own button. */
+  readonly actions?: ReactNode
+  readonly ref?: Ref<HTMLFormElement>
+  readonly children: ReactNode
+}
+
+export function Editor(props: EditorProps) {
+  const { submitLabel, onSubmit, ready = true, locked, aside, actions, ref, children, ...head } = props
+  const { busy, guided } = useWorkspace()
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    onSubmit()
+  }
+  return (
+    <form
+      ref={ref}
+      className={guided && !aside ? 'tender-editor alone' : 'tender-editor'}
+      aria-label={head.title}
+      onSubmit={submit}
+    >
+      <Panel {...head} flush>
+        <fieldset className="stack tender-fields" disabled={busy || locked}>
+          {children}
+        </fieldset>
+        <footer className="row wrap">
+          {actions}
+          <Command type="submit" look={aside ? 'plain' : 'primary'} disabled={!ready}>
+            {submitLabel}
+          </Command>
+        </footer>
+      </Panel>
+    </form>
+  )
+}
+
+const PAGE_SIZE = 25
+
+export function PagedTable<Row extends { readonly id: number | string }>({
+  rows,
+  ...table
+}: Omit<ComponentProps<typeof DataTable<Row>>, 'rowKey'>) {
+  const { visible, bar } = usePaged(rows ?? [], PAGE_SIZE)
+  return (
+    <>
+      <DataTable {...table} rows={rows && visible} rowKey={({ id }) => id} />
+      {bar.total > PAGE_SIZE && <PaginationBar {...bar} />}
+    </>
+  )
+}
+
+export const lineName = ({ lineNo, description }: TenderLine) => `${lineNo}. ${description}`
+
+/** The tender's rate is no guess for its own currency; any other must be typed. */
+export function knownRate({ tender, choices }: Workspace, currencyCode: string): string {
+  if (currencyCode === choices.baseCode) return '1'
+  return currencyCode === tender.currencyCode ? tenderRateText(tender) : ''
+}
+
+interface CurrencyProps {
+  readonly values: CurrencyValues
+  readonly set: (changes: Partial<CurrencyValues>) => void
+  /** A rate and an amount are another currency's no longer: the form says what becomes of them. */
+  readonly onCurrency: (currencyCode: string) => void
+}
+
+export function CurrencyFields({ values: { currencyCode, fxRate }, set, onCurrency }: CurrencyProps) {
+  const { say } = useTenderText()
+  const { choices } = useWorkspace()
+  // The tender's own may have been switched off since: the field still shows what would be sent.
+  const codes = new Set([...choices.currencies.map(({ code }) => code), currencyCode])
+  return (
+    <>
+      <SelectField
+        label={say('Currency')}
+        options={[...codes].map((code): Option => [code, code])}
+        value={currencyCode}
+        onChange={onCurrency}
+      />
+      {currencyCode !== choices.baseCode && (
+        <NumberField
+          label={say('FX rate')}
+          value={fxRate}
+          onChange={(fxRate) => set({ fxRate, rateSource: 'MANUAL' })}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,26 @@
+import { useState } from 'react'
+import type { TenderDetail } from '../../../shared/tenders/records.ts'
+import { type Draft, edited, type Suggest, suggested } from './suggestions.ts'
+
+/** Like `useFields`, but each new reading of the tender fills in the fields that nobody has typed into. */
+export function useSuggestedDraft<Values extends object>(tender: TenderDetail, suggest: Suggest<Values>) {
+  const [draft, setDraft] = useState<Draft<Values>>(() => ({ values: suggest(tender).values, edited: [] }))
+  const [seen, setSeen] = useState(tender)
+  if (seen !== tender) {
+    setSeen(tender)
+    setDraft((old) => suggested(old, suggest(tender, old.values)))
+  }
+
+  const set = (changes: Partial<Values>) => setDraft((old) => edited(old, changes))
+  return {
+    values: draft.values,
+    set,
+    field: <Name extends keyof Values>(name: Name) => ({
+      value: draft.values[name],
+      onChange: (value: Values[Name]) => set({ [name]: value } as unknown as Partial<Values>),
+    }),
+    /** Call it before the changed tender is shown, or an amount that was just paid stays in the form. */
+    clearEdits: (...names: (keyof Values)[]) =>
+      setDraft((old) => ({ ...old, edited: old.edited.filter((name) => !names.includes(name)) })),
+  }
+}

@@ -1,0 +1,342 @@
+import assert from 'node:assert/strict'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import type { Locator } from 'playwright-core'
+import { type TextKey, translator } from '../../src/ui/text/index.ts'
+import { type TenderText, tenderText } from '../../src/ui/trading/tenders/texts.ts'
+import { temporaryFolder } from '../support/folder.ts'
+import { fixturePath } from '../support/intake.ts'
+import { faultsInSight } from '../support/look.ts'
+import { signIn } from '../support/signIn.ts'
+import { dollars, openTradingShop, service } from '../support/tenders.ts'
+import { openWindow } from '../support/window.ts'
+
+const shop = await openTradingShop()
+await shop.staff('salesperson', 'seller')
+await shop.staff('housekeeper', 'keeper')
+let losesAnswerOf: string | undefined
+const { page, close, fail } = await openWindow(
+  {
+    async call(group, method, ...args) {
+      const answer = await shop.call(group, method, ...args)
+      if (method === losesAnswerOf) throw new Error('The answer was lost')
+      return answer
+    },
+  },
+  { width: 1100, height: 700 },
+)
+after(async () => {
+  await close()
+  await shop.stop()
+})
+
+let lang = 'en'
+const l = (english: string, kinyarwanda: string) => (lang === 'rw' ? kinyarwanda : english)
+const t = (key: TextKey) => translator(lang)(key)
+const say = (text: TenderText) => tenderText(text, lang === 'rw')
+
+const main = page.getByRole('main')
+const button = (name: string | RegExp, within: Locator = main) => within.getByRole('button', { name, exact: true })
+const field = (label: string, within: Locator = main) =>
+  within.getByLabel(label, { exact: true }).and(page.locator('input, select')).filter({ visible: true })
+const sees = (text: string) => page.getByText(text).filter({ visible: true }).first().waitFor()
+const visit = (name: string) => button(name, page.getByRole('navigation')).click()
+
+async function enter(username: string, language = 'en'): Promise<void> {
+  lang = language
+  shop.sql('UPDATE business_settings SET language = ?', language)
+  await page.reload()
+  await signIn(page, username)
+}
+
+async function openTender(title: string): Promise<void> {
+  await visit(t('tenders'))
+  await main.getByRole('row', { name: title }).click()
+  await main.getByRole('heading', { name: title }).waitFor()
+}
+
+async function taskIs(english: string, kinyarwanda = english): Promise<void> {
+  const task = main.getByRole('region', { name: l('Current task', 'Igikorwa gikurikira') })
+  await task.getByRole('heading', { name: l(english, kinyarwanda) }).waitFor()
+  assert.deepEqual(await faultsInSight(page), [], english)
+}
+
+async function goTo(section: string): Promise<void> {
+  await button(l('Other actions', 'Ibindi bikorwa')).click()
+  await button(section).click()
+}
+
+async function pick(label: string, product: string): Promise<void> {
+  await field(label).fill(product)
+  await page.keyboard.press('Enter')
+}
+
+async function print(paper: string | RegExp, format = 'pdf'): Promise<void> {
+  const path = join(temporaryFolder(), `paper.${format}`)
+  shop.platform.chooseFile(path)
+  await field(l('Document format', 'Uburyo bw’inyandiko')).selectOption(format)
+  await button(l('Print / Download', 'Sohora')).click()
+  await button(paper, main.getByRole('group', { name: l('Available documents', 'Inyandiko zihari') })).click()
+  await sees(`${say('Document saved')} · ${path}`)
+  assert.ok(existsSync(path))
+}
+
+/** Each language takes one of the two forms that receive goods. */
+async function receiveForTender(product: string): Promise<void> {
+  if (lang === 'en') {
+    await visit(t('inventory'))
+    await main.getByRole('tab', { name: t('receiveStock') }).click()
+    await pick(t('products'), product)
+    await field('Tender sourcing (optional)').selectOption({ index: 1 })
+    await field('Quantity (pcs)').fill('40')
+    await field('Purchase unit cost (RWF)').fill('4200')
+    assert.equal(await field(t('supplier')).inputValue(), String(shop.supplierId))
+    await field(t('supplier')).selectOption('')
+    await button(t('receiveStock')).click()
+    await sees('Choose the supplier of this tender purchase.')
+    await field(t('supplier')).selectOption(String(shop.supplierId))
+    await button(t('receiveStock')).click()
+    return sees(t('stockReceived'))
+  }
+  await visit(t('control'))
+  await main.locator('[data-tab="receiving"]').click()
+  await button(t('addLine')).click()
+  await pick(t('productName'), product)
+  await field('Tender iri kwakira ibi bicuruzwa').selectOption({ index: 1 })
+  await field(t('quantity')).fill('40')
+  await field(`${t('purchaseUnitCost')} · RWF`).fill('4200')
+  await button(t('receiveDelivery')).click()
+  return sees(t('deliveryRecorded'))
+}
+
+for (const language of ['en', 'rw'])
+  test(`a tender is guided from its first requirement to its closing (${language})`, async () => {
+    const product = { name: `Ream ${language}`, costPrice: 4000, sellingPrice: 6000, openingStock: 60 }
+    await shop.asOwner('products', 'create', product)
+    const title = `Stationery ${language}`
+    await enter('owner', language)
+    await visit(t('tenders'))
+    await button(l('New tender', 'Isoko rishya')).click()
+    const dialog = page.getByRole('dialog')
+    await field(l('Title', 'Umutwe w’isoko'), dialog).fill(title)
+    await field(l('Procuring entity', 'Urwego rutanga isoko'), dialog).fill('Huye District')
+    await field(l('Tax profile', 'Uburyo bw’umusoro'), dialog).selectOption('VAT · 18.00%')
+    await field(l('Submission checklist', 'Urutonde rw’ibyangombwa'), dialog).fill(', Tax clearance , ')
+    const currency = field(l('Quotation currency', 'Ifaranga rya devis'), dialog)
+    await currency.selectOption('USD')
+    await button(l('Create tender', 'Kora isoko'), dialog).click()
+    await sees(say('Enter a valid exchange rate'))
+    await currency.selectOption('RWF')
+    await button(l('Create tender', 'Kora isoko'), dialog).click()
+
+    await taskIs('Add requirements', 'Ongeraho ibikenewe')
+    await pick(say('Product'), product.name)
+    await field(say('Quantity')).fill('100')
+    await field(`${say('Quoted unit price (')}RWF)`).fill('5500')
+    await button(say('Save requirement')).click()
+    await taskIs('Complete documents', 'Uzuza inyandiko')
+    await main.getByRole('checkbox', { name: 'Tax clearance' }).click()
+    await taskIs('Review & submit', 'Suzuma devis n’itangwa ryayo')
+
+    await goTo(l('Sourcing', 'Gushaka ibikenewe'))
+    assert.equal(await field(say('Quantity')).inputValue(), '40')
+    await field(say('Supplier')).selectOption(String(shop.supplierId))
+    await field(say('Unit cost')).fill('4200')
+    await field(`${say('Logistics (')}RWF)`).fill('10000')
+    await button(say('Record supplier option')).click()
+    await sees('178,000 RWF')
+    await button(l('Return to current task', 'Subira ku gikorwa gikurikira')).click()
+    await sees('132,000 RWF')
+    for (const format of ['csv', 'xlsx', 'docx', 'doc', 'pdf']) await print(l('Quotation / Devis', 'Devis'), format)
+    await print('Proforma invoice')
+    await button(l('Mark submitted', 'Andika ko ryatanzwe')).click()
+    await taskIs('Record result', 'Andika ibyavuye mu isuzuma')
+    await button(l('Mark as won', 'Andika ko ryatsindiwe')).click()
+    await taskIs('Record delivery', 'Andika itangwa')
+
+    await receiveForTender(product.name)
+    await openTender(title)
+    await button(say('Record delivery')).click()
+    await taskIs('Confirm delivery', 'Emeza ibyatanzwe')
+    await button(say('Accept')).click()
+    await taskIs('Create invoice', 'Kora fagitire')
+    await button(say('Create invoice')).click()
+    await taskIs('Record payment', 'Andika ubwishyu')
+    // The rest is in the form before a double click ends.
+    await field(say('Amount')).fill('49000')
+    await button(say('Record payment')).dblclick({ delay: 200 })
+    await sees(l('Partly paid', 'Byishyuwe igice'))
+    assert.equal(await field(say('Amount')).inputValue(), '600000')
+    await button(say('Record payment')).click()
+    await taskIs('Review & close', 'Suzuma maze usoze')
+    await button(l('Close tender', 'Soza isoko')).click()
+    await taskIs('Completed record', 'Isoko ryarangiye')
+
+    const [{ id: tenderId }] = shop.sql('SELECT id FROM tenders WHERE title = ?', title)
+    const { financials, collections, requirements } = await shop.change('get', { tenderId })
+    assert.deepEqual(
+      [financials?.collectedBase, financials?.actualMarginBase, requirements[0]?.status],
+      [649_000, 130_000, 'received'],
+    )
+    for (const paper of [/^(Invoice|Fagitire) /, /^(Delivery note|Inyandiko y’itangwa) /]) await print(paper)
+    await print(`${l('Payment receipt', 'Resi y’ubwishyu')} #${collections[0]?.id}`)
+    await print(l('Customer statement', 'Inyandiko ya konti y’umukiriya'))
+    await print(l('Tender summary', 'Incamake y’isoko'))
+  })
+
+test('a dispatch whose answer is lost leaves once; what is lost stays out and what comes back is stock', async () => {
+  await shop.won([{ quantity: 10 }], { title: 'Exam paper' })
+  const stock = () => shop.sql('SELECT stock_quantity AS stock FROM products WHERE id = ?', shop.paper)[0].stock
+  await enter('keeper')
+  await openTender('Exam paper')
+  await field('Quantity').fill('4')
+  losesAnswerOf = 'dispatch'
+  await button('Record delivery').click()
+  await sees('The answer was lost')
+  losesAnswerOf = undefined
+  assert.equal(await field('Quantity').isDisabled(), true)
+  await button('Retry delivery').click()
+  await taskIs('Confirm delivery')
+  assert.equal(stock(), 56)
+
+  await goTo('Deliveries & returns')
+  assert.equal(await field('Quantity').inputValue(), '6')
+  await main.getByText('Report loss in transit').click()
+  await field('Dispatched goods').selectOption({ index: 1 })
+  await field('Lost quantity').fill('1')
+  await field('Reason').fill('Rain')
+  await field('Incident reference').fill('INC-1')
+  await button('Record loss').click()
+  await sees('1 lost · INC-1 · Rain')
+  await main.getByLabel('Actually received and inspected usable').check()
+  await button('Record usable return').click()
+  await taskIs('Record delivery')
+  assert.deepEqual([stock(), await field('Quantity').inputValue()], [59, '10'])
+})
+
+test('staff see no cost, margin or supplier price in any section', async () => {
+  const { lines } = await shop.draft([{ quantity: 100, fulfilmentMode: 'buy_for_tender' }], { title: 'Forms' })
+  await shop.change('supplierQuote', { lineId: lines[0]?.id, supplierId: shop.supplierId, unitCostMinor: 4321 })
+  for (const username of ['owner', 'seller', 'keeper']) {
+    await enter(username)
+    await openTender('Forms')
+    let seen = ''
+    for (const section of [
+      'Summary / result',
+      'Requirements',
+      'Deliveries & returns',
+      'Invoices & payments',
+      'Sourcing',
+    ]) {
+      await goTo(section)
+      seen += await main.innerText()
+    }
+    assert.match(seen, /Lake Paper/)
+    assert.equal(/432,100|Expected (cost|margin)|Base cost|Original quote/.test(seen), username === 'owner', username)
+    assert.equal(await main.getByRole('alert').count(), 0)
+  }
+})
+
+test('an offer is revised, a won line amended, and dollars are credited and refunded in francs', async () => {
+  const { id: tenderId } = await shop.draft([{ ...service, quotedUnitPriceMinor: 9000 }], {
+    title: 'Course',
+    ...dollars,
+  })
+  await shop.change('setStatus', { tenderId, status: 'submitted' })
+  await enter('owner')
+  await openTender('Course')
+  await goTo('Summary / result')
+  await field('Revision reason').fill('New scope')
+  await button('Create draft revision').click()
+  await taskIs('Review & submit')
+  for (const status of ['submitted', 'won']) await shop.change('setStatus', { tenderId, status })
+
+  await button('Edit').click()
+  await field('Quoted unit price (USD)').fill('100.00')
+  await button('Save requirement').click()
+  await sees('Tender changed; reload')
+  await button('Try again').click()
+  await field('Reason for awarded contract amendment').waitFor()
+  await button('Save requirement').click()
+  await sees('Explain the awarded contract amendment before saving')
+  await field('Reason for awarded contract amendment').fill('Agreed by letter')
+  await button('Save requirement').click()
+  await sees('118.00 USD')
+
+  const { deliveries } = await shop.dispatchAll(await shop.change('get', { tenderId }))
+  await shop.change('deliveryStatus', { deliveryId: deliveries[0]?.id, status: 'accepted' })
+  await goTo('Invoices & payments')
+  await button('Create invoice').click()
+  await button('Record payment').click()
+  const correction = main.getByRole('form', { name: 'Credit note or refund' })
+  for (const [kind, amount, outcome] of [
+    ['credit', '59', 'Refund due: 76,700 RWF'],
+    ['refund', '76700', 'Next: Review & close'],
+  ] as const) {
+    await field('Invoice', correction).selectOption({ index: 1 })
+    await field('Action', correction).selectOption(kind)
+    await field('Amount', correction).fill(amount)
+    await field('Reason', correction).fill('Half the days')
+    await field('Credit note / bank refund reference').fill(`REF-${kind}`)
+    await button('Record correction').click()
+    await sees(outcome)
+  }
+
+  for (const name of ['Finance', 'Dashboard']) {
+    await visit(name)
+    await main.locator('.metric', { hasText: 'Refunds paid in period' }).getByText('76,700 RWF').waitFor()
+  }
+  await sees('Won contracts')
+  fail('tenders', 'list', 'Busy')
+  await button('Refresh').click()
+  await sees('Busy · Showing the previous local snapshot.')
+  fail('tenders', 'list')
+})
+
+test('a tax profile saved in a tender is offered for the next one, and an inactive one is not', async () => {
+  await shop.change('saveTaxProfile', { name: 'Old levy', ratePercent: 3, isActive: false })
+  await shop.draft([], { title: 'Toner' })
+  await enter('owner')
+  await openTender('Toner')
+  await goTo('Tax settings')
+  await field('Name').fill('Reduced')
+  await button('Save tax profile').click()
+  await sees('Enter the applicable tax rate.')
+  await field('Rate (%)').fill('7.5')
+  await field('Use as default for new tenders').check()
+  await button('Save tax profile').click()
+  await sees('Tax profile saved')
+  await button('Back to tenders').click()
+  await button('New tender').click()
+  const profiles = field('Tax profile', page.getByRole('dialog'))
+  assert.equal(await profiles.locator(':checked').textContent(), 'Reduced · 7.50%')
+  assert.doesNotMatch(await profiles.innerText(), /Old levy/)
+})
+
+test('a scan becomes the lines of a tender, once, and its original is given back', async () => {
+  const { id: tenderId } = await shop.draft([], { title: 'Scanned list' })
+  await enter('seller')
+  await openTender('Scanned list')
+  await button('Upload document / enter requirements').click()
+  await main.getByLabel('Choose original document').setInputFiles(fixturePath('scan.jpg'))
+  await field('Source table / sheet').selectOption('Detected table — verify against complete source')
+  await field('Quantity row 3').fill('9')
+  await main.getByLabel('I reviewed the descriptions').check()
+  losesAnswerOf = 'importRequirements'
+  await button('Import reviewed requirements').click()
+  await sees('The answer was lost')
+  losesAnswerOf = undefined
+  await button('Import reviewed requirements').click()
+  await sees('Requirements and original saved locally')
+  const { lines } = await shop.change('get', { tenderId })
+  assert.deepEqual([lines.length, lines[2]?.quantity], [5, 9])
+
+  const path = join(temporaryFolder(), 'copy.jpg')
+  shop.platform.chooseFile(path)
+  await button('Documents & history').click()
+  await button('Save original copy').click()
+  // The next command waits until this one has ended.
+  await button('Back to tenders').click()
+  assert.deepEqual(readFileSync(path), readFileSync(fixturePath('scan.jpg')))
+})

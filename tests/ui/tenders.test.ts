@@ -1,0 +1,115 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { tenderAccessV24 } from '../../src/shared/tenders/access.ts'
+import type { TenderDashboard, TenderListRow } from '../../src/shared/tenders/overviews.ts'
+import type { TenderDetail } from '../../src/shared/tenders/records.ts'
+import { parseFxRateScaled, parseTenderAmountMinor } from '../../src/ui/trading/tenders/amounts.ts'
+import { tenderNextStep } from '../../src/ui/trading/tenders/nextStep.ts'
+import { summarizeTenderPipeline, upcomingTenderDeadlines } from '../../src/ui/trading/tenders/pipeline.ts'
+import { availableTenderDocuments } from '../../src/ui/trading/tenders/printable.ts'
+import {
+  edited,
+  suggestCollection,
+  suggestDelivery,
+  suggested,
+  suggestInvoice,
+} from '../../src/ui/trading/tenders/suggestions.ts'
+
+const accessOf = (role: string) => tenderAccessV24({ tendersEnabled: true }, role)
+const line = { id: 1, quantity: 10, deliveredQuantity: 0, quotedUnitPriceMinor: 500, readiness: 'awaiting_supplier' }
+const unpriced = { ...line, quotedUnitPriceMinor: 0, zeroPriceReason: ' ', priceReviewedBy: 1, priceReviewedAt: 'then' }
+const delivered = { ...line, deliveredQuantity: 9.9999995 }
+const invoice = { id: 7, status: 'unpaid', currency_code: 'USD', gross_minor: 10_000, outstanding_base: 78_000 }
+
+/** Won, in dollars, and all delivered. */
+const tender = (changes: object) =>
+  ({
+    ...{ status: 'won', currencyCode: 'USD', currencyPrecision: 2, baseCurrency: 'RWF', basePrecision: 0 },
+    ...{ quotedGrossMinor: 25_050, quotedGrossBase: 325_650, exchangeRateScaled: 1_300_000_000 },
+    ...{ lines: [delivered], documents: [], deliveries: [], invoices: [], collections: [] },
+    ...changes,
+  }) as unknown as TenderDetail
+
+test('amounts are rounded to the currency, and what is no plain number is refused', () => {
+  const read = [' ', ' 7 ', '1e3', '.5', '12.345'].map((typed) => parseTenderAmountMinor(typed, 2))
+  assert.deepEqual(read, [0, 700, 100_000, 50, 1235])
+  for (const typed of ['-1', '1,000', '0x10', '1e999'])
+    assert.throws(() => parseTenderAmountMinor(typed, 0), { message: 'Enter a valid amount' }, typed)
+  assert.equal(parseFxRateScaled('1300.5'), 1_300_500_000)
+  for (const typed of ['', '0', '-2']) assert.throws(() => parseFxRateScaled(typed), /valid exchange rate/, typed)
+})
+
+test('the next step follows the tender and what the person may do', () => {
+  const cases: [role: string, changes: object, label: string | undefined][] = [
+    ['housekeeper', { status: 'draft', lines: [] }, 'View requirements'],
+    ['owner', { status: 'draft', lines: [line, unpriced] }, 'Review prices'],
+    ['owner', { status: 'draft', lines: [{ ...unpriced, zeroPriceReason: 'Sample' }] }, 'Review & submit'],
+    ['owner', { status: 'draft', documents: [{ is_required: 0, is_complete: 0 }] }, 'Review & submit'],
+    ['salesperson', { status: 'evaluation' }, 'View result'],
+    ['owner', { deliveries: [{ status: 'dispatched' }] }, 'Confirm delivery'],
+    ['owner', { lines: [{ ...delivered, readiness: 'fully_available' }, line] }, 'Review sourcing'],
+    ['housekeeper', { invoices: [invoice] }, 'View payment progress'],
+    ['owner', { invoices: [invoice], financials: { refundDueBase: 1 } }, 'Settle refund'],
+    // Staff get no financials.
+    ['salesperson', { invoices: [invoice] }, 'Record payment'],
+    ['owner', { invoices: [{ status: 'cancelled', outstanding_base: 0 }] }, 'Create invoice'],
+    ['salesperson', { quotedGrossBase: 0 }, 'Review completion'],
+    ['owner', { status: 'lost' }, undefined],
+  ]
+  for (const [role, changes, label] of cases)
+    assert.equal(tenderNextStep(tender(changes), accessOf(role))?.label[0], label, JSON.stringify(changes))
+})
+
+test('papers are offered by right, and the offer only while it is whole and unbilled', () => {
+  const supplied = { deliveries: [{ id: 1 }], invoices: [invoice], collections: [{ id: 1 }] }
+  const cases: [role: string, changes: object, kinds: string][] = [
+    ['owner', { status: 'draft', lines: [unpriced] }, 'tender_summary'],
+    ['salesperson', {}, 'quotation proforma tender_summary'],
+    ['salesperson', supplied, 'invoice payment_acknowledgment customer_statement tender_summary'],
+    ['housekeeper', supplied, 'delivery_note tender_summary'],
+  ]
+  for (const [role, changes, kinds] of cases) {
+    const papers = availableTenderDocuments(tender(changes), accessOf(role))
+    assert.equal(papers.map(({ kind }) => kind).join(' '), kinds)
+  }
+})
+
+test('a suggestion spares what was typed, until that was meant for another line', () => {
+  const second = { ...line, id: 2, quantity: 0.3, deliveredQuantity: 0.1 }
+  const open = tender({ lines: [line, second] })
+  const typed = edited({ ...suggestDelivery(open), edited: [] }, { quantity: '4', notes: 'By road' })
+  const after = (lines: object[]) => {
+    const { lineId, quantity, notes } = suggested(typed, suggestDelivery(tender({ lines }), typed.values)).values
+    return [lineId, quantity, notes]
+  }
+  assert.deepEqual(after([{ ...line, deliveredQuantity: 1 }, second]), ['1', '4', 'By road'])
+  assert.deepEqual(after([{ ...line, deliveredQuantity: 10 }, second]), ['2', '0.2', 'By road'])
+})
+
+test('no amount is suggested in a currency that it was not counted in', () => {
+  const billed = tender({ invoices: [invoice, { ...invoice, id: 6, status: 'cancelled' }] })
+  assert.equal(suggestInvoice(billed).values.gross, '150.5')
+  assert.equal(suggestInvoice(tender({ invoices: [{ ...invoice, currency_code: 'RWF' }] })).values.gross, '')
+
+  const { values } = suggestCollection(billed)
+  assert.deepEqual([values.amount, values.currencyCode], ['78000', 'RWF'])
+  assert.equal(suggestCollection(billed, { ...values, currencyCode: 'USD' }).values.amount, '')
+})
+
+test('the pipeline sums what every tender owes, and lists the deadlines that still count', () => {
+  const rows = [
+    ['draft', '2026-03-09'],
+    ['won', '2026-03-05'],
+    ['evaluation', '2026-03-02'],
+    ['submitted', '2026-03-01'],
+    ['lost', '2026-03-03'],
+    ['draft', '2026-02-30'],
+    ['draft', '2026-03-04 10:00'],
+    ['draft', null],
+    ['closed', null],
+  ].map(([status, deadline], id) => ({ id, status, deadline, outstandingReceivableBase: 100_000 }) as TenderListRow)
+  const listed = upcomingTenderDeadlines(rows, '2026-03-02').map(({ id, overdue }) => (overdue ? `${id} overdue` : id))
+  assert.deepEqual(listed, ['3 overdue', 2, 1, 0])
+  const summary = summarizeTenderPipeline({ pipeline: [] } as unknown as TenderDashboard, rows, '2026-03-02')
+  assert.deepEqual([summary.receivableBase, summary.upcoming.map(({ id }) => id)], [900_000, [2, 0]])
+})
