@@ -110,6 +110,34 @@ function leadingWidths(firstTitle: string): number[] {
   return /description|ibisobanuro/i.test(firstTitle) ? [3400, 1000, 900] : [2800]
 }
 
+/** An average sign of a table, in twips for each half point of its type, and the margins of a cell. */
+const SIGN = 5.9
+const CELL_MARGINS = 160
+
+/**
+ * The same columns, but one that would break an amount or a word takes room from those that have some to spare. The
+ * table stays as wide as it was. `size` is that of its type, in half points.
+ */
+export function unbrokenWidths(widths: readonly number[], rows: Rows, size: number): number[] {
+  const lacking = widths.map((width, column) => {
+    const longest = rows.reduce(
+      (most, row, at) => Math.max(most, row.length > 1 ? longestPiece(row[column], at === 0) : 0),
+      0,
+    )
+    return longest * size * SIGN + CELL_MARGINS - width
+  })
+  const lacked = lacking.reduce((sum, lack) => sum + Math.max(0, lack), 0)
+  const spare = lacking.reduce((sum, lack) => sum + Math.max(0, -lack), 0)
+  const moved = Math.min(lacked, spare)
+  if (moved === 0) return [...widths]
+  return lacking.map((lack, at) => (widths[at] as number) + Math.floor((lack * moved) / (lack > 0 ? lacked : spare)))
+}
+
+function longestPiece(cell: Cell | undefined, isHead: boolean): number {
+  const pieces = cell?.text.split(cell.atRight && !isHead ? '\n' : /\s/) ?? []
+  return pieces.reduce((most, piece) => Math.max(most, piece.length), 0)
+}
+
 /** The only cell of a row takes the whole table. */
 export function cellWidths(row: readonly Cell[], widths: readonly number[]): number[] {
   return row.length === 1 ? [TABLE_WIDTH] : row.map((_, at) => widths[at] ?? 1000)

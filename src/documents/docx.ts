@@ -9,7 +9,7 @@ import {
   xmlPart,
 } from '../shared/format/ooxml.ts'
 import { type ZipEntry, zipStore } from '../shared/format/zip.ts'
-import { type Block, type Cell, cellWidths, type Rows, TABLE_WIDTH, tableWidths } from './blocks.ts'
+import { type Block, type Cell, cellWidths, type Rows, TABLE_WIDTH, tableWidths, unbrokenWidths } from './blocks.ts'
 import { type Logo, logoFor } from './logo.ts'
 import { DRAWING, extentOf, type Frame, pictureXml } from './picture.ts'
 
@@ -51,11 +51,12 @@ const tableLook =
   '<w:insideH w:val="single" w:sz="3" w:color="CBD5E1"/></w:tblBorders><w:tblLayout w:type="fixed"/>' +
   '<w:tblCellMar><w:top w:w="80" w:type="dxa"/><w:left w:w="70" w:type="dxa"/><w:right w:w="70" w:type="dxa"/></w:tblCellMar>'
 
-export function table(rows: Rows, form: TableForm): string {
-  const { widths, width = widths.reduce((sum, column) => sum + column, 0) } = form
+function table(rows: Rows, form: TableForm): string {
+  const { width = form.widths.reduce((sum, column) => sum + column, 0) } = form
+  const widths = unbrokenWidths(form.widths, rows, form.size)
   const grid = widths.map((column) => `<w:gridCol w:w="${column}"/>`).join('')
   // Word refuses the whole file for a row without cells, or a table without rows.
-  const lines = rows.filter((row) => row.length > 0).map((row, at) => tableRow(row, at === 0, form))
+  const lines = rows.filter((row) => row.length > 0).map((row, at) => tableRow(row, at === 0, { ...form, widths }))
   if (lines.length === 0) return ''
   const look = `<w:tblPr><w:tblW w:w="${width}" w:type="dxa"/>${tableLook}</w:tblPr>`
   return `<w:tbl>${look}<w:tblGrid>${grid}</w:tblGrid>${lines.join('')}</w:tbl>`

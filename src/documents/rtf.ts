@@ -1,9 +1,10 @@
 /** Rich text, saved as ".doc". Lengths are twips, twentieths of a point; sizes of type are half points. */
-import { type Block, type Cell, cellWidths, tableWidths } from './blocks.ts'
+import { type Block, type Cell, cellWidths, tableWidths, unbrokenWidths } from './blocks.ts'
 import type { Logo } from './logo.ts'
 
 const TWIPS_PER_PIXEL = 15
 const sizeOfLevel = [20, 32, 24, 24]
+const TABLE_SIZE = 16
 const opening =
   '{\\rtf1\\ansi\\deff0{\\fonttbl{\\f0 Arial;}}' +
   '\\paperw11906\\paperh16838\\margl900\\margr900\\margt720\\margb720\\uc1\\f0\\fs20'
@@ -33,7 +34,7 @@ function linesOf(block: Block): string[] {
     const type = `\\b${block.level ? '' : 0}\\fs${sizeOfLevel[block.level]}`
     return [`\\pard\\sa120${type} ${escaped(block.text)}\\b0\\par`]
   }
-  const widths = tableWidths(block.rows)
+  const widths = unbrokenWidths(tableWidths(block.rows), block.rows, TABLE_SIZE)
   return [...block.rows.map((row, at) => tableRow(row, at === 0, widths)), '\\pard\\par']
 }
 
@@ -45,7 +46,7 @@ function tableRow(row: readonly Cell[], isHead: boolean, widths: readonly number
   })
   const cells = row.map(
     ({ text, atRight }) =>
-      `\\pard\\intbl\\sb60\\sa60${atRight ? '\\qr' : ''}\\fs16\\b${isHead ? '' : 0} ${escaped(text)}\\cell`,
+      `\\pard\\intbl\\sb60\\sa60${atRight ? '\\qr' : ''}\\fs${TABLE_SIZE}\\b${isHead ? '' : 0} ${escaped(text)}\\cell`,
   )
   return `\\trowd\\trgaph80${isHead ? '\\trhdr' : ''}${edges.join('')}${cells.join('')}\\row`
 }

@@ -75,6 +75,18 @@ test('the description gets the room in a Word table', () => {
   for (const [head, widths] of cases) assert.deepEqual(tableWidths([head.map((text) => ({ text }))]), widths)
 })
 
+test('a Word column that would break an amount takes room from one that has some to spare', () => {
+  const edgesFor = (amount: string) => {
+    const row = `<tr>${'<td>a</td>'.repeat(7)}<td class="amount">${amount}</td></tr>`
+    const edges = [...String(file('doc', `<table>${row}${row}</table>`)).matchAll(/cellx(\d+)/g)]
+    return edges.slice(-2).map(([, edge]) => Number(edge)) as [number, number]
+  }
+  assert.deepEqual(edgesFor('0 RWF'), [8452, 9394])
+  // In Arial of 8 points it is 1,165 twips long, and the cell's margins take 160.
+  const [left, right] = edgesFor('1,440,000 RWF')
+  assert.ok(right - left >= 1325 && right <= 9400, `${left} to ${right}`)
+})
+
 test('CSV and rich text guard what their readers would take for commands', () => {
   assert.equal(
     String(file('csv', '<p>=SUM(A1)</p><table><tr><td>-1,250 RWF</td><td>5" a<br>b</td></tr></table>')),
