@@ -4,7 +4,7 @@ import { localDateIso, sqlTime } from '../db/clock.ts'
 import { type DayRange, isDateText } from '../db/localDay.ts'
 import { all, type Db, insert, tx, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { asNumber, idOf, oneOf, optionalText, reportRange, safeText } from '../gateway/input.ts'
+import { asNumber, idOf, oneOf, optionalText, plausibleAmount, reportRange, safeText } from '../gateway/input.ts'
 import { onValue, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { activeShiftFor, openShiftById } from '../sales/till.ts'
 import { type Page, type PageInput, readPage } from '../shared/paging.ts'
@@ -29,7 +29,7 @@ function readExpense(db: Db, input: Untrusted<ExpenseInput>, usualDate: string):
   const values = {
     expenseDate: isDateText(input.expenseDate) ? input.expenseDate : usualDate,
     categoryId: category.id,
-    amount,
+    amount: plausibleAmount(amount),
     paymentMethod: method.code,
     paymentMethodLabel: method.label,
     reference: optionalText(input.reference, 100),
@@ -66,9 +66,10 @@ function createExpense(
 
 /** Reverses the expense and posts another in its place, through the same till, be it open or closed. */
 function correctExpense(
-  { db, session: { userId } }: Request,
+  { db, session }: Request,
   input: Untrusted<ExpenseInput & { id: number; reason: string }>,
 ): { ok: true; id: number; replaces: number } {
+  const { userId } = session
   const reason = safeText(input.reason, 'Correction reason', 250)
   const expense = findExpense(db, idOf(input.id))
   if (expense.status === 'voided') throw new Error('Voided expenses cannot be corrected')
@@ -87,7 +88,7 @@ function correctExpense(
       created_at: sqlTime(),
     })
     reverseExpense(db, expense, {
-      userId,
+      session,
       reason: `Correction · ${reason}`,
       tillReason: `Expense correction reversal · ${reason}`,
     })
@@ -104,9 +105,10 @@ function correctExpense(
 }
 
 function voidExpense(
-  { db, session: { userId } }: Request,
+  { db, session }: Request,
   input: Untrusted<{ id: number; reason: string; password: string }>,
 ): { ok: true } {
+  const { userId } = session
   const reason = safeText(input.reason, 'Void reason', 250)
   verifyCurrentOwner(db, userId, input.password)
   const expense = findExpense(db, idOf(input.id))
@@ -115,7 +117,7 @@ function voidExpense(
     // A till that is counted and closed takes no cash back.
     const tillIsOpen = expense.shiftId !== null && openShiftById(db, expense.shiftId) !== undefined
     const tillReason = tillIsOpen ? `Voided expense reversal · ${reason}` : undefined
-    reverseExpense(db, expense, { userId, reason, tillReason })
+    reverseExpense(db, expense, { session, reason, tillReason })
     const details = { reason, amount: expense.values.amount, fromTill: expense.fromTill }
     audit(db, { user: userId, action: 'EXPENSE_VOIDED', type: 'expense', id: expense.id, details })
     return { ok: true }

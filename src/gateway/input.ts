@@ -166,6 +166,15 @@ export function requiredAmount(value: unknown, name: string): number {
   return amount + 0
 }
 
+/**
+ * Thirteen digits are a barcode in the wrong field. What is booked stays in the books, and the largest amounts would
+ * leave a till that can't be closed and days that can't be summed.
+ */
+export function plausibleAmount(amount: number): number {
+  if (amount >= 1e12) throw new Error('Amount is too large')
+  return amount
+}
+
 export function optionalAmount(value: unknown, name: string): number | null {
   return isGiven(value) ? requiredAmount(value, name) : null
 }

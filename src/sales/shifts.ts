@@ -3,7 +3,7 @@ import { sqlTime } from '../db/clock.ts'
 import { isDateText, onLocalDays } from '../db/localDay.ts'
 import { all, type Db, get, insert, tx, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { idOf, isRecord, oneOf, optionalText, safeText, wholeAmount } from '../gateway/input.ts'
+import { idOf, isRecord, oneOf, optionalText, plausibleAmount, safeText, wholeAmount } from '../gateway/input.ts'
 import { type Access, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { isCreditSale } from './balance.ts'
 import { labelOf } from './figures/sums.ts'
@@ -136,15 +136,8 @@ function tillReceipts(db: Db, shiftId: number): TillReceipts[] {
   )
 }
 
-/**
- * No till holds thirteen digits: that is a barcode in the wrong field. A float or a count can't be corrected afterwards,
- * and the largest would leave a shift that can't be closed and days that can't be summed.
- */
-function tillAmount(given: unknown): number {
-  const amount = wholeAmount(given)
-  if (amount >= 1e12) throw new Error('Amount is too large')
-  return amount
-}
+/** A float or a count can't be corrected afterwards. */
+const tillAmount = (given: unknown) => plausibleAmount(wholeAmount(given))
 
 function activeShift({ db, session }: Request): ShiftMoneySummary | null {
   const shift = activeShiftFor(db, session.userId)

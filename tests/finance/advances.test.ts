@@ -63,6 +63,7 @@ test('money leaves a till once, however often the command is sent, and not at al
     [12, { purpose: 'x'.repeat(501) }, 'Purpose is required'],
     [12, { confirmed: 1 }, 'Confirm money was handed to this employee'],
     [12, { employeeId: 9 }, 'Active business employee required'],
+    [6161100420017, { ...fromTill, reference: 'A-2' }, 'Amount is too large'],
     [12, { method: 'pigeon' }, 'Choose the actual transfer method'],
     [12, { method: 'till', shiftId: 9 }, 'Choose an open cashier till'],
   ]

@@ -81,6 +81,7 @@ test('a refused expense writes nothing', async () => {
   const cases: [changes: object, message: string][] = [
     [{ amount: 0.4 }, 'Expense amount must be greater than zero'],
     [{ amount: 'many' }, 'Expense amount must be greater than zero'],
+    [{ amount: '6161100420017' }, 'Amount is too large'],
     [{ categoryId: UTILITIES }, 'Expense category is required'],
     [{ paymentMethod: 'card' }, 'Selected payment method is disabled'],
     [{ reference: 'x'.repeat(101) }, 'Text is too long'],

@@ -110,6 +110,7 @@ test('a policy is saved only when it is sound and was not changed meanwhile, and
     [{ allowedPaymentMethods: ['cash', 'gold'] }, 'Select at least one permitted payment method'],
   ]
   for (const [changes, message] of cases) await refuses(allowStaffExpenses(shop, changes), message, message)
+  await refuses(record(6161100420017, { paymentMethod: 'momo' }), 'Amount is too large')
   await refuses(eric('createCategory', { name: 'Été' }), 'Only the Owner may create expense categories')
 
   await allowStaffExpenses(shop, { staffCanCreateCategory: true, requireReference: true })

@@ -1,8 +1,9 @@
+import { activeRoleOf } from '../../auth/activeRole.ts'
 import { sqlTime } from '../../db/clock.ts'
-import { all, type Db, get, insert, tx, unlessTaken, value } from '../../db/sql.ts'
+import { all, type Db, get, insert, tx, unlessTaken } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { fingerprintOf } from '../../gateway/fingerprint.ts'
-import { asText } from '../../gateway/input.ts'
+import { asText, plausibleAmount } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { openShiftById, recordTillMovement } from '../../sales/till.ts'
 import { ledgerCurrency } from '../ledger.ts'
@@ -26,7 +27,7 @@ function positiveInteger(input: unknown): number {
 }
 
 function activeRole(db: Db, userId: number): string {
-  const role = value<string>(db, 'SELECT role FROM users WHERE id = ? AND is_active = 1', userId)
+  const role = activeRoleOf(db, userId)
   if (!role) throw new Error('Active business employee required')
   return role
 }
@@ -68,7 +69,7 @@ function transfer({ db, session }: Request, type: 'IN' | 'OUT', { method, amount
   const shiftId = positiveInteger(rest.shiftId)
   if (!openShiftById(db, shiftId)) throw new Error('Choose an open cashier till')
   const reason = `Purchasing advance custody · ${rest.reference}`
-  return recordTillMovement(db, { shiftId, userId: session.userId, type, amount, reason })
+  return recordTillMovement(db, { shiftId, userId: session.userId, type, amount: plausibleAmount(amount), reason })
 }
 
 interface CommandInput {

@@ -2,7 +2,7 @@ import { activePaymentMethod, type PaymentMethodCode, paymentMethodCodes } from 
 import { localDateIso, sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, insert, tx, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { asNumber, asText } from '../../gateway/input.ts'
+import { asNumber, asText, plausibleAmount } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { activeShiftFor } from '../../sales/till.ts'
 import { activeCategory, insertCategory } from '../categories.ts'
@@ -101,7 +101,7 @@ function readSpending(db: Db, userId: number, policy: StaffOperatingPolicy, inpu
     if (amount > policy.maxPerExpense) throw new Error('Amount exceeds the per-expense limit')
     if (amount > remainingToday(db, userId, policy)) throw new Error('Daily expense limit reached on this workstation')
   }
-  return { categoryId, amount, paymentMethod, description, reference }
+  return { categoryId, amount: plausibleAmount(amount), paymentMethod, description, reference }
 }
 
 function record({ db, session }: Request, input: Untrusted<RecordInput>): Outcome {
