@@ -41,6 +41,7 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   assert.ok(await button('Record customer payment').isDisabled())
 
   // The first try is booked, but the cashier doesn't learn of it and presses again.
+  await dialog.getByLabel('Reference').fill('MP260610.1234.A56789')
   await dialog.getByLabel('Amount').fill('6000')
   losesAnswer = true
   await page.keyboard.press('Enter')

@@ -41,6 +41,17 @@ test('the whole kit is readable and whole in a small window', async () => {
   }
 })
 
+test('a list starts on its first page after every search, also one that was made before', async () => {
+  await tab('Lists')
+  const list = page.locator('.sample-page').first()
+  const shownPage = () => list.locator('[aria-current="page"]').textContent()
+  await list.getByRole('button', { name: 'Next' }).click()
+  assert.equal(await shownPage(), '2')
+  await list.getByRole('searchbox').fill('a')
+  await list.getByRole('searchbox').fill('')
+  assert.equal(await shownPage(), '1')
+})
+
 test('fields keep what was typed: no wheel, no scanner and no half-typed figure changes more', async () => {
   await tab('Controls')
   const price = page.getByLabel('Selling price')

@@ -49,6 +49,8 @@ function findFaults(): string[] {
     const isScroller = /auto|scroll/.test(style.overflowX)
     const wider = element.scrollWidth > element.clientWidth + 1 && element.clientWidth > 0
     if (element.matches('main') && wider) faults.add('the main area scrolls sideways')
+    if (element.matches('.dialog') && element.offsetLeft + element.offsetWidth > innerWidth)
+      faults.add('the dialog reaches out of the window')
     const hasText = [...element.childNodes].some((node) => node.nodeType === Node.TEXT_NODE && node.textContent?.trim())
     if (wider && !isScroller && (hasText || element.matches('button')) && !element.title) {
       faults.add(`cut: ${name(element)}`)

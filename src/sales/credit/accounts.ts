@@ -4,7 +4,7 @@ import { baseCurrency } from '../../business/money/currencies.ts'
 import { localDateIso, now } from '../../db/clock.ts'
 import { oneDay, onLocalDays } from '../../db/localDay.ts'
 import { all, type Db, get } from '../../db/sql.ts'
-import { asText } from '../../gateway/input.ts'
+import { asText, hasControlCharacter } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { type Page, readPage } from '../../shared/paging.ts'
 import { adjustedSql, isCreditSale, outstandingSql, PAID_AT_SALE, paidSql, type SaleStatus } from '../balance.ts'
@@ -71,7 +71,7 @@ function customerAccountKeyV24({ customerName, customerPhone }: Debtor): string 
 /** The texts of account requests are refused rather than cut. */
 export function accountText(value: unknown, max: number): string {
   const text = asText(value).trim()
-  if (text.length > max || /[\u0000-\u001f\u007f]/.test(text)) throw new Error('Invalid text')
+  if (text.length > max || hasControlCharacter(text)) throw new Error('Invalid text')
   return text
 }
 

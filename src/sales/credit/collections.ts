@@ -1,9 +1,9 @@
 /** One payment of a customer, spread over the sales of the account. Other devices learn only of the sales' payments. */
-import { hash } from 'node:crypto'
 import { activePaymentMethod, type PaymentMethodCode, paymentMethodCodes } from '../../business/paymentMethods.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { type Db, get, insert, tx } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
+import { fingerprintOf } from '../../gateway/fingerprint.ts'
 import { asText, idOf, isRecord } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { shiftForCash } from '../till.ts'
@@ -111,7 +111,7 @@ function readCollection(input: Untrusted<AccountCollectionRequest>): Collection 
     throw new Error('Invalid payment method or allocation mode')
   // Stored fingerprints are of these members in this order.
   const asked = { key, amount, method, reference, note, mode, selected: readSelected(mode, input.allocations) }
-  return { requestId, fingerprint: hash('sha256', JSON.stringify(asked)), ...asked }
+  return { requestId, fingerprint: fingerprintOf(asked), ...asked }
 }
 
 /** What a request sent again has already done, whatever became of the balance, the method and the shift since. */

@@ -36,7 +36,8 @@ export function ExpenseHistory({ period, changes, onChanged, ...choices }: Props
   const { t, lang, money } = useSession()
   const { values, field } = useFields({ search: '', categoryId: '' })
   const search = useDebounced(values.search)
-  const { categoryId } = values
+  // A category that was deleted meanwhile would empty the list under "All categories".
+  const categoryId = choices.categories.some(({ id }) => String(id) === values.categoryId) ? values.categoryId : ''
   const filters = { ...period, search, categoryId }
   const { page, pageSize, bar } = usePages(25, filters)
   // Silent: between two typed dates the period is often the wrong way round.
@@ -57,15 +58,16 @@ export function ExpenseHistory({ period, changes, onChanged, ...choices }: Props
       cell: ({ status, amount }) => (status === 'voided' ? <s>{money(amount)}</s> : money(amount)),
     },
     {
-      title: t('paymentMethod'),
+      // In one column: side by side they would push the state out of a small window.
+      title: `${t('paymentMethod')} / ${t('reference')}`,
       cell: (row) => (
         <>
           {row.paymentMethodLabel || row.paymentMethod}
           {row.fromTill === 1 && <small className="beneath">{t('paidFromTill')}</small>}
+          {row.reference && <small className="beneath reference">{row.reference}</small>}
         </>
       ),
     },
-    { title: t('reference'), cell: ({ reference }) => reference || '—' },
     {
       title: t('status'),
       cell: ({ status, voidReason }) => (

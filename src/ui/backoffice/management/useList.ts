@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { Page } from '../../../shared/paging.ts'
 import { useDebounced, useLoad, usePages } from '../../kit/index.ts'
 
@@ -16,10 +16,5 @@ export function useListView(filter?: string) {
 export function useList<Row>({ asked, filter, bar: barOf }: ListView, request: () => Promise<Page<Row>>) {
   const { data, loading, show } = useLoad(request, [...Object.values(asked), filter], { silent: true })
   const bar = barOf(data?.total ?? 0)
-  // The last row of the last page has gone.
-  const lastPage = data?.rows.length === 0 && data.total > 0 ? Math.ceil(data.total / asked.pageSize) : undefined
-  useEffect(() => {
-    if (lastPage !== undefined && lastPage < asked.page) bar.onPage(lastPage)
-  })
   return { rows: data?.rows ?? (loading ? undefined : []), bar, refresh: async () => show(await request()) }
 }

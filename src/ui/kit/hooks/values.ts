@@ -31,6 +31,8 @@ export function usePages(size = 25, filters?: unknown) {
   const key = JSON.stringify(filters)
   const [state, setState] = useState({ page: 1, key })
   const [pageSize, setPageSize] = useState(size)
+  // Forgotten, not just passed over: else the old page would come back with the old filters.
+  if (state.key !== key) setState({ page: 1, key })
   const page = state.key === key ? state.page : 1
   const setPage = (next: number) => setState({ page: next, key })
   const bar = (total: number) => ({

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useId } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useId } from 'react'
 import { usePageError } from '../hooks/pageError.tsx'
 import { Button } from './Button.tsx'
 import { Select } from './fields.tsx'
@@ -212,6 +212,10 @@ export function PaginationBar({ page, total, pageSize, onPage, onPageSize, ...la
   const sizeId = useId()
   const pages = Math.max(1, Math.ceil(total / pageSize))
   const current = Math.min(page, pages)
+  // The only row of the last page has gone, and taken the page with it. A list that is still loading counts 0.
+  useEffect(() => {
+    if (total > 0 && page > pages) onPage(pages)
+  })
   const first = total === 0 ? 0 : (current - 1) * pageSize + 1
   const start = Math.max(1, Math.min(current - 2, pages - 4))
   const numbers = Array.from({ length: Math.min(5, pages) }, (_, index) => start + index)

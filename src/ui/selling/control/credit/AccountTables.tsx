@@ -1,5 +1,5 @@
 import type { CustomerCreditDebt, CustomerCreditPaymentLine } from '../../../../sales/credit/accounts.ts'
-import { formatDateTime } from '../../../kit/format/dates.ts'
+import { formatDateTime, formatDay } from '../../../kit/format/dates.ts'
 import {
   Badge,
   Button,
@@ -56,7 +56,7 @@ export function AccountSales({ debts, busy, onSave }: Saving & { readonly debts:
       title: l('Due', 'Igihe ntarengwa'),
       // Without it a voided sale would show a total that is neither paid nor owed.
       cell: ({ status, dueDate }) =>
-        status === 'voided' ? <Badge>{t('voided')}</Badge> : <span className="credit-code">{dueDate || '—'}</span>,
+        status === 'voided' ? <Badge>{t('voided')}</Badge> : dueDate ? formatDay(dueDate) : '—',
     },
     { title: t('total'), number: true, cell: ({ total }) => money(total) },
     { title: t('paid'), number: true, cell: ({ paid, adjusted }) => money(paid + adjusted) },
@@ -84,7 +84,10 @@ export function AccountPayments({ payments, busy, onSave }: PaymentsProps) {
     { title: l('Sale', 'Igurisha'), cell: ({ saleNumber }) => <span className="credit-code">{saleNumber}</span> },
     { title: t('amount'), number: true, cell: ({ amount }) => <b>{money(amount)}</b> },
     { title: l('Collected by', 'Uwakiriye'), cell: ({ receivedBy }) => receivedBy },
-    { title: l('Reference', 'Nimero'), cell: ({ reference }) => reference || '—' },
+    {
+      title: l('Reference', 'Nimero'),
+      cell: ({ reference }) => <span className="credit-reference">{reference || '—'}</span>,
+    },
     {
       title: l('Document', 'Inyandiko'),
       actions: true,

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { CreditSale, OpenedCreditSale } from '../../../../sales/credit/payments.ts'
+import { formatDay } from '../../../kit/format/dates.ts'
 import { debtState, debtTones } from '../../../kit/format/debts.ts'
 import {
   Badge,
@@ -16,10 +17,20 @@ import {
   usePaymentMethod,
   useSession,
 } from '../../../kit/index.ts'
+import { useDebtList } from '../useDebtList.ts'
 import { CreditSaleDialog } from './CreditSaleDialog.tsx'
-import { useDebtList } from './useDebtList.ts'
 
 const scopes = ['outstanding', 'overdue', 'paid', 'all'] as const
+
+function SaleName({ customerName, customerPhone, saleNumber }: CreditSale) {
+  const detail = (
+    <>
+      {customerPhone && `${customerPhone} · `}
+      <span className="credit-code">{saleNumber}</span>
+    </>
+  )
+  return <TwoLines title={customerName} detail={detail} />
+}
 
 export function CreditSalesPanel() {
   const api = useApi()
@@ -32,8 +43,8 @@ export function CreditSalesPanel() {
   const open = ({ saleId }: CreditSale) => run(() => show(saleId))
 
   const columns: Column<CreditSale>[] = [
-    { title: t('customer'), cell: (row) => <TwoLines title={row.customerName} detail={row.customerPhone} /> },
-    { title: t('saleNumber'), cell: ({ saleNumber }) => <span className="credit-code small">{saleNumber}</span> },
+    // Two facts to a column, here and below: side by side they would push the state out of a small window.
+    { title: `${t('customer')} / ${t('saleNumber')}`, cell: (row) => <SaleName {...row} /> },
     { title: t('total'), number: true, cell: ({ total }) => money(total) },
     { title: t('paid'), number: true, cell: ({ paid }) => money(paid) },
     {
@@ -42,12 +53,11 @@ export function CreditSalesPanel() {
       cell: ({ outstanding }) => <b className={outstanding > 0 ? 'danger' : 'good'}>{money(outstanding)}</b>,
     },
     {
-      // In one column: side by side they would push the state out of a small window.
       title: `${t('status')} / ${t('dueDate')}`,
       cell: (row) => (
         <TwoLines
           title={<Badge tone={debtTones[debtState(row)]}>{t(debtState(row))}</Badge>}
-          detail={row.dueDate || '—'}
+          detail={row.dueDate ? formatDay(row.dueDate) : '—'}
         />
       ),
     },

@@ -15,8 +15,8 @@ import {
   usePaymentMethod,
   useSession,
 } from '../../../kit/index.ts'
+import { useDebtList } from '../useDebtList.ts'
 import { AccountDialog } from './AccountDialog.tsx'
-import { useDebtList } from './useDebtList.ts'
 
 export function CustomerAccountsPanel() {
   const api = useApi()

@@ -19,7 +19,7 @@ import {
 } from '../../../kit/index.ts'
 import { DeliveryName, foreignTotal } from '../../purchases/invoice.tsx'
 import { usePurchaseChoices } from '../../purchases/usePurchaseChoices.ts'
-import { useDebtList } from '../credit/useDebtList.ts'
+import { useDebtList } from '../useDebtList.ts'
 import { PayableDialog } from './PayableDialog.tsx'
 import type { Payable } from './payment.ts'
 

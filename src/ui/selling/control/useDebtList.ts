@@ -1,7 +1,7 @@
-import { useEffect, useState } from 'react'
-import type { DebtListInput, DebtListScope } from '../../../../sales/credit/payments.ts'
-import type { Page } from '../../../../shared/paging.ts'
-import { useDebounced, useLoad, usePages, useSession } from '../../../kit/index.ts'
+import { useState } from 'react'
+import type { DebtListInput, DebtListScope } from '../../../sales/credit/payments.ts'
+import type { Page } from '../../../shared/paging.ts'
+import { useDebounced, useLoad, usePages, useSession } from '../../kit/index.ts'
 
 /** A list of debts with its search, scope and pages, ready for the toolbar, the scope's buttons and the bar. */
 export function useDebtList<Row>(ask: (input: DebtListInput) => Promise<Page<Row>>) {
@@ -11,16 +11,10 @@ export function useDebtList<Row>(ask: (input: DebtListInput) => Promise<Page<Row
   const search = useDebounced(typed)
   const { page, pageSize, bar } = usePages(25, [scope, search])
   const { data, reload } = useLoad(() => ask({ scope, search, page, pageSize }), [token, scope, search, page, pageSize])
-  const pages = bar(data?.total ?? 0)
-  // A payment that settles the only debt of the last page takes that page away.
-  const lastPage = Math.max(1, Math.ceil(pages.total / pageSize))
-  useEffect(() => {
-    if (page > lastPage) pages.onPage(lastPage)
-  })
   return {
     rows: data?.rows,
     reload,
-    pages,
+    pages: bar(data?.total ?? 0),
     search: { search: typed, onSearch: setTyped },
     scope: { label: t('status'), value: scope, onChange: setScope },
   }
