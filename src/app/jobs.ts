@@ -1,3 +1,5 @@
+import { configurationSteps } from '../connected/configuration/refresh.ts'
+import { staffAccessStep } from '../connected/staff/access.ts'
 import type { Job } from '../gateway/scheduler.ts'
 import { reportsJob } from '../reports/mail/scheduler.ts'
 import { mailedBackupsJob } from '../services/backups/mailed.ts'
@@ -6,7 +8,7 @@ import { noticesJob } from '../services/notices/sender.ts'
 import { type PassStep, syncJob } from '../sync/pass.ts'
 
 /** What the connected mode adds to every sync pass. */
-const passSteps: readonly PassStep[] = []
+const passSteps: readonly PassStep[] = [staffAccessStep, ...configurationSteps]
 
 /** What runs in the background, in the order in which it is started: sync, vault, mailed backups, reports, notices. */
 export const jobs: readonly Job[] = [syncJob(passSteps), continuityJob, mailedBackupsJob, reportsJob, noticesJob]

@@ -1,5 +1,6 @@
 import { migrateManagedStaff } from '../auth/managed/tables.ts'
 import { migrateTradingMoneyV24 } from '../business/money/tables.ts'
+import { migrateBusinessNameSyncV24 } from '../business/settings/sharedName.ts'
 import { migrateTaxAssignmentsV24 } from '../business/tax/assignments.ts'
 import { migrateTaxBulkV24 } from '../business/tax/bulkChanges.ts'
 import { migrateTaxDelegationsV24 } from '../business/tax/delegation.ts'
@@ -9,6 +10,7 @@ import { migrateTaxProfiles } from '../business/tax/taxProfiles.ts'
 import { migrateTenderPolicyV24 } from '../business/tenderPolicy.ts'
 import { migrateUnitsV3 } from '../business/units/tables.ts'
 import { migrateSubcategories } from '../catalog/subcategories.ts'
+import { migrateBusinessConfigurationV24 } from '../connected/configuration/state.ts'
 import { migrateSharedStaff } from '../connected/staff/tables.ts'
 import { dropOrphanedV2CaptureTriggers, ensureSchema } from '../db/baseSchema.ts'
 import { migrateFoundation } from '../db/identity.ts'
@@ -19,6 +21,7 @@ import { migratePurchasingAdvanceSyncV12, migratePurchasingAdvancesV24 } from '.
 import { migrateStaffOperatingExpensesV24 } from '../finance/staff/tables.ts'
 import { migrateTenderIntakeV24 } from '../intake/evidence.ts'
 import { migrateSyncV201 } from '../journal/journal.ts'
+import { migrateCustomerOrdersV24 } from '../purchase_orders/tables.ts'
 import { makeQuotationCustomerOptional, migrateQuotationV24 } from '../quotations/tables.ts'
 import { migrateInsightDismissals } from '../reports/insights/dismissals.ts'
 import { migrateCustomerAccountsV24 } from '../sales/credit/collections.ts'
@@ -55,6 +58,9 @@ const migrations: Chain['migrations'] = [
   migratePurchasingAdvanceSyncV12,
   migrateInsightDismissals,
   migrateQuotationV24,
+  migrateCustomerOrdersV24,
+  migrateBusinessNameSyncV24,
+  migrateBusinessConfigurationV24,
   migrateManagedStaff,
   migrateSharedStaff,
   createHotIndexes,

@@ -12,14 +12,22 @@ import { pricing } from '../catalog/pricing.ts'
 import { products } from '../catalog/products.ts'
 import { catalog } from '../catalog/sellable.ts'
 import { subcategories } from '../catalog/subcategories.ts'
+import {
+  configurationOperations,
+  shareSavedSettings,
+  shareSavedTenderPolicy,
+} from '../connected/configuration/operations.ts'
 import { syncV201 } from '../connected/operations.ts'
+import { join } from '../connected/staff/join.ts'
+import { sharedStaffOperations, signInOperations } from '../connected/staff/operations.ts'
 import { purchasingAdvances } from '../finance/advances/commands.ts'
 import { expenseCategoryOperations } from '../finance/categories.ts'
 import { expenseOperations } from '../finance/expenses.ts'
 import { staffOperating } from '../finance/staff/requests.ts'
 import { background } from '../gateway/context.ts'
-import { type Bridge, followedBy } from '../gateway/operation.ts'
+import { type Bridge, completedBy, followedBy } from '../gateway/operation.ts'
 import { documentIntake } from '../intake/extraction.ts'
+import { customerOrders } from '../purchase_orders/requests.ts'
 import { quotations } from '../quotations/requests.ts'
 import { reportExportOperations } from '../reports/exports.ts'
 import { intelligence } from '../reports/insights/dismissals.ts'
@@ -69,16 +77,18 @@ export const registry = {
   bootstrap,
   workspace,
   setup,
-  auth,
-  syncV201,
-  settings: { ...settings, ...resetOperations },
+  join,
+  auth: { ...auth, ...signInOperations },
+  syncV201: { ...syncV201, ...configurationOperations },
+  settings: { ...settings, update: completedBy(settings.update, shareSavedSettings), ...resetOperations },
   trading,
   taxPolicy,
-  tenderPolicy,
+  tenderPolicy: { ...tenderPolicy, save: completedBy(tenderPolicy.save, shareSavedTenderPolicy) },
   tenders: { ...taxProfileOperations, ...tenders },
   documentIntake,
   quotations,
-  users,
+  customerOrders,
+  users: { ...users, ...sharedStaffOperations },
   subcategories,
   categories,
   products,

@@ -170,6 +170,7 @@ export const keptTables: readonly string[] = [
   'v24_tax_policy_audit',
 
   // The connected mode.
+  'business_configuration_local_v24',
   'v2_cloud_sharing_local',
   'v2_quotation_snapshots',
   'v2_sync_apply_context',

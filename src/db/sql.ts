@@ -76,6 +76,16 @@ export function update(db: Db, table: string, id: SqlValue, changes: Readonly<Re
 }
 
 /**
+ * For a table of one row, with the id 1, which is made at need. What stands there already is not written again, so
+ * work that repeats every few seconds leaves the disk alone. Answers whether anything changed.
+ */
+export function changeOnlyRow(db: Db, table: string, changes: Readonly<Record<string, SqlValue>>): boolean {
+  const stored = get(db, `SELECT ${Object.keys(changes).join(', ')} FROM ${table} WHERE id = 1`)
+  if (!stored) return insert(db, table, { id: 1, ...changes }) > 0
+  return Object.entries(changes).some(([column, next]) => stored[column] !== next) && update(db, table, 1, changes)
+}
+
+/**
  * Runs the work in one transaction; inside another one as a savepoint. Synchronous only: gather first, then write.
  * After some errors (a full disk, say) SQLite has already rolled everything back: then the error simply goes on.
  */

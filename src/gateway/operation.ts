@@ -104,6 +104,19 @@ export function followedBy<Arguments extends unknown[], Answer>(
   }
 }
 
+/** The same operation, whose answer waits for the work of a higher floor and takes in what that has to say. */
+export function completedBy<Arguments extends unknown[], Answer extends object, More extends object>(
+  first: Operation<Arguments, Answer>,
+  next: (request: Request) => Promise<More>,
+): Operation<Arguments, Answer & More> {
+  const { access, takes, run } = first
+  return {
+    access,
+    takes,
+    run: async (request, input) => ({ ...((await run(request, input)) as Answer), ...(await next(request)) }),
+  }
+}
+
 type Received<Answer> = Answer extends ReadyJson<infer Value> ? Value : Answer
 
 /** The page's side of a registry: the same groups and methods, each answering later. */

@@ -5,6 +5,7 @@ import { asText, jsonRecord } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import { DOMAIN_CONTRACT_REVISION } from '../journal/events.ts'
 import { request as httpRequest } from '../platform/https.ts'
+import { saysUnreachable } from '../shared/unreachable.ts'
 import { credential, server } from './credential.ts'
 import { normalizeSyncServerUrl } from './serverUrl.ts'
 import { setState, syncEnrollment } from './state.ts'
@@ -26,6 +27,11 @@ export interface CloudCall {
   readonly timeLimit?: number
 }
 
+/** The system has many words for it, from a dead line to a hotel's certificate. */
+function unreachable(error: unknown): never {
+  throw saysUnreachable(messageOf(error)) ? error : new Error(`Network failure: ${messageOf(error)}`, { cause: error })
+}
+
 /** One call under /api/v2, with any kind of token or none, answered whatever its status. */
 export async function request(
   { serverUrl, token }: { readonly serverUrl: string; readonly token?: string },
@@ -41,7 +47,7 @@ export async function request(
     },
     body: body && JSON.stringify(body),
     timeLimit,
-  })
+  }).catch(unreachable)
   const record = jsonRecord(answer.body)
   return { status: answer.status, ok: answer.ok, body: record ?? {}, isJson: !!record, error: asText(record?.error) }
 }

@@ -1,9 +1,10 @@
 /** The owner says who may do what with tenders. Reading the policy, and the check, stand in business/tenderPolicy.ts. */
+import { activeRoleOf } from '../auth/activeRole.ts'
 import { type BusinessSettings, getSettings } from '../business/settings/record.ts'
 import { readTenderPolicyV24, type TenderPolicyAuthority, tenderPolicyAuthorityV24 } from '../business/tenderPolicy.ts'
 import { sqlTime } from '../db/clock.ts'
 import { installationIdentity } from '../db/identity.ts'
-import { type Db, run, tx, value } from '../db/sql.ts'
+import { type Db, run, tx } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { isRecord } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -18,9 +19,6 @@ export interface SavedTenderPolicy {
   /** The page's copy follows the policy. */
   readonly settings: BusinessSettings
   readonly authority: TenderPolicyAuthority
-  /** Why other devices haven't got it. */
-  readonly publicationWarning: string | null
-  readonly publishedRevision: number | null
 }
 
 function readRights(given: unknown): TenderStaffRights {
@@ -33,7 +31,7 @@ function readRights(given: unknown): TenderStaffRights {
 }
 
 function saveTenderPolicyV24(db: Db, input: Untrusted<TenderPolicyDraft>, ownerId: number): TenderPolicy {
-  const role = value(db, 'SELECT role FROM users WHERE id = ? AND is_active = 1', ownerId)
+  const role = activeRoleOf(db, ownerId)
   if (!role) throw new Error('An active business user is required')
   if (role !== 'owner') throw new Error('Owner access required to change Tender permissions')
   const { editable, reason, scope } = tenderPolicyAuthorityV24(db)
@@ -72,8 +70,6 @@ function save({ db, session }: Request, input: Untrusted<TenderPolicyDraft>): Sa
     policy: saveTenderPolicyV24(db, input, session.userId),
     settings: getSettings(db) as BusinessSettings,
     authority: tenderPolicyAuthorityV24(db),
-    publicationWarning: null,
-    publishedRevision: null,
   }
 }
 

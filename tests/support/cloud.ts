@@ -10,12 +10,14 @@ import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { testCertificate } from './certificate.ts'
 import { accountRoutes } from './cloud/account.ts'
+import { configurationRoutes } from './cloud/configuration.ts'
 import { deviceRoutes } from './cloud/devices.ts'
 import type { Fault } from './cloud/faults.ts'
 import { journalRoutes } from './cloud/journal.ts'
 import { newKeys } from './cloud/keys.ts'
 import { type Business, type Call, type CloudState, type Json, type Reply, type Route, refusal } from './cloud/model.ts'
 import { sharedDomains, sharingRoutes } from './cloud/sharing.ts'
+import { newStaffState, staffRoutes } from './cloud/staff.ts'
 import { staffAccessRoutes } from './cloud/staffAccess.ts'
 import { type StoredBackup, sendReply, type VaultRoutes, vaultRoutes } from './vault.ts'
 
@@ -31,7 +33,9 @@ const routesOf = (state: CloudState, vault: VaultRoutes): Route[] => [
   ...deviceRoutes(state),
   ...accountRoutes(state),
   ...sharingRoutes(state),
+  ...configurationRoutes(state),
   ...journalRoutes(state),
+  ...staffRoutes(state),
   ...staffAccessRoutes(state),
   {
     at: '* /continuity/*',
@@ -59,6 +63,7 @@ const newState = (business: Business): CloudState => ({
   business,
   ownerToken: 'the-owner-token',
   keys: newKeys(),
+  staff: newStaffState(),
   account: { email: 'aline@example.com', password: 'cloud password', businessCode: 'ZELQ-7K4M', tokens: new Set() },
   branches: [{ branch_id: business.branchId, name: 'Main branch', status: 'active' }],
   devices: new Map(),
@@ -73,6 +78,8 @@ const newState = (business: Business): CloudState => ({
       'purchasing_advance.snapshot',
     ],
   },
+  configurations: [],
+  displayName: { name: 'Kigali Corner Shop', revision: 0 },
   sharing: { enabled: true, revision: 1, owner_selected: true, domains: sharedDomains() },
 })
 
@@ -87,12 +94,13 @@ async function callOf(request: IncomingMessage, { devices }: CloudState): Promis
   return { method, path, query: url.searchParams, headers, token, device, bytes, body }
 }
 
-function answerBy(routes: readonly Route[], call: Call, { ownerToken, account }: CloudState): Reply {
+function answerBy(routes: readonly Route[], call: Call, { ownerToken, account, staff }: CloudState): Reply {
   const { device, token = '' } = call
   const admits = {
     any: true,
     owner: token === ownerToken,
     account: account.tokens.has(token),
+    staff: staff.sessions.has(token),
     'account or device': account.tokens.has(token) || device?.revoked === false,
   }
   for (const route of routes) {

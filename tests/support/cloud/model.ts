@@ -1,5 +1,6 @@
 import type { KeyObject } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
+import type { newStaffState } from './staff.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: the server reads what a desktop sends as it needs it
 export type Json = Record<string, any>
@@ -36,6 +37,10 @@ export interface CloudState {
   /** The branches whose first desktop has delivered all that it had. */
   readonly seeded: Set<string>
   readonly contract: { required_contract_revision: number; required_event_types: string[] }
+  /** The published settings. A text's revision is its index plus one. */
+  readonly configurations: string[]
+  readonly displayName: { name: string; revision: number }
+  readonly staff: ReturnType<typeof newStaffState>
   readonly sharing: { enabled: boolean; revision: number; owner_selected: boolean; domains: Record<string, boolean> }
 }
 
@@ -65,7 +70,7 @@ export type Route = { readonly at: string } & (
   | { readonly token: 'device'; readonly answer: (call: Call & { device: Device }, ...names: string[]) => Reply }
   /** A route that takes "any" token checks it itself. */
   | {
-      readonly token: 'owner' | 'account' | 'account or device' | 'any'
+      readonly token: 'owner' | 'account' | 'account or device' | 'staff' | 'any'
       readonly answer: (call: Call, ...names: string[]) => Reply
     }
 )

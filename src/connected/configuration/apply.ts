@@ -1,0 +1,93 @@
+import {
+  type BusinessConfigurationManifest,
+  cacheBusinessConfigurationAuthorityV24,
+  verifyBusinessConfigurationSignatureV24,
+} from '../../auth/managed/configuration.ts'
+import { enableManagedMode, existingManagedStaffContextV24 } from '../../auth/managed/marker.ts'
+import type { ManagedStaffContext } from '../../auth/managed/state.ts'
+import { settledName } from '../../business/settings/sharedName.ts'
+import { type Db, tx } from '../../db/sql.ts'
+import { canonicalJson } from '../../shared/canonicalJson.ts'
+import { pendingStaffBusinessJoinV24 } from '../staff/joinProgress.ts'
+import { readDocument } from './check.ts'
+import { type BusinessConfigurationSnapshot, digest, refuse } from './document.ts'
+import { exportBusinessConfigurationV24 } from './export.ts'
+import { baselineOf, configurationState, setConfigurationState } from './state.ts'
+import { writeConfiguration, writeCurrencies } from './write.ts'
+
+/** A configuration whose signature has been verified for this business and branch. */
+export interface SignedSnapshot extends BusinessConfigurationManifest {
+  readonly context: ManagedStaffContext
+  readonly signed: unknown
+}
+
+export const verified = (context: ManagedStaffContext, signed: unknown): SignedSnapshot => ({
+  ...verifyBusinessConfigurationSignatureV24(context, signed),
+  context,
+  signed,
+})
+
+/** Older than what this desktop holds, or something else under the same number. */
+export function isRollback(db: Db, { revision, digest }: SignedSnapshot): boolean {
+  const held = configurationState(db)
+  return revision < held.revision || (revision === held.revision && digest !== held.digest)
+}
+
+const named = (document: BusinessConfigurationSnapshot, shop_name: unknown) =>
+  ({ ...document, profile: { ...document.profile, shop_name } }) as BusinessConfigurationSnapshot
+
+/** Whether the settings were edited here since the baseline. A name that came by its own way is no such edit. */
+function hasDrifted(db: Db): boolean {
+  const { applied_digest, applied_json } = configurationState(db)
+  if (!applied_digest) return false
+  let local = exportBusinessConfigurationV24(db)
+  if (applied_json) {
+    const baseline: BusinessConfigurationSnapshot = JSON.parse(applied_json)
+    if (!baseline.taxDelegations) local = { ...local, taxDelegations: undefined }
+    if (settledName(db) === local.profile.shop_name) local = named(local, baseline.profile.shop_name)
+  }
+  return digest(local) !== applied_digest
+}
+
+/** Writes all of the snapshot or nothing, whatever was edited here. */
+export function adoptSnapshot({ context, signed, revision, body }: SignedSnapshot): void {
+  const { db } = context
+  const document = readDocument(body)
+  tx(db, () => {
+    writeConfiguration(db, named(document, settledName(db) ?? document.profile.shop_name), revision)
+    cacheBusinessConfigurationAuthorityV24(context, signed)
+    // What stands here now is more than the document: disabled categories and earlier tax groups stay.
+    const { applied_json, applied_digest } = baselineOf(revision, canonicalJson(exportBusinessConfigurationV24(db)))
+    setConfigurationState(db, { ...baselineOf(revision, body), applied_json, applied_digest, last_error: null })
+  })
+}
+
+/** The marker names the cached configuration: until it follows, nobody can work. Call after the commit. */
+export function renewMarker(db: Db): void {
+  const managed = existingManagedStaffContextV24(db)
+  if (managed) enableManagedMode(managed)
+}
+
+/** Takes a newer revision, unless that would write over an edit which the owner has not published. */
+export function applyBusinessConfigurationV24(snapshot: SignedSnapshot): void {
+  const { context, signed, revision } = snapshot
+  const { db } = context
+  if (isRollback(db, snapshot)) refuse('revision rollback or conflict')
+  const isEdited = hasDrifted(db)
+  if (revision === configurationState(db).revision) {
+    setConfigurationState(db, { last_error: isEdited ? 'local_owner_configuration_conflict' : null })
+    cacheBusinessConfigurationAuthorityV24(context, signed)
+  } else if (isEdited) refuse('conflict with local Owner draft')
+  else adoptSnapshot(snapshot)
+}
+
+/** A joining desktop needs the base currency before the first sale arrives, and the products before all the rest. */
+export function stageInitialJoinCurrencyV24({ context: { db }, body, digest }: SignedSnapshot): void {
+  const { currencies } = readDocument(body)
+  if (configurationState(db).revision > 0) return
+  if (!pendingStaffBusinessJoinV24(db)) refuse('initial currency staging requires unfinished Join')
+  tx(db, () => {
+    writeCurrencies(db, currencies)
+    setConfigurationState(db, { staged_digest: digest })
+  })
+}

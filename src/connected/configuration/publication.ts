@@ -1,0 +1,105 @@
+import { sha256 } from '../../auth/managed/envelope.ts'
+import type { Db } from '../../db/sql.ts'
+import type { Untrusted } from '../../gateway/operation.ts'
+import { identity } from '../../journal/outbox.ts'
+import { canonicalJson } from '../../shared/canonicalJson.ts'
+import { type CloudAnswer, openLink, request } from '../../sync/transport.ts'
+import { type AccountCredentials, isDelegated, withAccount } from '../enrolment/account.ts'
+import type { OwnerAccess } from '../enrolment/branches.ts'
+import { refuse } from './document.ts'
+import { exportBusinessConfigurationV24 } from './export.ts'
+import { configurationForOwnerV24, ownerGuard, resolveReview, type StillAllowed } from './review.ts'
+import { baselineOf, configurationState, setConfigurationState } from './state.ts'
+
+interface BusinessConfigurationPublication {
+  readonly branch_id: string
+  readonly expected_revision: number
+  readonly body: string
+}
+
+const localBody = (db: Db) => canonicalJson(exportBusinessConfigurationV24(db))
+
+/** One that waits for its receipt goes again as it is: the cloud may have taken it, and knows it by its text. */
+function prepareBusinessConfigurationPublicationV24(db: Db): BusinessConfigurationPublication {
+  const { pending_json, revision } = configurationState(db)
+  if (pending_json) return JSON.parse(pending_json)
+  const publication = { branch_id: identity(db).branchId, expected_revision: revision, body: localBody(db) }
+  setConfigurationState(db, { pending_json: JSON.stringify(publication) })
+  return publication
+}
+
+function confirmBusinessConfigurationPublicationV24(
+  db: Db,
+  sent: BusinessConfigurationPublication,
+  { revision, digest }: Untrusted,
+): number {
+  const { pending_json } = configurationState(db)
+  if (canonicalJson(JSON.parse(pending_json ?? 'null')) !== canonicalJson(sent))
+    refuse('publication acknowledgement is stale')
+  if (!Number.isSafeInteger(revision) || Number(revision) < 1 || digest !== sha256(sent.body))
+    refuse('publication receipt is invalid')
+  setConfigurationState(db, { ...baselineOf(Number(revision), sent.body), pending_json: null, last_error: null })
+  return Number(revision)
+}
+
+const ownersRefusal = ({ status, error }: CloudAnswer) =>
+  status === 409
+    ? 'Configuration changed in Cloud. Review both versions before choosing.'
+    : `Configuration publication failed: ${error || status}`
+
+/** Brings the settings as they stand now to the cloud, and answers their revision. What fails stays pending. */
+export async function sendConfiguration(
+  db: Db,
+  access: OwnerAccess,
+  stillAllowed: StillAllowed,
+  refusal = ownersRefusal,
+): Promise<number> {
+  const guard = ownerGuard(db, stillAllowed)
+  async function publish(): Promise<{ revision: number; body: string }> {
+    const publication = prepareBusinessConfigurationPublicationV24(db)
+    const answer = await request(access, '/owner/business-configuration', { body: publication })
+    if (!answer.ok) throw new Error(refusal(answer))
+    guard('Business workspace changed; publication receipt will be recovered on retry')
+    return {
+      revision: confirmBusinessConfigurationPublicationV24(db, publication, answer.body),
+      body: publication.body,
+    }
+  }
+  const first = await publish()
+  // It may have been last week's, left by an attempt that failed.
+  return first.body === localBody(db) ? first.revision : (await publish()).revision
+}
+
+export interface ConfigurationPublishing extends Partial<AccountCredentials> {
+  /** The review in which the owner chose this desktop's version over the cloud's. */
+  readonly reviewId?: string
+}
+
+export async function publishSharedConfigurationV24(
+  db: Db,
+  input: Untrusted<ConfigurationPublishing>,
+  stillAllowed: StillAllowed,
+): Promise<{ revision: number; published: true }> {
+  const link = openLink(db)
+  if (!link) throw new Error('Connect this business before publishing configuration')
+  const guard = ownerGuard(db, stillAllowed)
+  async function publishAs(access: OwnerAccess): Promise<number> {
+    guard('Business workspace changed')
+    if (typeof input.reviewId === 'string' && input.reviewId) {
+      const cloud = await configurationForOwnerV24(db, stillAllowed)
+      resolveReview(db, cloud, input.reviewId, () => {
+        setConfigurationState(db, {
+          ...baselineOf(cloud.revision, cloud.body),
+          last_error: 'local_publication_pending',
+        })
+        prepareBusinessConfigurationPublicationV24(db)
+      })
+    }
+    return sendConfiguration(db, access, stillAllowed)
+  }
+  const { email, password } = input
+  const revision = await (isDelegated({ email, password })
+    ? publishAs(link)
+    : withAccount(link, { email, password }, publishAs))
+  return { revision, published: true }
+}

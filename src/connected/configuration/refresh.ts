@@ -1,0 +1,63 @@
+/** What every sync pass does for the settings and the name, with nobody signed in. */
+import { existingManagedStaffContextV24, managedStaffContextV24 } from '../../auth/managed/marker.ts'
+import { hasRecipient } from '../../auth/managed/state.ts'
+import type { Db } from '../../db/sql.ts'
+import type { PassStep } from '../../sync/pass.ts'
+import { isShared, refreshCloudSharingV24, sharingLocalV24 } from '../../sync/sharing.ts'
+import { type Link, messageOf, PassEnded, send } from '../../sync/transport.ts'
+import { pendingStaffBusinessJoinV24 } from '../staff/joinProgress.ts'
+import { applyBusinessConfigurationV24, renewMarker, stageInitialJoinCurrencyV24, verified } from './apply.ts'
+import { syncBusinessNameV24 } from './name.ts'
+import { businessConfigurationStatusV24, isConfigured, setConfigurationState } from './state.ts'
+
+export const sharesSettings = (db: Db) => isShared(sharingLocalV24(db), 'settings')
+
+const isPublishing = (db: Db) => businessConfigurationStatusV24(db).publicationPending === 1
+
+/** With `stageOnly` a joining desktop takes the currencies, and nothing else is applied. */
+export async function refreshBusinessConfigurationV24(
+  link: Link,
+  { stageOnly = false } = {},
+): Promise<{ ready: boolean }> {
+  const { db } = link
+  // A desktop that never got the cloud's key can verify nothing: it is the one that publishes.
+  const context = existingManagedStaffContextV24(db) ?? (hasRecipient(db) && managedStaffContextV24(db))
+  if (!context || isPublishing(db)) return { ready: false }
+  const held = businessConfigurationStatusV24(db).revision
+  const { ok, error, status, body } = await send(link, '/business-configuration')
+  if (!ok && ['business_configuration_pending', 'business_configuration_disabled'].includes(error))
+    return { ready: false }
+  if (!ok) throw new Error(`Business configuration refresh failed: ${error || status}`)
+  // The owner has published or chosen meanwhile, and the answer may be older than that.
+  if (isPublishing(db) || businessConfigurationStatusV24(db).revision !== held) return { ready: false }
+  const snapshot = verified(context, body.signed)
+  if (held === 0 && pendingStaffBusinessJoinV24(db)) stageInitialJoinCurrencyV24(snapshot)
+  if (stageOnly) return { ready: isConfigured(db) }
+  applyBusinessConfigurationV24(snapshot)
+  renewMarker(db)
+  return { ready: true }
+}
+
+/** Sales that arrived ahead of the business's base currency would be booked in another. */
+async function hasCurrencyForJoin(link: Link): Promise<boolean> {
+  const { db } = link
+  if (!pendingStaffBusinessJoinV24(db)) return true
+  if (!sharingLocalV24(db)) await refreshCloudSharingV24(link)
+  if (!sharesSettings(db) || isConfigured(db)) return true
+  return (await refreshBusinessConfigurationV24(link, { stageOnly: true })).ready
+}
+
+async function refreshOrRecord(link: Link): Promise<void> {
+  try {
+    await refreshBusinessConfigurationV24(link)
+  } catch (error) {
+    if (error instanceof PassEnded) throw error
+    setConfigurationState(link.db, { last_error: messageOf(error).slice(0, 300) })
+  }
+}
+
+export const configurationSteps: readonly PassStep[] = [
+  { stage: 'gate', run: hasCurrencyForJoin },
+  { stage: 'afterPolicy', run: async (link) => sharesSettings(link.db) && syncBusinessNameV24(link) },
+  { stage: 'afterPull', run: async (link) => sharesSettings(link.db) && refreshOrRecord(link) },
+]

@@ -1,0 +1,2 @@
+/** A failure's message is all that reaches the page: by these words it knows that the cloud could not be reached. */
+export const saysUnreachable = (message: string) => /fetch|network|ENOTFOUND|ECONN|timed out|timeout/i.test(message)
