@@ -12,7 +12,16 @@ import { type ProductUnitChoice, resolveProductUnitV3 } from '../business/units/
 import { normalizeProductQuantityV3 } from '../business/units/quantities.ts'
 import { dayOrToday } from '../db/localDay.ts'
 import { type Db, get } from '../db/sql.ts'
-import { asText, idOf, isGiven, isRecord, optionalText, quantityForUnit, wholeAmount } from '../gateway/input.ts'
+import {
+  asText,
+  idOf,
+  isGiven,
+  isRecord,
+  optionalText,
+  plausibleAmount,
+  quantityForUnit,
+  wholeAmount,
+} from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import { readSupplier } from '../stock/suppliers.ts'
 import { chosenMethod, chosenTill, type RateTerms, type TillChoice } from './payments.ts'
@@ -119,6 +128,7 @@ function readItem(request: Request, item: Untrusted<StockReceiptItem>) {
   if (!product) throw new Error('A selected inventory item is unavailable')
   const unit = resolveProductUnitV3(db, product, item.unitId)
   const quantities = normalizeProductQuantityV3(item.quantity, unit, quantityForUnit, `${product.name} quantity`)
+  plausibleAmount(quantities.displayQuantity)
   const unitCost = asText(item.unitCost).trim()
   if (!unitCost) throw new Error(`${product.name}: purchase unit cost is required`)
   return { product, unit, ...quantities, unitCost, requirementId: readRequirement(request, item.tenderRequirementId) }
@@ -141,6 +151,7 @@ export function readDelivery(request: Request, input: Untrusted<StockReceiptRequ
     acquisitionCosts: records(input.acquisitionCosts),
     lines: items,
   })
+  plausibleAmount(valuation.landedTotalBaseMinor)
   const lines = items.map(({ product, unit, requirementId }, index) => ({
     ...(valuation.lines[index] as ValuedPurchaseLine),
     product,

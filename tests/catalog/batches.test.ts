@@ -64,6 +64,7 @@ test('the closing count is saved whole, and carries leftovers into the next day 
   for (const [lines, message] of [
     [[], /^No batch-prepared menu items are configured/],
     [[{ ...count, wasteQuantity: -1 }], 'Waste quantity must be zero or greater'],
+    [[{ ...count, physicalRemaining: 6001234567890 }], 'Amount is too large'],
     [[count, { menuItemId: ids.tea }], 'Milk tea is no longer configured as batch-prepared'],
   ] as const)
     await refuses(prepared('save', { lines }), message)

@@ -30,6 +30,7 @@ test('the inventory manager counts, and the approval of the owner books the diff
   const enter = ({ id }: { id: number }, countedQty: string) =>
     control('updateStockCountItem', { itemId: id, countedQty })
   await refuses(enter(oil, '2.5'), 'Physical count must be a whole number for pcs')
+  await refuses(enter(oil, '6001234567890'), 'Amount is too large', 'its barcode')
   await enter(oil, '25')
   assert.deepEqual(await enter(sugar, '12.7504'), { ok: true, countId, countedQty: 12.75, varianceQty: 0.25 })
   await refuses(control('submitStockCount', { countId }), '1 products still need a physical count')

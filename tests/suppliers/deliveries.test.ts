@@ -120,6 +120,9 @@ test('a refused delivery leaves nothing behind', async () => {
     [{ items: [item, null] }, 'A selected inventory item is unavailable'],
     [{ items: [{ ...item, quantity: 1.5 }] }, 'Oil quantity must be a whole number for pcs'],
     [{ items: [{ ...item, unitCost: ' ' }] }, 'Oil: purchase unit cost is required'],
+    // A barcode that was scanned into the wrong field.
+    [{ items: [{ ...item, unitCost: '6001234567890' }] }, 'Amount is too large'],
+    [{ items: [{ ...item, quantity: '6001234567890', unitCost: '0' }] }, 'Amount is too large'],
     [{ currency: 'USD' }, 'Exchange rate must be a non-negative decimal amount'],
     [
       { paymentMode: 'debt', initialPaymentAmount: 3001 },
