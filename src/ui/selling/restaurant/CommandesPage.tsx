@@ -61,12 +61,10 @@ function Orders({ scope, search: typed, onSearch, onCheckout }: OrdersProps) {
   const { t, lang, money } = useSession()
   const search = useDebounced(typed)
   const { page, pageSize, bar } = usePages(25, search)
-  const { data, reload } = useLoad(async () => {
-    const list = await api.orders.list({ scope, search, page, pageSize })
-    // The only order of the last page was cancelled.
-    if (list.rows.length === 0 && page > 1) bar(list.total).onPage(page - 1)
-    return list
-  }, [api, scope, search, page, pageSize])
+  const { data, reload } = useLoad(
+    () => api.orders.list({ scope, search, page, pageSize }),
+    [api, scope, search, page, pageSize],
+  )
   const [wanted, setWanted] = useState<number>()
   const chosen = (data?.rows.find(({ id }) => id === wanted) ?? data?.rows[0])?.id
   return (
@@ -87,7 +85,7 @@ function Orders({ scope, search: typed, onSearch, onCheckout }: OrdersProps) {
             })}
             empty={<EmptyState icon="sales" title={t('noCommandes')} />}
           />
-          {data && data.total > 10 && <PaginationBar {...bar(data.total)} />}
+          {data && (data.total > 10 || page > 1) && <PaginationBar {...bar(data.total)} />}
         </Panel>
       }
     >
