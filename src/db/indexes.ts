@@ -22,6 +22,8 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
   ['idx_movements_sale', 'inventory_movements', 'sale_id'],
   ['idx_movements_received', 'inventory_movements', 'product_id', "movement_type = 'RECEIVE'"],
   ['idx_receipt_items_receipt', 'stock_receipt_items', 'receipt_id, product_id'],
+  ['idx_receipt_items_product', 'stock_receipt_items', 'product_id'],
+  ['idx_sales_customer', 'sales', 'customer_id', 'customer_id IS NOT NULL'],
   ['idx_supplier_payments_receipt', 'supplier_credit_payments', 'receipt_id'],
   ['idx_movements_supplier', 'inventory_movements', 'supplier_id, movement_type', 'supplier_id IS NOT NULL'],
   ['idx_count_items_uncounted', 'stock_count_items', 'count_id', 'counted_qty IS NULL'],

@@ -27,7 +27,8 @@ export interface FileExport {
   readonly ownerOnly?: boolean
   /** Makes the content once a place is chosen. Text is written as UTF-8. */
   build(): Uint8Array | string | Promise<Uint8Array | string>
-  audit(file: WrittenFile): ExportEntry
+  /** Without it the activity log isn't told. */
+  audit?(file: WrittenFile): ExportEntry
 }
 
 export type ExportResult = { readonly canceled: true } | { readonly canceled: false; readonly path: string }
@@ -50,8 +51,8 @@ export async function exportFile(request: Request, file: FileExport): Promise<Ex
   again()
   const path = filter?.append ? withExtension(chosen, filter.extension) : chosen
   save(path, content, file.ownerOnly ? 0o600 : 0o666)
-  const entry = file.audit({ name: basename(path), sha256: hash('sha256', content) })
-  tx(db, () => audit(db, { user: session.userId, ...entry }))
+  const entry = file.audit?.({ name: basename(path), sha256: hash('sha256', content) })
+  if (entry) tx(db, () => audit(db, { user: session.userId, ...entry }))
   return { canceled: false, path }
 }
 

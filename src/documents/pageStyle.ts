@@ -26,9 +26,10 @@ header p { margin-top: 3px; font-size: 10.5px; color: #475569; }
 body > h2, body > h3 { margin-top: 22px; font-size: 13.5px; break-after: avoid; }
 body > :is(h2, h3) + * { margin-top: 8px; }
 
-:is(.facts, .figures, .totals) > :is(i, br) { display: none; }
+:is(.facts, .grid, .figures, .totals) > :is(i, br) { display: none; }
 .facts, .figures { display: grid; grid-template-columns: repeat(auto-fill, minmax(${landscape ? 300 : 200}px, 1fr)); gap: 10px 16px; }
 .grid { display: grid; grid-template-columns: 1fr 1fr; gap: 10px 16px; break-inside: avoid; }
+p.grid { grid-template-columns: calc(50% - 8px); grid-auto-flow: column; grid-auto-columns: 1fr; }
 .party { padding: 11px 14px; border-radius: 6px; background: #f1f5f9; }
 .party .muted { font-size: 10.5px; }
 .party b { font-size: 14px; }
@@ -58,6 +59,9 @@ tfoot td { border-block: 2px solid #0f172a; font-size: 13.5px; font-weight: 600;
 :is(.num, .amount) + :not(.num, .amount) { padding-left: 24px; }
 td:is(.num, .amount, .code) { white-space: nowrap; }
 
+.entries { font-size: 10.5px; color: #475569; }
+.entries > p:first-child { color: #0f172a; break-after: avoid; }
+.entries > p + p { margin-top: 3px; padding-left: 14px; }
 .banner { padding: 9px 14px; border: 1.5px solid #b91c1c; border-radius: 6px; color: #991b1b; }
 .footer { margin-top: 26px; padding-top: 9px; border-top: 1px solid #cbd5e1; font-size: 10px; color: #475569; break-inside: avoid; }
 .footer p + p { margin-top: 4px; }

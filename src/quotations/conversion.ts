@@ -1,6 +1,5 @@
 /** What the checkout needs of an accepted quotation. A conversion tells where a sale came from; it never prices anew. */
 import { ensureEntityGlobalIdV24, localId } from '../db/globalIds.ts'
-import { hasTable } from '../db/schema.ts'
 import { type Db, get, update } from '../db/sql.ts'
 import { ensureQuotationSnapshotSyncedV24 } from '../journal/quotationEvents.ts'
 import type { SaleCurrency } from '../sales/currency.ts'
@@ -55,7 +54,7 @@ function hasConfirmedOrder(db: Db, quotationId: number): boolean {
   const confirmed = `SELECT 1 FROM business_identity b JOIN customer_orders_v24 o
       ON o.business_id = b.business_id AND o.branch_id = b.store_id AND o.data_epoch = b.data_epoch
     WHERE o.origin_kind = 'quotation' AND o.origin_local_id = ? AND o.status = 'confirmed'`
-  return hasTable(db, 'customer_orders_v24') && get(db, confirmed, quotationId) !== undefined
+  return get(db, confirmed, quotationId) !== undefined
 }
 
 /** The payloads of older versions lack some of the prices. */

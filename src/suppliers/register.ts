@@ -159,6 +159,9 @@ function deleteUnusedSupplier({ db, session }: Request, input: Untrusted<{ id: n
       `SELECT 1 WHERE EXISTS (SELECT 1 FROM inventory_movements WHERE supplier_id = ?1)
          OR EXISTS (SELECT 1 FROM products WHERE preferred_supplier_id = ?1)
          OR EXISTS (SELECT 1 FROM stock_receipts WHERE supplier_id = ?1)
+         OR EXISTS (SELECT 1 FROM customer_po_acceptances_v24 WHERE supplier_id = ?1)
+         OR EXISTS (SELECT 1 FROM customer_po_sourcing_v24 WHERE supplier_id = ?1)
+         OR EXISTS (SELECT 1 FROM customer_po_sourcing_updates_v24 WHERE supplier_id = ?1)
          OR EXISTS (SELECT 1 FROM tender_supplier_quotes WHERE supplier_id = ?1)`,
       id,
     )

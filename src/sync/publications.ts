@@ -8,6 +8,11 @@ import {
   hasInactiveQuotationQuarantineV24,
   recoverQuotationCapabilityQuarantineV24,
 } from '../journal/quotationEvents.ts'
+import {
+  hasCustomerOrders,
+  poPublicationAllowedV11,
+  queueCustomerOrderProjectionsV11,
+} from '../purchase_orders/peers/publication.ts'
 import { closeQuarantine, openQuarantine, quarantine } from './quarantine.ts'
 import { type Link, messageOf, send } from './transport.ts'
 
@@ -22,6 +27,12 @@ interface Publication {
 }
 
 const publications: readonly Publication[] = [
+  {
+    label: 'CUSTOMER_PO_PUBLICATION',
+    isNeeded: hasCustomerOrders,
+    isAllowed: poPublicationAllowedV11,
+    queue: queueCustomerOrderProjectionsV11,
+  },
   {
     label: 'ADVANCE_PUBLICATION',
     isAllowed: advancePublicationAllowedV12,

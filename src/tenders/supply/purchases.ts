@@ -1,7 +1,6 @@
 /** A supplier's delivery that was bought for a tender: the goods count as received and are promised to their line. */
 import { roundBaseQuantityV3 } from '../../business/units/quantities.ts'
 import { sqlTime } from '../../db/clock.ts'
-import { hasTable } from '../../db/schema.ts'
 import { type Db, get, insert, unlessTaken, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import type { TenderReadiness } from '../../shared/tenders/vocabulary.ts'
@@ -63,7 +62,6 @@ function readItem(db: Db, { stockReceiptId, stockReceiptItemId }: LinkRequest) {
 }
 
 function givenToOrders(db: Db, itemId: number): number {
-  if (!hasTable(db, 'customer_po_receipts_v24')) return 0
   const sum = `SELECT TOTAL(quantity) FROM customer_po_receipts_v24
     WHERE receipt_item_id = ? AND allocation_kind = 'independent'`
   return value<number>(db, sum, itemId) ?? 0

@@ -1,0 +1,81 @@
+/** Quantities are added and compared in whole millionths: as fractions, 0.7 + 0.1 stays short of 0.8. */
+import { baseAmountMinorV24, shareHalfUp } from '../business/money/exact.ts'
+
+export const MILLION = 1_000_000
+
+/** The one millionth by which all deliveries, or all invoices, of a line together may exceed it. */
+export const SLACK = 1
+
+export const millionths = (quantity: number): number => Math.round(quantity * MILLION)
+
+export function sumOf<Row>(rows: readonly Row[], amountOf: (row: Row) => number): number {
+  return rows.reduce((sum, row) => sum + amountOf(row), 0)
+}
+
+export function totalQuantity<Row extends { readonly quantity: number }>(
+  rows: readonly Row[],
+  quantityOf = (row: Row) => row.quantity,
+): number {
+  return sumOf(rows, (row) => millionths(quantityOf(row))) / MILLION
+}
+
+/** What is left of a quantity; never less than nothing. */
+export function remainder(whole: number, ...taken: readonly number[]): number {
+  return Math.max(0, millionths(whole) - sumOf(taken, millionths)) / MILLION
+}
+
+/** Whether the quantities together are more than the limit allows. */
+export function exceeds(limit: number, quantities: readonly number[], slack = 0): boolean {
+  return sumOf(quantities, millionths) > millionths(limit) + slack
+}
+
+/** The next piece of a quantity, of which some may have been taken before. */
+export interface Portion {
+  readonly whole: number
+  readonly before: number
+  readonly quantity: number
+}
+
+/** The difference of two roundings, so that all portions together come to the amount exactly: 33, 34 and 33 of 100. */
+export function shareOf(amount: number, { whole, before, quantity }: Portion): number {
+  const upTo = (part: number) => shareHalfUp(amount, part, millionths(whole))
+  return upTo(millionths(before) + millionths(quantity)) - upTo(millionths(before))
+}
+
+export interface Amounts {
+  readonly netMinor: number
+  readonly taxMinor: number
+  readonly grossMinor: number
+}
+
+export function apportion(line: Amounts, portion: Portion): Amounts {
+  const netMinor = shareOf(line.netMinor, portion)
+  const taxMinor = shareOf(line.taxMinor, portion)
+  return { netMinor, taxMinor, grossMinor: netMinor + taxMinor }
+}
+
+export const totalsOf = (lines: readonly Amounts[]): Amounts => ({
+  netMinor: sumOf(lines, (line) => line.netMinor),
+  taxMinor: sumOf(lines, (line) => line.taxMinor),
+  grossMinor: sumOf(lines, (line) => line.grossMinor),
+})
+
+export const amountColumns = ({ netMinor, taxMinor, grossMinor }: Amounts) => ({
+  net_minor: netMinor,
+  tax_minor: taxMinor,
+  gross_minor: grossMinor,
+})
+
+interface Rate {
+  readonly currencyPrecision: number
+  readonly exchangeRateScaled: number
+  readonly basePrecision: number
+}
+
+/** The base value of one more amount after `before`: the values of a kind always add up to the value of their sum. */
+export function baseValue(amount: number, rate: Rate, before = 0): number {
+  const { currencyPrecision: originalPrecision, exchangeRateScaled, basePrecision } = rate
+  const convert = (originalAmountMinor: number) =>
+    baseAmountMinorV24({ originalAmountMinor, originalPrecision, exchangeRateScaled, basePrecision })
+  return convert(before + amount) - convert(before)
+}

@@ -1,0 +1,63 @@
+/** Saving an order's papers, and a copy of the customer's own. Each is read again after the dialog: much may change meanwhile. */
+import { assertTenderCapabilityV24 } from '../business/tenderPolicy.ts'
+import { commercialFile, formatNames } from '../documents/commercial.ts'
+import { exportFile } from '../documents/export.ts'
+import { withOfficeLogo } from '../documents/logo.ts'
+import { asText } from '../gateway/input.ts'
+import type { Request, Untrusted } from '../gateway/operation.ts'
+import { type DocumentFormat, isDocumentFormat } from '../shared/format/documentFormat.ts'
+import { buildCustomerOrderCommercialDocumentV24, type PaperRequest } from './billing/documents.ts'
+import { readCustomerOrderOriginalV24 } from './capture/originals.ts'
+import type { OrderRequest } from './commands.ts'
+import { getCustomerOrderV24 } from './orders.ts'
+
+type OfficeFormat = Exclude<DocumentFormat, 'pdf'>
+
+const CHANGED = 'Business changed while exporting. Reopen the Customer PO.'
+
+export function readOfficeFormat(value: unknown): OfficeFormat {
+  const format = asText(value).toLowerCase()
+  if (!isDocumentFormat(format) || format === 'pdf') throw new Error('Unsupported Customer PO document format')
+  return format
+}
+
+async function savePaper(request: Request, input: Untrusted<PaperRequest>, format: DocumentFormat) {
+  const read = () => buildCustomerOrderCommercialDocumentV24(request.db, input)
+  const { orderId, documentType, title, fileName: proposed } = read()
+  const isPdf = format === 'pdf'
+  const result = await exportFile(request, {
+    fileName: proposed.replace(/pdf$/, format),
+    filter: { name: formatNames[format], extension: format, append: !isPdf },
+    changed: CHANGED,
+    async build() {
+      const paper = read()
+      if (isPdf || format === 'csv') return commercialFile(paper, format)
+      const company = await withOfficeLogo(paper.company, 'Company logo could not be read')
+      return commercialFile({ ...paper, company }, format)
+    },
+    audit: ({ name: fileName }) => ({
+      action: 'CUSTOMER_PO_DOCUMENT_EXPORTED',
+      type: 'customer_order',
+      id: orderId,
+      details: isPdf ? { documentType, fileName } : { documentType, format, fileName },
+    }),
+  })
+  return result.canceled ? result : { ...result, title }
+}
+
+export const exportPdf = (request: Request, input: Untrusted<PaperRequest>) => savePaper(request, input, 'pdf')
+
+export const exportDocument = (request: Request, input: Untrusted<PaperRequest & { format: OfficeFormat }>) =>
+  savePaper(request, input, readOfficeFormat(input.format))
+
+export function exportOriginal(request: Request, input: Untrusted<OrderRequest & { attachmentId: number }>) {
+  const { db } = request
+  const read = () => {
+    const actor = assertTenderCapabilityV24(db, request.session.userId, 'view')
+    return readCustomerOrderOriginalV24(
+      { db, actor, order: getCustomerOrderV24(db, input.orderId) },
+      input.attachmentId,
+    )
+  }
+  return exportFile(request, { fileName: read().name, changed: CHANGED, ownerOnly: true, build: () => read().bytes })
+}

@@ -1,0 +1,49 @@
+/** The one place where an order moves stock: a dispatch, a return, a replacement or a repair. */
+import { value } from '../../db/sql.ts'
+import { freeStock } from '../../stock/freeStock.ts'
+import { moveStock } from '../../stock/ledger.ts'
+import { exceeds } from '../amounts.ts'
+import type { AtOrder } from '../commands.ts'
+import type { CustomerOrderLine } from '../orders.ts'
+
+export interface StockRules {
+  /** The refusal of a line whose goods aren't kept in stock in its unit. */
+  readonly unstocked: string
+  /** The refusal when what would go out is promised to a tender, or isn't there. */
+  readonly short: string
+  readonly slack?: number
+}
+
+interface StockChange {
+  readonly delta: number
+  readonly reason: string
+  readonly note: string
+}
+
+/** Answers the id of the ledger's line. */
+export function moveOrderStock(at: AtOrder, line: CustomerOrderLine, change: StockChange, rules: StockRules): number {
+  const { db, order, actor } = at
+  const { productId, unit } = line
+  const unitCost = value<number>(
+    db,
+    "SELECT cost_price FROM products WHERE id = ? AND is_active = 1 AND item_type = 'retail' AND unit = ?",
+    productId,
+    unit,
+  )
+  if (productId === null || unitCost === undefined) throw new Error(rules.unstocked)
+  if (change.delta < 0) {
+    const { stock, available } = freeStock(db, productId)
+    if (exceeds(available, [-change.delta], rules.slack)) throw new Error(rules.short)
+    // The slack must not take the shelf below nothing.
+    if (exceeds(stock, [-change.delta])) throw new Error('Warehouse stock changed; retry')
+  }
+  return moveStock(db, {
+    ...change,
+    productId,
+    type: 'CORRECTION',
+    unitCost,
+    reference: order.orderNumber,
+    userId: actor.userId,
+    unit: { displayUnit: unit, baseUnit: unit, factorToBase: 1, displayQuantity: change.delta },
+  })
+}

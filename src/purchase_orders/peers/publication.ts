@@ -1,0 +1,143 @@
+/** Every sync pass queues a new revision of the orders that no longer read as they were last published. */
+import { randomUUID } from 'node:crypto'
+import { assertTenderCapabilityV24 } from '../../business/tenderPolicy.ts'
+import { ensureEntityGlobalIdV24 } from '../../db/globalIds.ts'
+import type { InstallationIdentity } from '../../db/identity.ts'
+import { all, type Db, get, run, tx, value } from '../../db/sql.ts'
+import { contentHash, fingerprintOf } from '../../gateway/fingerprint.ts'
+import { insertOutbox, type OutboxEventInput } from '../../journal/outbox.ts'
+import { fieldsOf } from '../input.ts'
+import { getCustomerOrderV24, inScope, scopeValues } from '../orders.ts'
+import { PO_DOCUMENT_MAX_BYTES_V11, PO_SNAPSHOT_BYTES, splitCustomerOrderSnapshotV11 } from './chunks.ts'
+import { buildCustomerOrderProjectionV11, type CustomerOrderProjection } from './projection.ts'
+import { validateCustomerOrderProjectionV11 } from './validation.ts'
+
+/** An older server would refuse the events, and hold up all that is queued behind them. */
+export function poPublicationAllowedV11(bootstrap: unknown): boolean {
+  const { required_contract_revision: revision, required_event_types: types } = fieldsOf(bootstrap)
+  const isTaken = (type: string) => Array.isArray(types) && types.includes(type)
+  return Number(revision) >= 11 && isTaken('customer_order.snapshot') && isTaken('customer_order.chunk')
+}
+
+export const hasCustomerOrders = (db: Db) => get(db, 'SELECT 1 FROM customer_orders_v24') !== undefined
+
+function eventsOf(projection: CustomerOrderProjection): Omit<OutboxEventInput, 'operation'>[] {
+  const size = Buffer.byteLength(JSON.stringify(projection))
+  if (size > PO_DOCUMENT_MAX_BYTES_V11) throw new Error('PO projection exceeds 2 MiB; source order retained')
+  validateCustomerOrderProjectionV11(projection)
+  if (size > PO_SNAPSHOT_BYTES)
+    return splitCustomerOrderSnapshotV11(projection).map((payload) => ({
+      entityType: 'customer_order_chunk',
+      entityId: randomUUID(),
+      eventType: 'customer_order.chunk',
+      entityVersion: 1,
+      payload,
+    }))
+  const { order_id: entityId, revision: entityVersion } = projection
+  return [
+    {
+      entityType: 'customer_order',
+      entityId,
+      eventType: 'customer_order.snapshot',
+      entityVersion,
+      payload: projection,
+    },
+  ]
+}
+
+function publishIfChanged(db: Db, orderId: number, scope: InstallationIdentity): number {
+  const order = getCustomerOrderV24(db, orderId)
+  const body = buildCustomerOrderProjectionV11(db, order, scope.deviceId)
+  const hashed = { ...body, projection_hash: contentHash(body) }
+  const hash = fingerprintOf(hashed)
+  const key = [order.entityId, ...scopeValues(scope)]
+  const last = get<{ revision: number; hash: string }>(
+    db,
+    `SELECT revision, content_hash AS hash FROM v24_customer_po_publications WHERE order_id = ? AND ${inScope}`,
+    ...key,
+  )
+  if (last?.hash === hash) return 0
+  const revision = (last?.revision ?? 0) + 1
+  const events = eventsOf({ ...hashed, content_hash: hash, revision })
+  const actorId = ensureEntityGlobalIdV24(db, 'staff', order.createdBy)
+  for (const event of events) insertOutbox(db, { ...event, operation: 'POST', actorId })
+  run(
+    db,
+    `INSERT OR REPLACE INTO v24_customer_po_publications
+       (order_id, business_id, branch_id, data_epoch, revision, content_hash) VALUES (?, ?, ?, ?, ?, ?)`,
+    ...key,
+    revision,
+    hash,
+  )
+  return events.length
+}
+
+/** Other devices get only what an owner could see on this one. */
+function refuseUnseen(db: Db): void {
+  const ownerId = value<number>(db, "SELECT id FROM users WHERE role = 'owner' AND is_active = 1 ORDER BY id")
+  if (!ownerId) throw new Error('An active Owner is required to publish PO projections')
+  assertTenderCapabilityV24(db, ownerId, 'financial')
+}
+
+interface Rota {
+  /** Written since the last pass, or failed in it. */
+  readonly due: Set<number>
+  /** The last order that was looked at only because its turn had come. */
+  turn: number
+}
+
+const rotas = new WeakMap<Db, Rota>()
+
+function rotaOf(db: Db): Rota {
+  const rota = rotas.get(db) ?? { due: new Set(), turn: 0 }
+  rotas.set(db, rota)
+  return rota
+}
+
+export function publishSoon(db: Db, orderId: number): void {
+  rotaOf(db).due.add(orderId)
+}
+
+const TURN_MS = 20
+
+/**
+ * Reading every order anew would hold the till up every five seconds. So a pass takes those that are due, and then the
+ * others in turn for a moment. The turn finds what changes an order from outside (a rename, a tender's collection, a
+ * linked sale) and what was written before a restart.
+ */
+function* ordersToLookAt(db: Db, scope: InstallationIdentity, rota: Rota): Generator<number> {
+  const rows = all<{ id: number }>(
+    db,
+    `SELECT id FROM customer_orders_v24 WHERE ${inScope} ORDER BY id <= ?, id`,
+    ...scopeValues(scope),
+    rota.turn,
+  )
+  const ids = rows.map(({ id }) => id)
+  const others = ids.filter((id) => !rota.due.has(id))
+  yield* ids.filter((id) => rota.due.has(id)).sort((one, other) => one - other)
+  const until = performance.now() + TURN_MS
+  for (const id of others) {
+    rota.turn = id
+    yield id
+    if (performance.now() > until) return
+  }
+}
+
+/** Answers how many events it queued. An order that fails holds up no other: the first failure is thrown at the end. */
+export function queueCustomerOrderProjectionsV11(db: Db, scope: InstallationIdentity): number {
+  refuseUnseen(db)
+  const rota = rotaOf(db)
+  const failures: unknown[] = []
+  let queued = 0
+  for (const orderId of ordersToLookAt(db, scope, rota)) {
+    try {
+      queued += tx(db, () => publishIfChanged(db, orderId, scope))
+      rota.due.delete(orderId)
+    } catch (error) {
+      rota.due.add(orderId)
+      failures.push(error)
+    }
+  }
+  if (failures.length > 0) throw failures[0]
+  return queued
+}
