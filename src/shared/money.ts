@@ -5,7 +5,7 @@
 
 /** An exchange rate is stored as a whole number of millionths: 1300.5 is 1,300,500,000. */
 export const FX_RATE_SCALE_V24 = 1_000_000
-const RATE_DECIMALS = 6
+export const RATE_DECIMALS = 6
 
 /** The currency of a business that has named none. */
 export const FALLBACK_CURRENCY = 'RWF'

@@ -5,7 +5,13 @@ import { Button, Notice, Panel, SelectField, toast, useApi, useSession } from '.
 import type { SectionProps } from './QuotationRecord.tsx'
 
 /** Sells an accepted quotation. Only the way of paying is chosen here; all else comes from the quotation. */
-export function ConversionPanel({ quotation, run, busy, onChanged }: SectionProps) {
+export function ConversionPanel({
+  quotation,
+  run,
+  busy,
+  onChanged,
+  hasOrder,
+}: SectionProps & { readonly hasOrder: boolean }) {
   const api = useApi()
   const { l } = useSession()
   const [method, setMethod] = useState<PaymentMethodCode | 'credit'>('cash')
@@ -25,12 +31,16 @@ export function ConversionPanel({ quotation, run, busy, onChanged }: SectionProp
     await onChanged()
     toast.success(`Sale ${saleNumber} created from ${quotation.quoteNumber}`)
   }
-  const obstacle =
-    payload.lines.some((line) => !line.product_id) &&
-    l(
-      'This Devis contains non-catalog goods/services. Use Customer PO for sourcing, delivery and invoicing; a direct POS sale would create false stock movements.',
-      'Iyi devis irimo ibitari muri kataloge cyangwa serivisi. Koresha Customer PO ku kugura, kugeza no gukora fagitire, ntukore POS ya stock itabaho.',
-    )
+  const obstacle = hasOrder
+    ? l(
+        'This Devis has a Customer PO. Continue fulfillment, delivery and invoicing in Customer Orders. Do not post a second sale.',
+        'Iyi Devis ifite Customer PO. Komeza ibikorwa, kugeza no gukora fagitire muri Customer Orders. Nta rindi gurisha wandika.',
+      )
+    : payload.lines.some((line) => !line.product_id) &&
+      l(
+        'This Devis contains non-catalog goods/services. Use Customer PO for sourcing, delivery and invoicing; a direct POS sale would create false stock movements.',
+        'Iyi devis irimo ibitari muri kataloge cyangwa serivisi. Koresha Customer PO ku kugura, kugeza no gukora fagitire, ntukore POS ya stock itabaho.',
+      )
   return (
     <Panel
       eyebrow={l('Accepted commitment', 'Devis yemejwe')}

@@ -47,7 +47,7 @@ export function CustomerFields({ form: { values, set }, customers: loaded, run, 
   const isOffered = ({ id, name, phone }: NamedCustomer) =>
     String(id) === values.customerId || `${name} ${phone ?? ''}`.toLocaleLowerCase().includes(sought)
   return (
-    <div className="quotation-part stack">
+    <div className="form-part stack">
       <div className="row wrap">
         <h3 className="grow">{l('Customer', 'Umukiriya')}</h3>
         <Segmented

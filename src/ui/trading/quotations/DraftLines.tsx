@@ -46,7 +46,7 @@ export function DraftLines({ form, choices, busy, onImport, children }: Props) {
   const title = l('Quote lines', 'Imirongo ya devis')
   return (
     <div className="quotation-lines">
-      <div className="quotation-part stack">
+      <div className="form-part stack">
         <div className="row wrap">
           <h3 className="grow">{title}</h3>
           <Button size="small" icon="csv" disabled={busy} onClick={onImport}>
@@ -97,7 +97,7 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
     reason: l('Override reason', 'Impamvu y’ihinduka ry’igiciro'),
   }
   const item = (row: Row) => (
-    <div className="quotation-item">
+    <div className="line-item quotation-item">
       <Select
         aria-label={l('Item type', 'Ubwoko')}
         value={row.line.kind}

@@ -82,7 +82,7 @@ export function QuotationEditor({ draft, choices, onSaved, onClose }: Props) {
   }
   const currency = choices.currencies.find(({ code }) => code === values.customerCurrency)
   return (
-    <form className="quotation-editor" onSubmit={(event) => event.preventDefault()}>
+    <form className="line-form" onSubmit={(event) => event.preventDefault()}>
       <Panel
         flush
         eyebrow={l('Ordinary B2B sale', 'Igurisha risanzwe rya B2B')}
@@ -130,7 +130,7 @@ function Terms({ form, choices }: { readonly form: DraftFields; readonly choices
   const { currencies, baseCurrency, taxProfiles } = choices
   const isOffered = currencies.some(({ code }) => code === values.customerCurrency)
   return (
-    <div className="quotation-part fields three">
+    <div className="form-part fields three">
       <SelectField
         label={l('Customer currency', 'Ifaranga ry’umukiriya')}
         value={values.customerCurrency}

@@ -29,6 +29,7 @@ import {
 } from '../../kit/index.ts'
 import { OriginalList } from '../intake/OriginalList.tsx'
 import { ConversionPanel } from './ConversionPanel.tsx'
+import { CustomerOrderPanel, useQuotationOrder } from './CustomerOrderPanel.tsx'
 import { formatOriginalAmount, formatSnapshotBaseMoney, formatTaxRate, quotationStatusLabel } from './words.ts'
 
 export type OwnQuotation = Extract<ListedQuotation, { local: true }>
@@ -68,7 +69,7 @@ export function QuotationStatusBadge({ status }: { readonly status: QuotationSta
 
 /** One quotation as it was frozen, with its next step on top. */
 export function QuotationRecord({ quotation, onEdit, ...commands }: Props) {
-  const { l, user } = useSession()
+  const { l } = useSession()
   const { payload, status } = quotation
   const gross = payload.gross_money_snapshot
   const own = quotation.local ? { ...commands, quotation } : undefined
@@ -106,9 +107,22 @@ export function QuotationRecord({ quotation, onEdit, ...commands }: Props) {
           )}
         />
       )}
-      {own && status === 'accepted' && user.role === 'owner' && <ConversionPanel {...own} />}
+      {own && status === 'accepted' && <Fulfilment {...own} />}
       {payload.lines?.length > 0 && <Lines lines={payload.lines} />}
       {own && own.quotation.originalDocuments.length > 0 && <Originals {...own} />}
+    </>
+  )
+}
+
+/** An accepted quotation goes on as an order or as a sale, never as both. */
+function Fulfilment(props: SectionProps) {
+  const { user } = useSession()
+  const { data, reload } = useQuotationOrder(props.quotation.id)
+  if (!data) return null
+  return (
+    <>
+      {data.mayCapture && !data.hasOrder && <CustomerOrderPanel {...props} onChanged={reload} />}
+      {user.role === 'owner' && <ConversionPanel {...props} hasOrder={data.hasOrder} />}
     </>
   )
 }

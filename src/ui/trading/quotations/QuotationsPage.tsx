@@ -1,3 +1,4 @@
+import '../lineForm.css'
 import './quotations.css'
 import { useState } from 'react'
 import type { ListedQuotation, QuotationPage } from '../../../quotations/register.ts'

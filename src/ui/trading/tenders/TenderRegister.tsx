@@ -15,6 +15,7 @@ import {
   useText,
 } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
+import { CustomerOrdersPanel } from '../orders/CustomerOrdersPanel.tsx'
 import { summarizeTenderPipeline, upcomingTenderDeadlines } from './pipeline.ts'
 import { PagedTable } from './sections/parts.tsx'
 import { type TenderSection, type TenderTab, tenderTabs } from './tabs.ts'
@@ -37,17 +38,21 @@ interface Props {
 export function TenderRegister(props: Props) {
   const { tenders, tab, onTab, onOpen } = props
   const { l } = useText()
-  const tabs = (Object.entries(tenderTabs) as [TenderTab, Bilingual][])
-    .filter(([id]) => id !== 'customer_pos')
-    .map(([id, label]): Option<TenderTab> => [id, l(...label)])
+  const tabs = (Object.entries(tenderTabs) as [TenderTab, Bilingual][]).map(
+    ([id, label]): Option<TenderTab> => [id, l(...label)],
+  )
   return (
     <Tabs label={l('Tender workspace', 'Amasoko')} options={tabs} value={tab} onChange={onTab}>
-      <div className="tender-register">
-        <Figures {...props} />
-        {tab === 'overview' && tenders && <Deadlines tenders={tenders} onOpen={onOpen} />}
-        {tab === 'sourcing' && <PurchasingAdvancesPanel />}
-        <Rows {...props} />
-      </div>
+      {tab === 'customer_pos' ? (
+        <CustomerOrdersPanel onOpenTender={onOpen} />
+      ) : (
+        <div className="tender-register">
+          <Figures {...props} />
+          {tab === 'overview' && tenders && <Deadlines tenders={tenders} onOpen={onOpen} />}
+          {tab === 'sourcing' && <PurchasingAdvancesPanel />}
+          <Rows {...props} />
+        </div>
+      )}
     </Tabs>
   )
 }

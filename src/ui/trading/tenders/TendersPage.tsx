@@ -71,7 +71,12 @@ export function TendersPage() {
           )}
           actions={
             access.canCreate && (
-              <Button look="primary" icon="add" disabled={!choices} onClick={() => setFace('create')}>
+              <Button
+                look={tab === 'customer_pos' ? 'plain' : 'primary'}
+                icon="add"
+                disabled={!choices}
+                onClick={() => setFace('create')}
+              >
                 {l('New tender', 'Isoko rishya')}
               </Button>
             )

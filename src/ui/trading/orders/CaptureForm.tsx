@@ -1,0 +1,211 @@
+import { useState } from 'react'
+import type { OriginalSource } from '../../../shared/intake/files.ts'
+import type { TenderImportLine } from '../../../shared/intake/rows.ts'
+import {
+  Button,
+  DateField,
+  Field,
+  Notice,
+  NumberField,
+  newRequestId,
+  type Option,
+  Panel,
+  SelectField,
+  TextAreaField,
+  toast,
+  useAction,
+  useApi,
+  useFields,
+  usePageError,
+  useSession,
+} from '../../kit/index.ts'
+import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
+import { useRetainedRequest } from '../useRetainedRequest.ts'
+import { CaptureLines } from './CaptureLines.tsx'
+import {
+  type CustomerOrderDraft,
+  linesFromImport,
+  newOrderDraft,
+  precisionIn,
+  validateCustomerOrderDraft,
+  withCurrency,
+  withOffer,
+  withOrigin,
+} from './draft.ts'
+import { choices } from './parts.tsx'
+import type { OrderSources } from './records.ts'
+import { useOrderText } from './words.tsx'
+
+interface Props {
+  readonly sources: OrderSources
+  readonly onCaptured: (orderId: number) => void
+  readonly onCancel: () => void
+}
+
+/** Enter doesn't save: it is a habit at the end of a line. */
+export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
+  const api = useApi()
+  const { settings } = useSession()
+  const { l, say } = useOrderText()
+  const { clearError } = usePageError()
+  const [run, saving] = useAction()
+  const baseCurrency = sources.currencies.find(({ isBase }) => isBase)?.code ?? settings.currency
+  const form = useFields(() => newOrderDraft(newRequestId(), baseCurrency))
+  const request = useRetainedRequest(api.customerOrders.create)
+  const [intake, setIntake] = useState({ open: false, imports: 0 })
+  const { values: draft, set } = form
+  const precision = precisionIn(sources, draft.currencyCode)
+  const importing = intake.open && draft.originKind === 'direct'
+  const uncertain = request.locked && !saving
+
+  const save = async () => {
+    const { id } = await request.send(() => validateCustomerOrderDraft(draft, precision, baseCurrency))
+    onCaptured(id)
+  }
+  const setImporting = (open: boolean) => setIntake({ ...intake, open })
+  const takeImport = (rows: readonly TenderImportLine[], sourceDocument: OriginalSource | undefined) => {
+    set({ lines: linesFromImport(rows, precision), sourceDocument })
+    setIntake({ open: false, imports: intake.imports + 1 })
+    toast.success(
+      l(
+        'Lines and original staged. Review this PO and save to capture it locally.',
+        'Imirongo n’umwimerere biri mu byandikwa. Suzuma komande maze uyibike kuri iki gikoresho.',
+      ),
+    )
+  }
+  return (
+    <form className="line-form" onSubmit={(event) => event.preventDefault()}>
+      <Panel flush title={say('capture')}>
+        {uncertain && (
+          <Notice
+            type="warning"
+            message={l(
+              'The save result is uncertain or failed. Retry sends this same request unchanged. Cancel the draft to start a different request.',
+              'Kubika ntikwemejwe cyangwa byanze. Ongera ugerageze wohereze ibyanditswe bimwe. Hagarika ibyandikwa kugira ngo utangire ubundi busabe.',
+            )}
+          />
+        )}
+        <fieldset disabled={request.locked} onChange={clearError}>
+          <Terms {...{ form, sources, baseCurrency }} onOrigin={() => setImporting(false)} />
+          <CaptureLines
+            // Other lines altogether start on their first page.
+            key={[draft.originKind, draft.originId, intake.imports].join()}
+            form={form}
+            products={sources.products}
+            onImport={() => setImporting(true)}
+          >
+            {importing && (
+              <RequirementIntakePanel
+                currencyPrecision={precision}
+                onImport={takeImport}
+                onCancel={() => setImporting(false)}
+              />
+            )}
+          </CaptureLines>
+        </fieldset>
+        <footer>
+          <Button disabled={saving} onClick={onCancel}>
+            {l('Cancel draft', 'Hagarika ibyandikwa')}
+          </Button>
+          <Button
+            look="primary"
+            busy={saving}
+            busyLabel={l('Saving…', 'Birabikwa…')}
+            disabled={importing}
+            onClick={(event) => event.currentTarget.form?.reportValidity() && run(save)}
+          >
+            {uncertain ? say('retry') : l('Save customer PO locally', 'Bika komande kuri iki gikoresho')}
+          </Button>
+        </footer>
+      </Panel>
+    </form>
+  )
+}
+
+interface TermsProps {
+  readonly form: ReturnType<typeof useFields<CustomerOrderDraft>>
+  readonly sources: OrderSources
+  readonly baseCurrency: string
+  readonly onOrigin: () => void
+}
+
+function Terms({ form: { values: draft, field, set }, sources, baseCurrency, onOrigin }: TermsProps) {
+  const { l, say } = useOrderText()
+  const direct = draft.originKind === 'direct'
+  const offers = direct ? [] : draft.originKind === 'tender' ? sources.tenders : sources.quotations
+  const offerOf = (wanted: unknown) => offers.find(({ id }) => id === Number(wanted))
+  // An offer's currency may have been switched off since: the field still shows what would be sent.
+  const currencies = sources.currencies.filter((one) => one.isEnabled || one.isBase || one.code === draft.currencyCode)
+  return (
+    <div className="form-part fields three">
+      <SelectField
+        label={say('origin')}
+        options={[
+          ['direct', say('direct')],
+          ['tender', l('Tender award / schedule', 'Isoko ryatsindiwe')],
+          ['quotation', l('Accepted quotation', 'Devis yemewe')],
+        ]}
+        value={draft.originKind}
+        onChange={(kind) => {
+          set(withOrigin(kind))
+          onOrigin()
+        }}
+      />
+      {!direct && (
+        <SelectField
+          label={l('Source offer', 'Devis ikomokaho')}
+          options={choices<(typeof offers)[number]>(l('Choose source', 'Hitamo inkomoko'), offers, (offer) =>
+            'tenderNumber' in offer ? `${offer.tenderNumber} ${offer.title}` : offer.quotationNumber,
+          )}
+          value={String(draft.originId ?? '')}
+          onChange={(id) => set(withOffer(offerOf(id), sources))}
+        />
+      )}
+      <SelectField
+        label={say('customer')}
+        options={choices(l('Choose customer', 'Hitamo umukiriya'), sources.customers, ({ name }) => name)}
+        disabled={Boolean(offerOf(draft.originId)?.customerId)}
+        {...field('customerId')}
+      />
+      <Field
+        label={l('Customer PO reference', 'Nimero ya komande y’umukiriya')}
+        maxLength={180}
+        {...field('customerReference')}
+      />
+      <DateField label={say('orderDate')} {...field('orderDate')} />
+      <DateField label={say('deadline')} min={draft.orderDate} {...field('deliveryDeadline')} />
+      <Field label={say('destination')} maxLength={1000} {...field('destination')} />
+      <SelectField
+        label={l('Responsible staff', 'Umukozi ubishinzwe')}
+        options={choices(l('Not assigned', 'Nta watoranyijwe'), sources.staff, ({ fullName }) => fullName)}
+        {...field('responsibleUserId')}
+      />
+      {direct && (
+        <SelectField
+          label={l('Agreed tax treatment', 'Uburyo bw’umusoro bwumvikanyweho')}
+          options={choices(
+            l('Use configured default', 'Koresha uburyo bw’ibanze'),
+            sources.taxProfiles,
+            ({ name, rateBps }) => `${name} · ${rateBps / 100}%`,
+          )}
+          {...field('taxProfileId')}
+        />
+      )}
+      <SelectField
+        label={l('Currency', 'Ifaranga')}
+        options={currencies.map(({ code }): Option => [code, code])}
+        disabled={!direct}
+        value={draft.currencyCode}
+        onChange={(code) => set(withCurrency(draft, code))}
+      />
+      {direct && draft.currencyCode !== baseCurrency && (
+        <NumberField
+          label={l('Exchange rate to base currency', 'Igipimo cy’ivunjisha ku ifaranga ry’ibanze')}
+          help={`1 ${draft.currencyCode} = ${draft.exchangeRate || '…'} ${baseCurrency}`}
+          {...field('exchangeRate')}
+        />
+      )}
+      <TextAreaField label={say('notes')} wide rows={1} maxLength={4000} {...field('notes')} />
+    </div>
+  )
+}

@@ -1,0 +1,176 @@
+import type { ReactNode } from 'react'
+import { longestTexts } from '../../../shared/intake/rows.ts'
+import {
+  Button,
+  type Column,
+  DataTable,
+  Field,
+  IconButton,
+  Notice,
+  NumberField,
+  PaginationBar,
+  ProductPicker,
+  Select,
+  TextAreaField,
+  type useFields,
+  usePaged,
+} from '../../kit/index.ts'
+import { type CustomerOrderDraft, type CustomerOrderDraftLine, emptyOrderLine, MOST_LINES } from './draft.ts'
+import type { OrderSources } from './records.ts'
+import { useOrderText } from './words.tsx'
+
+interface Props {
+  readonly form: ReturnType<typeof useFields<CustomerOrderDraft>>
+  readonly products: OrderSources['products']
+  readonly onImport: () => void
+  /** The import, while it is open. */
+  readonly children: ReactNode
+}
+
+interface Row {
+  readonly line: CustomerOrderDraftLine
+  /** Its place in the whole draft. */
+  readonly index: number
+}
+
+export function CaptureLines({ form, products, onImport, children }: Props) {
+  const { l, say } = useOrderText()
+  const { lines, originKind, sourceDocument } = form.values
+  const columns = useColumns({ form, products })
+  const { visible, bar } = usePaged(lines.map((line, index) => ({ line, index })))
+  const add = () => {
+    form.set({ lines: [...lines, emptyOrderLine()] })
+    bar.onPage(Math.ceil((lines.length + 1) / bar.pageSize))
+  }
+  return (
+    <div className="order-lines">
+      <div className="form-part stack">
+        <div className="row wrap">
+          <h3 className="grow">{say('lines')}</h3>
+          {originKind === 'direct' && (
+            <>
+              <Button size="small" icon="csv" onClick={onImport}>
+                {l('Upload / paste order lines', 'Shyiramo inyandiko / imirongo ya komande')}
+              </Button>
+              <Button size="small" icon="add" disabled={lines.length >= MOST_LINES} onClick={add}>
+                {l('Add line', 'Ongeraho umurongo')}
+              </Button>
+            </>
+          )}
+        </div>
+        {originKind !== 'direct' && (
+          <p className="order-help">
+            {l(
+              'Source prices remain fixed. Enter the actual PO quantities; a schedule quantity of 1 does not limit the customer order. Remove source lines that were not ordered.',
+              'Ibiciro bikomoka kuri devis ntibihinduka. Andika ingano nyayo iri kuri komande; ingano 1 yo ku rutonde rw’isoko ntibuza komande nini. Kuraho imirongo itatumijwe.',
+            )}
+          </p>
+        )}
+        {children}
+        {sourceDocument && (
+          <Notice
+            type="info"
+            message={`${l('Original staged with this draft', 'Umwimerere uri mu byandikwa')}: ${sourceDocument.name}`}
+          />
+        )}
+      </div>
+      <DataTable label={say('lines')} columns={columns} rows={visible} rowKey={({ index }) => index} empty={null} />
+      {lines.length > Math.min(25, bar.pageSize) && <PaginationBar {...bar} />}
+    </div>
+  )
+}
+
+function useColumns({ form: { values, set }, products }: Pick<Props, 'form' | 'products'>): Column<Row>[] {
+  const { l, say } = useOrderText()
+  const { lines, currencyCode } = values
+  // An offer's lines stand as they were offered: only how much of each is ordered is open.
+  const fixed = values.originKind !== 'direct'
+  const change = ({ line, index }: Row, changes: Partial<CustomerOrderDraftLine>) =>
+    set({ lines: lines.with(index, { ...line, ...changes }) })
+  const field = (row: Row, name: Exclude<keyof Row['line'], 'kind' | `${string}Id`>, label: string) => ({
+    label: `${label}${row.index + 1}`,
+    labelHidden: true,
+    disabled: fixed && name !== 'quantity',
+    value: row.line[name],
+    onChange: (value: string) => change(row, { [name]: value }),
+  })
+  const unmapped = l('Non-catalog / no stock mapping', 'Kitari muri kataloge / nta stock ihujwe')
+  const item = (row: Row) => (
+    <div className="line-item order-item">
+      {!fixed && row.line.kind === 'goods' && (
+        <ProductPicker
+          aria-label={`${l('Inventory product line ', 'Igicuruzwa muri stock umurongo ')}${row.index + 1}`}
+          emptyChoice={unmapped}
+          placeholder={unmapped}
+          products={products}
+          words={({ name, unit }) => `${name} · ${unit}`}
+          value={String(row.line.productId ?? '')}
+          onChange={(_id, product) =>
+            change(row, {
+              productId: product?.id,
+              ...(product && { unit: product.unit, description: row.line.description || product.name }),
+            })
+          }
+        />
+      )}
+      <TextAreaField
+        rows={1}
+        maxLength={longestTexts.description}
+        placeholder={l('Description', 'Ibisobanuro')}
+        {...field(row, 'description', l('Description line ', 'Ibisobanuro umurongo '))}
+      />
+      {(!fixed || row.line.specification) && (
+        <TextAreaField
+          rows={1}
+          maxLength={longestTexts.specification}
+          placeholder={l('Specifications (optional)', 'Ibisabwa (si ngombwa)')}
+          {...field(row, 'specification', l('Specification line ', 'Ibisabwa umurongo '))}
+        />
+      )}
+    </div>
+  )
+  return [
+    { title: say('description'), cell: item },
+    {
+      title: l('Kind', 'Ubwoko'),
+      cell: (row) => (
+        <Select
+          aria-label={`${l('Kind line ', 'Ubwoko umurongo ')}${row.index + 1}`}
+          disabled={fixed}
+          options={[
+            ['goods', l('Goods', 'Ibicuruzwa')],
+            ['service', l('Service', 'Serivisi')],
+          ]}
+          value={row.line.kind}
+          onChange={(kind) => change(row, { kind, productId: undefined })}
+        />
+      ),
+    },
+    {
+      title: l('Unit', 'Igipimo'),
+      cell: (row) => (
+        <Field maxLength={longestTexts.unit} {...field(row, 'unit', l('Unit line ', 'Igipimo umurongo '))} />
+      ),
+    },
+    {
+      title: say('orderedQuantity'),
+      number: true,
+      cell: (row) => <NumberField {...field(row, 'quantity', l('Actual quantity line ', 'Ingano nyayo umurongo '))} />,
+    },
+    {
+      title: `${say('unitPrice')} · ${currencyCode}`,
+      number: true,
+      cell: (row) => <NumberField {...field(row, 'unitPrice', l('Unit price line ', 'Igiciro umurongo '))} />,
+    },
+    {
+      actions: true,
+      cell: ({ index }) => (
+        <IconButton
+          icon="close"
+          label={l('Remove', 'Kuraho')}
+          onClick={() => set({ lines: lines.toSpliced(index, 1) })}
+        />
+      ),
+    },
+  ]
+}

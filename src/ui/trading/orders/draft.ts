@@ -1,0 +1,178 @@
+/** An order while it is typed, and the request that it becomes. */
+import type { OriginalSource } from '../../../shared/intake/files.ts'
+import type { TenderImportLine } from '../../../shared/intake/rows.ts'
+import { FX_RATE_SCALE_V24, minorToDecimalStringV24, RATE_DECIMALS } from '../../../shared/money.ts'
+import { todayIsoDate } from '../../kit/format/dates.ts'
+import { isIsoDate } from '../isIsoDate.ts'
+import { parseOrderUnitPriceMinor } from './amounts.ts'
+import type { OrderSources, OwnOrder } from './records.ts'
+
+export const MOST_LINES = 500
+
+export interface CustomerOrderDraftLine {
+  readonly description: string
+  readonly specification: string
+  readonly unit: string
+  readonly quantity: string
+  /** In whole units of the draft's currency, not in minor ones. */
+  readonly unitPrice: string
+  readonly kind: 'goods' | 'service'
+  readonly productId?: number | undefined
+  readonly sourceLineId?: string | number
+}
+
+export interface CustomerOrderDraft {
+  readonly requestId: string
+  readonly originKind: OwnOrder['originKind']
+  readonly originId?: number | undefined
+  readonly expectedOriginRevision?: number | undefined
+  readonly customerId: string
+  readonly customerReference: string
+  readonly orderDate: string
+  readonly deliveryDeadline: string
+  readonly destination: string
+  readonly responsibleUserId: string
+  readonly currencyCode: string
+  readonly exchangeRate: string
+  readonly taxProfileId: string
+  readonly notes: string
+  readonly lines: readonly CustomerOrderDraftLine[]
+  readonly sourceDocument?: OriginalSource | undefined
+}
+
+type Changes = Partial<CustomerOrderDraft>
+type Offer = OrderSources['tenders' | 'quotations'][number]
+
+export function emptyOrderLine(): CustomerOrderDraftLine {
+  return { description: '', specification: '', unit: '', quantity: '', unitPrice: '', kind: 'goods' }
+}
+
+export function newOrderDraft(requestId: string, currencyCode: string): CustomerOrderDraft {
+  return {
+    requestId,
+    originKind: 'direct',
+    customerId: '',
+    customerReference: '',
+    orderDate: todayIsoDate(),
+    deliveryDeadline: '',
+    destination: '',
+    responsibleUserId: '',
+    currencyCode,
+    exchangeRate: '',
+    taxProfileId: '',
+    notes: '',
+    lines: [emptyOrderLine()],
+  }
+}
+
+export function precisionIn({ currencies }: Pick<OrderSources, 'currencies'>, currencyCode: string): number {
+  return currencies.find(({ code }) => code === currencyCode)?.decimalPrecision ?? 0
+}
+
+const noOffer = { originId: undefined, expectedOriginRevision: undefined }
+
+export function withOrigin(originKind: CustomerOrderDraft['originKind']): Changes {
+  return { ...noOffer, originKind, sourceDocument: undefined, lines: originKind === 'direct' ? [emptyOrderLine()] : [] }
+}
+
+export function withOffer(offer: Offer | undefined, sources: Pick<OrderSources, 'currencies'>): Changes {
+  if (!offer) return { ...noOffer, lines: [] }
+  return {
+    originId: offer.id,
+    expectedOriginRevision: offer.revision,
+    ...(offer.customerId && { customerId: String(offer.customerId) }),
+    currencyCode: offer.currencyCode,
+    // A rate typed before was another currency's.
+    exchangeRate: '',
+    lines: linesFromOrigin(offer, precisionIn(sources, offer.currencyCode)),
+  }
+}
+
+/** The prices and the rate were meant in the other currency. */
+export function withCurrency({ lines }: CustomerOrderDraft, currencyCode: string): Changes {
+  return { currencyCode, exchangeRate: '', lines: lines.map((line) => ({ ...line, unitPrice: '' })) }
+}
+
+function linesFromOrigin(offer: Offer, precision: number): CustomerOrderDraftLine[] {
+  return offer.lines.map((line) => {
+    const [sourceLineId, price, kind] =
+      'sourceLineId' in line
+        ? [line.sourceLineId, line.unitPriceMinor, line.kind]
+        : [line.id, line.quotedUnitPriceMinor, line.lineKind]
+    return {
+      description: line.description,
+      specification: line.specification ?? '',
+      unit: line.unit ?? '',
+      quantity: String(line.quantity),
+      unitPrice: minorToDecimalStringV24(price, precision),
+      kind: kind === 'service' ? 'service' : 'goods',
+      productId: line.productId ?? undefined,
+      sourceLineId,
+    }
+  })
+}
+
+export function linesFromImport(rows: readonly TenderImportLine[], precision: number): CustomerOrderDraftLine[] {
+  return rows.map(({ description, specification, unit, quantity, quotedUnitPriceMinor: price, fulfilmentMode }) => ({
+    description,
+    specification,
+    unit,
+    quantity: String(quantity),
+    unitPrice: price === null ? '' : minorToDecimalStringV24(price, precision),
+    kind: fulfilmentMode === 'service_non_stock' ? 'service' : 'goods',
+  }))
+}
+
+export function validateCustomerOrderDraft(draft: CustomerOrderDraft, precision: number, baseCurrency: string) {
+  const { requestId, originKind, originId, expectedOriginRevision, orderDate, deliveryDeadline, currencyCode } = draft
+  const direct = originKind === 'direct'
+  const customerId = Number(draft.customerId)
+  const customerReference = draft.customerReference.trim()
+  if (!Number.isSafeInteger(customerId) || customerId <= 0) throw new Error('Choose a customer')
+  if (!customerReference) throw new Error('Enter the customer PO reference')
+  if (!isIsoDate(orderDate) || (deliveryDeadline && !isIsoDate(deliveryDeadline)))
+    throw new Error('Enter valid order and delivery dates')
+  if (!direct && !(originId && Number.isSafeInteger(expectedOriginRevision))) throw new Error('Choose a source offer')
+  if (draft.lines.length < 1 || draft.lines.length > MOST_LINES) throw new Error('Enter between 1 and 500 order lines')
+  const lines = draft.lines.map((line, index) => checkedLine(line, index + 1, precision))
+  return {
+    requestId,
+    originKind,
+    originId,
+    expectedOriginRevision,
+    customerId,
+    customerReference,
+    orderDate,
+    deliveryDeadline: deliveryDeadline || undefined,
+    destination: draft.destination.trim() || undefined,
+    responsibleUserId: Number(draft.responsibleUserId) || undefined,
+    currencyCode,
+    ...(direct && {
+      exchangeRateScaled: currencyCode === baseCurrency ? FX_RATE_SCALE_V24 : checkedRate(draft.exchangeRate),
+      taxProfileId: Number(draft.taxProfileId) || undefined,
+    }),
+    lines,
+    notes: draft.notes.trim() || undefined,
+    sourceDocument: draft.sourceDocument,
+  }
+}
+
+/** An order's rate can never be amended, so none is guessed: 1,000 dollars would be invoiced as 1,000 francs. */
+function checkedRate(text: string): number {
+  const rate = text.trim() && parseOrderUnitPriceMinor(text, RATE_DECIMALS)
+  if (!rate) throw new Error('Enter a valid exchange rate')
+  return rate
+}
+
+function checkedLine({ unitPrice, ...line }: CustomerOrderDraftLine, position: number, precision: number) {
+  const description = line.description.trim()
+  const unit = line.unit.trim()
+  const quantity = Number(line.quantity)
+  if (!description || !unit) throw new Error(`Complete description and unit on line ${position}`)
+  if (!/^(0|[1-9]\d*)(\.\d{1,6})?$/.test(line.quantity) || quantity <= 0)
+    throw new Error(`Enter a positive quantity on line ${position}`)
+  // Blanks alone are refused by the back end, which would lock the whole draft over nothing that can be seen.
+  const specification = line.specification.trim() && line.specification
+  const unitPriceMinor = parseOrderUnitPriceMinor(unitPrice, precision)
+  return { ...line, description, specification, unit, quantity, unitPriceMinor }
+}

@@ -1,0 +1,153 @@
+import { todayIsoDate } from '../../../kit/format/dates.ts'
+import {
+  Checkbox,
+  DateField,
+  Field,
+  Notice,
+  NumberField,
+  SelectField,
+  toast,
+  useApi,
+  useFields,
+} from '../../../kit/index.ts'
+import { choices, Form, Task } from '../parts.tsx'
+import type { OrderLinks } from '../records.ts'
+import { dotted, measured, useOrderText } from '../words.tsx'
+import type { Progress } from './progress.ts'
+
+export interface Requirement {
+  readonly value: string
+  readonly onChange: (lineId: string) => void
+}
+
+export const openLines = ({ lines }: OrderLinks) => lines.filter(({ remainingQuantity }) => remainingQuantity > 0)
+
+/** The chosen line, as long as something of it is still to be delivered. */
+export function chosenLine({ order, links }: Pick<Progress, 'order' | 'links'>, { value }: Requirement) {
+  const isChosen = ({ id }: { readonly id: number }) => id === Number(value)
+  return openLines(links).some(isChosen) ? order.lines.find(isChosen) : undefined
+}
+
+export function RequirementField({ links, ...choice }: Requirement & { readonly links: OrderLinks }) {
+  const { l, say } = useOrderText()
+  const options = choices(l('Choose line', 'Hitamo umurongo'), openLines(links), (line) =>
+    dotted(line.description, measured(line.remainingQuantity, line.unit)),
+  )
+  return <SelectField label={say('requirement')} options={options} {...choice} />
+}
+
+interface Props extends Progress {
+  readonly requirement: Requirement
+  readonly suppliers: readonly { readonly id: number; readonly name: string }[] | undefined
+  /** This person may take this order's goods from the warehouse. */
+  readonly fromStock: boolean
+}
+
+/** It needs no request id: a line of a signed document is recorded once, however often it is sent. */
+export function AcceptanceForm({ order, links, refresh, requirement, suppliers, fromStock }: Props) {
+  const api = useApi()
+  const { l, say } = useOrderText()
+  const { values, field, set } = useFields(() => ({
+    route: 'direct_supplier' as 'direct_supplier' | 'warehouse',
+    supplierId: '',
+    quantity: '',
+    recipientName: '',
+    proofReference: '',
+    proofLineNumber: '1',
+    acceptedDate: todayIsoDate(),
+    accepted: false,
+  }))
+  const { route, supplierId, quantity, recipientName, proofReference, acceptedDate, accepted } = values
+  const line = chosenLine({ order, links }, requirement)
+  const service = line?.kind === 'service'
+  const dispatching = route === 'warehouse' && !service
+  const bySupplier = route === 'direct_supplier' && !service
+
+  const record = async () => {
+    await api.customerOrders[dispatching ? 'dispatchWarehouse' : 'recordAcceptance']({
+      orderId: order.id,
+      lineId: Number(requirement.value),
+      kind: service ? 'service' : 'direct_supplier',
+      ...(bySupplier && { supplierId: Number(supplierId) }),
+      quantity: Number(quantity),
+      recipientName,
+      proofReference,
+      proofLineNumber: Number(values.proofLineNumber),
+      acceptedDate,
+      accepted,
+    })
+    set({ quantity: '', proofReference: '', accepted: false })
+    await refresh()
+    toast.success(l('Delivery accepted', 'Iyakira ryemejwe'))
+  }
+  return (
+    <Task
+      title={l('Record accepted delivery / service', 'Andika ibyatanzwe cyangwa serivisi byemejwe')}
+      help={l(
+        'Choose the actual delivery route. Supplier-direct goods and services do not change stock. Warehouse goods require a mapped inventory product in the same base unit. Enter the signed document reference and line number.',
+        'Hitamo uburyo ibicuruzwa byatanzwemo. Ibyatanzwe n’utanga ibicuruzwa na serivisi ntibigabanya stock. Ibiva mu bubiko bigomba guhuzwa n’igicuruzwa n’igipimo cya stock. Andika nimero y’inyandiko yasinywe n’umurongo wayo.',
+      )}
+      due={order.originKind !== 'tender' && openLines(links).length > 0}
+    >
+      <Form
+        submitLabel={l('Record acceptance', 'Bika iyakira')}
+        ready={Boolean(line && accepted && quantity && proofReference && recipientName && (supplierId || !bySupplier))}
+        onSubmit={record}
+      >
+        <div className="fields three">
+          {fromStock && (
+            <SelectField
+              label={l('Goods delivery route', 'Uburyo bwo gutanga ibicuruzwa')}
+              options={[
+                ['direct_supplier', l('Supplier directly to customer', 'Utanga ibicuruzwa abigeza ku mukiriya')],
+                [
+                  'warehouse',
+                  l('From our warehouse — deduct stock', 'Biva mu bubiko bwacu — bigabanya stock'),
+                  links.postedSales.length > 0,
+                ],
+              ]}
+              value={route}
+              onChange={(route) => set({ route, accepted: false })}
+            />
+          )}
+          <RequirementField links={links} {...requirement} />
+          {bySupplier && (
+            <SelectField
+              label={say('supplier')}
+              options={choices(l('Choose supplier', 'Hitamo utanga ibicuruzwa'), suppliers, ({ name }) => name)}
+              {...field('supplierId')}
+            />
+          )}
+          <NumberField label={l('Accepted quantity', 'Ingano yakiriwe')} {...field('quantity')} />
+          <Field label={l('Receiving person', 'Uwakiriye')} {...field('recipientName')} />
+          <Field
+            label={l('Acceptance document reference', 'Nimero y’inyandiko y’iyakira')}
+            {...field('proofReference')}
+          />
+          <NumberField
+            label={l('Document line number', 'Umurongo ku nyandiko')}
+            step="1"
+            {...field('proofLineNumber')}
+          />
+          <DateField label={l('Acceptance date', 'Itariki byakiriweho')} {...field('acceptedDate')} />
+        </div>
+        {dispatching && (
+          <Notice
+            type="info"
+            message={l(
+              'Warehouse dispatch deducts the mapped inventory product now. Confirm the goods left our stock and the recipient accepted them. Tender-reserved quantities remain protected.',
+              'Itangwa rigabanya stock y’igicuruzwa gihujwe. Emeza ko ibicuruzwa byavuye mu bubiko kandi byakiriwe. Ibyabikiwe amasoko birarindwa.',
+            )}
+          />
+        )}
+        <Checkbox
+          label={l(
+            'Goods dispatched / service completed and recipient accepted',
+            'Ibicuruzwa byatanzwe / serivisi yarangiye kandi byemejwe n’uwakiriye',
+          )}
+          {...field('accepted')}
+        />
+      </Form>
+    </Task>
+  )
+}

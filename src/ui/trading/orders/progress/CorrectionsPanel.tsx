@@ -1,0 +1,104 @@
+import { todayIsoDate } from '../../../kit/format/dates.ts'
+import { Field, NumberField, SelectField, toast, useApi, useFields } from '../../../kit/index.ts'
+import { useRetainedRequest } from '../../useRetainedRequest.ts'
+import { parseInvoiceAmountMinor } from '../amounts.ts'
+import { choices, Form, Task } from '../parts.tsx'
+import type { OrderBilling } from '../records.ts'
+import { dotted, measured, useOrderText } from '../words.tsx'
+import { droppedByReading, type Progress } from './progress.ts'
+
+const typed = { quantity: '', reason: '', amount: '', reference: '' }
+
+export function CustomerOrderCorrectionsPanel({ order, invoices, refresh }: Progress & Pick<OrderBilling, 'invoices'>) {
+  const api = useApi()
+  const { l, say } = useOrderText()
+  const credit = useRetainedRequest(api.customerOrders.creditInvoice)
+  const refund = useRetainedRequest(api.customerOrders.refundInvoice)
+  const { values, field, set } = useFields({ ...typed, invoiceId: '', lineId: '' })
+  const { lineId, quantity, reason, amount, reference } = values
+  const head = { orderId: order.id, invoiceId: Number(values.invoiceId) }
+  const invoice = invoices.find(({ id }) => id === head.invoiceId)
+
+  const sendCredit = () =>
+    credit.send((requestId) => ({
+      ...head,
+      requestId,
+      creditDate: todayIsoDate(),
+      reason,
+      lines: [{ lineId: Number(lineId), quantity: Number(quantity) }],
+    }))
+  const sendRefund = () =>
+    refund.send((requestId) => ({
+      ...head,
+      requestId,
+      paymentDate: todayIsoDate(),
+      paymentMethod: 'bank',
+      reference,
+      amountMinor: parseInvoiceAmountMinor(amount, order.currencyPrecision),
+    }))
+  const recorded = async () => {
+    set(typed)
+    await refresh()
+    toast.success(l('Correction recorded once.', 'Ikosora ryanditswe rimwe.'))
+  }
+  const dropLabel = l('Check records before editing request', 'Banza ugenzure ibyanditswe mbere yo guhindura')
+  return (
+    <Task
+      title={l('Owner: credit notes & refunds', 'Nyir’ubucuruzi: kugabanya fagitire no gusubiza amafaranga')}
+      help={l(
+        'Credit notes correct invoice debt. Record physical goods returns separately. Refunds require a recorded credit and actual outgoing payment evidence.',
+        'Ikosora rigabanya umwenda wa fagitire. Gusubiza ibicuruzwa byandikwa ukwabyo. Amafaranga asubizwa nyuma y’ikosora kandi ubwishyu bukagira gihamya.',
+      )}
+    >
+      <SelectField
+        label={say('invoice')}
+        options={choices(say('chooseInvoice'), invoices, (one) => dotted(one.invoiceNumber, one.currencyCode))}
+        disabled={credit.locked || refund.locked}
+        value={values.invoiceId}
+        onChange={(invoiceId) => set({ invoiceId, lineId: '' })}
+      />
+      <Form
+        look="plain"
+        submitLabel={l('Record credit note', 'Andika ikosora rya fagitire')}
+        ready={Boolean(invoice && lineId && quantity && reason.trim())}
+        disabled={refund.locked}
+        onSubmit={() => sendCredit().then(recorded)}
+        retained={{ ...droppedByReading(credit, refresh), dropLabel }}
+      >
+        <div className="fields three">
+          <SelectField
+            label={l('Credit line', 'Umurongo wo gukosora')}
+            options={choices(
+              l('Choose invoiced line', 'Hitamo umurongo wa fagitire'),
+              invoice?.lines.map((line) => ({ ...line, id: line.lineId })),
+              ({ snapshot, quantity }) => dotted(snapshot.description, measured(quantity, snapshot.unit)),
+            )}
+            {...field('lineId')}
+          />
+          <NumberField label={l('Credit quantity', 'Ingano igabanyijwe')} {...field('quantity')} />
+          <Field label={say('reason')} maxLength={1000} {...field('reason')} />
+        </div>
+      </Form>
+      <Form
+        look="plain"
+        submitLabel={l('Record bank refund', 'Andika amafaranga yasubijwe')}
+        ready={Boolean(invoice && amount && reference.trim())}
+        disabled={credit.locked}
+        onSubmit={() => sendRefund().then(recorded)}
+        retained={{ ...droppedByReading(refund, refresh), dropLabel }}
+      >
+        <div className="fields">
+          <NumberField
+            label={dotted(l('Actual bank refund amount', 'Amafaranga yasubijwe kuri banki'), invoice?.currencyCode)}
+            {...field('amount')}
+          />
+          <Field
+            label={l('Bank transfer reference', 'Nimero y’ubwishyu bwa banki')}
+            maxLength={180}
+            {...field('reference')}
+          />
+        </div>
+      </Form>
+    </Task>
+  )
+}

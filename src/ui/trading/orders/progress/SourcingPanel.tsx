@@ -1,0 +1,151 @@
+import { Field, NumberField, type Option, SelectField, useApi, useFields, useSession } from '../../../kit/index.ts'
+import { useRetainedRequest } from '../../useRetainedRequest.ts'
+import { choices, Entries, Form, Task } from '../parts.tsx'
+import type { OrderSourcing } from '../records.ts'
+import { dotted, measured, stateLabel, useOrderText } from '../words.tsx'
+import { type BuiltRequest, droppedByReading, type Progress } from './progress.ts'
+
+type Action = 'assignSourcing' | 'updateSourcing' | 'linkReceipt'
+
+const reports = ['contacted', 'ordered', 'unavailable'] as const
+const typed = { quantity: '', reference: '', notes: '' }
+const blank = {
+  ...typed,
+  action: 'updateSourcing' as Action,
+  lineId: '',
+  assignedUserId: '',
+  assignmentId: '',
+  receiptItemId: '',
+  supplierId: '',
+  status: 'contacted' as (typeof reports)[number],
+}
+
+const required: Readonly<Record<Action, readonly (keyof typeof blank)[]>> = {
+  assignSourcing: ['lineId', 'assignedUserId', 'quantity'],
+  updateSourcing: ['assignmentId', 'reference', 'notes'],
+  linkReceipt: ['assignmentId', 'receiptItemId', 'quantity'],
+}
+
+interface Props extends Progress {
+  readonly sourcing: OrderSourcing | undefined
+}
+
+export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) {
+  const api = useApi()
+  const { user } = useSession()
+  const { l, lang, say } = useOrderText()
+  const { values, field, set } = useFields(blank)
+  const request = useRetainedRequest(({ send }: BuiltRequest) => send())
+  const { action, status, reference, notes } = values
+
+  const build = (requestId: string) => {
+    const head = { orderId: order.id, requestId }
+    const quantity = Number(values.quantity)
+    const assignmentId = Number(values.assignmentId)
+    const supplierId = Number(values.supplierId) || undefined
+    const assignment = { lineId: Number(values.lineId), assignedUserId: Number(values.assignedUserId) }
+    const { assignSourcing, updateSourcing, linkReceipt } = api.customerOrders
+    return {
+      assignSourcing: () => assignSourcing({ ...head, ...assignment, quantity, supplierId, notes }),
+      updateSourcing: () => updateSourcing({ ...head, assignmentId, status, supplierId, reference, notes }),
+      linkReceipt: () => linkReceipt({ ...head, assignmentId, receiptItemId: Number(values.receiptItemId), quantity }),
+    }[action]
+  }
+  const save = async () => {
+    await request.send((requestId) => ({ send: build(requestId) }))
+    set(typed)
+    await refresh()
+  }
+
+  const owner = user.role === 'owner'
+  const actions: (Option<Action> | false)[] = [
+    owner && ['assignSourcing', l('Assign sourcing', 'Ha umukozi ibikenewe')],
+    ['updateSourcing', l('Report supplier progress', 'Andika aho gushaka ibikenewe bigeze')],
+    user.role !== 'salesperson' && ['linkReceipt', l('Link received purchase', 'Huza ibyaguzwe byakiriwe')],
+  ]
+  const describe = (lineId: number) => order.lines.find(({ id }) => id === lineId)?.description
+  const assignments = sourcing?.assignments ?? []
+  const offered = assignments.filter((one) => owner || action === 'linkReceipt' || one.assignedUserId === user.id)
+  const chosen = action === 'assignSourcing' || offered.some(({ id }) => id === Number(values.assignmentId))
+  const title = l('Staff sourcing & supplier receipts', 'Abakozi bashaka ibikenewe n’ibyakiriwe ku batanga ibicuruzwa')
+  return (
+    <Task
+      title={title}
+      help={l(
+        'Receive purchases through Inventory first, then link the posted receipt here. Linking never adds stock or supplier debt again.',
+        'Banza wakire ibyaguzwe muri Stock, hanyuma uhuze inyemezabwishyu hano. Guhuza ntibyongera stock cyangwa umwenda ubwa kabiri.',
+      )}
+    >
+      <Entries
+        label={title}
+        entries={assignments.map((one) => ({
+          title: dotted(describe(one.lineId), one.assignedUserName),
+          detail: dotted(measured(one.quantity), `${say('received')}: ${measured(one.receivedQuantity)}`),
+          state: one.status,
+        }))}
+      />
+      <Form
+        submitLabel={l('Save sourcing record', 'Bika amakuru y’ibikenewe')}
+        ready={chosen && required[action].every((name) => values[name] !== '')}
+        onSubmit={save}
+        retained={{ ...droppedByReading(request, refresh), retryLabel: say('retry'), dropLabel: say('checkFirst') }}
+      >
+        <div className="fields three">
+          <SelectField label={say('action')} options={actions.filter((one) => one !== false)} {...field('action')} />
+          {action === 'assignSourcing' ? (
+            <>
+              <SelectField
+                label={say('requirement')}
+                options={choices(l('Choose requirement', 'Hitamo igikenewe'), order.lines, (line) => line.description)}
+                {...field('lineId')}
+              />
+              <SelectField
+                label={l('Assigned staff', 'Umukozi ubishinzwe')}
+                options={choices(l('Choose employee', 'Hitamo umukozi'), sourcing?.staff, ({ name }) => name)}
+                {...field('assignedUserId')}
+              />
+            </>
+          ) : (
+            <SelectField
+              label={l('Assignment', 'Ibyahawe umukozi')}
+              options={choices(l('Choose assignment', 'Hitamo ibyahawe umukozi'), offered, (one) =>
+                dotted(one.assignedUserName, describe(one.lineId)),
+              )}
+              {...field('assignmentId')}
+            />
+          )}
+          {action !== 'updateSourcing' && <NumberField label={say('quantity')} {...field('quantity')} />}
+          {action === 'linkReceipt' ? (
+            <SelectField
+              label={l('Posted warehouse receipt', 'Inyemezabwishyu y’ibyakiriwe muri stock')}
+              wide
+              options={choices(
+                l('Choose receipt item', 'Hitamo ibyanditswe ku nyemezabwishyu'),
+                sourcing?.receiptItems,
+                (item) => dotted(item.receiptNumber, item.supplierName, measured(item.quantity)),
+              )}
+              {...field('receiptItemId')}
+            />
+          ) : (
+            <SelectField
+              label={say('supplier')}
+              options={choices(l('Not selected yet', 'Ntaratoranywa'), sourcing?.suppliers, ({ name }) => name)}
+              {...field('supplierId')}
+            />
+          )}
+          {action === 'updateSourcing' && (
+            <>
+              <SelectField
+                label={l('Progress', 'Aho bigeze')}
+                options={reports.map((report) => [report, stateLabel(report, lang)] as const)}
+                {...field('status')}
+              />
+              <Field label={say('evidence')} maxLength={180} {...field('reference')} />
+            </>
+          )}
+          {action !== 'linkReceipt' && <Field label={say('notes')} maxLength={500} {...field('notes')} />}
+        </div>
+      </Form>
+    </Task>
+  )
+}

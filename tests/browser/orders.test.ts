@@ -1,0 +1,331 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { after, test } from 'node:test'
+import type { Locator } from 'playwright-core'
+import { registerSqlFunctions } from '../../src/db/functions.ts'
+import { buildCustomerOrderProjectionV11 } from '../../src/purchase_orders/peers/projection.ts'
+import { faultsInSight } from '../support/look.ts'
+import { openQuotingFirm } from '../support/quotations.ts'
+import { signIn } from '../support/signIn.ts'
+import { openWindow } from '../support/window.ts'
+
+// One firm: each test goes on where the last one ended.
+const { shop, paper, customerId, accepted } = await openQuotingFirm()
+await shop.staff('housekeeper', 'keeper')
+const { id: supplierId } = await shop.asOwner('suppliers', 'create', { name: 'Lake Paper' })
+let losesAnswerOf: string | undefined
+const { page, close } = await openWindow(
+  {
+    async call(group, method, ...args) {
+      const answer = await shop.call(group, method, ...args)
+      if (method !== losesAnswerOf) return answer
+      losesAnswerOf = undefined
+      throw new Error('The answer was lost')
+    },
+  },
+  { width: 1100, height: 700 },
+)
+after(async () => {
+  await close()
+  await shop.stop()
+})
+
+const main = page.getByRole('main')
+const button = (name: string) => main.getByRole('button', { name, exact: true })
+// By keyboard: a toast may lie over the button.
+const press = (name: string) => button(name).and(page.locator(':enabled')).press('Enter')
+const field = (label: string, within: Locator = main) =>
+  within.getByLabel(label, { exact: true }).filter({ visible: true })
+const sees = (text: string) => page.getByText(text).filter({ visible: true }).first().waitFor()
+const row = (cells: RegExp) => main.getByRole('row', { name: cells }).waitFor()
+const stock = () => shop.sql('SELECT stock_quantity FROM products WHERE id = ?', paper)[0]?.stock_quantity
+
+async function sound(): Promise<void> {
+  // A button that changes its look is pale on the way.
+  await page.evaluate(() => Promise.allSettled(document.getAnimations().map(({ finished }) => finished)))
+  assert.deepEqual(await faultsInSight(page), [])
+}
+
+async function enter(username: string, place = 'Tenders'): Promise<void> {
+  await page.reload()
+  await signIn(page, username)
+  await page.locator('.sidebar').getByRole('button', { name: place }).click()
+  if (place === 'Tenders') await main.getByRole('tab', { name: 'Customer POs' }).click()
+}
+
+async function openOrder(username: string, reference: string): Promise<void> {
+  await enter(username)
+  await main.getByRole('row', { name: reference }).click()
+  await sees('Accepted delivery')
+}
+
+/** Unfolds one piece of the order's work, if it isn't open already. */
+async function task(title: string): Promise<Locator> {
+  const section = main.locator('details', { has: page.locator('summary', { hasText: title }) })
+  if ((await section.getAttribute('open')) === null) await section.locator('summary').press('Enter')
+  return section
+}
+
+/** A text is typed or chosen by its value, a number is a choice's place, true ticks. */
+async function fill(within: Locator, values: Record<string, string | number | true>): Promise<void> {
+  for (const [label, value] of Object.entries(values)) {
+    const control = field(label, within)
+    if (value === true) await control.check()
+    else if (typeof value === 'number') await control.selectOption({ index: value })
+    else if (await control.evaluate((element) => element.matches('select'))) await control.selectOption(value)
+    else await control.fill(value)
+  }
+}
+
+async function deliver(quantity: string, reference: string, route: object = { 'Goods delivery route': 'warehouse' }) {
+  await fill(await task('Record accepted delivery'), {
+    ...route,
+    'PO requirement': 1,
+    'Accepted quantity': quantity,
+    'Receiving person': 'Alice',
+    'Acceptance document reference': reference,
+    'Goods dispatched / service completed and recipient accepted': true,
+  })
+  await press('Record acceptance')
+}
+
+test('a salesperson captures an order once, though its answer is lost, and no stock moves', async () => {
+  await enter('grace')
+  await sees('No customer orders captured on this device.')
+  await press('Capture customer PO')
+  await fill(main, { Customer: 1, 'Customer PO reference': 'PO-17', Currency: 'USD' })
+  await field('Inventory product line 1').fill('Pap')
+  await page.keyboard.press('Enter')
+  await fill(main, { 'Actual quantity line 1': '10', 'Unit price line 1': '4' })
+  await press('Save customer PO locally')
+  await sees('Enter a valid exchange rate')
+  await fill(main, { Currency: 'RWF', 'Unit price line 1': '5000' })
+  await sound()
+
+  losesAnswerOf = 'create'
+  await press('Save customer PO locally')
+  await sees('The save result is uncertain or failed.')
+  assert.equal(await field('Actual quantity line 1').isDisabled(), true)
+  await press('Retry same request')
+  await row(/Paper 10 pcs 5,000 RWF 59,000 RWF/)
+  await sees('PO invoices & payments')
+  assert.deepEqual([shop.sql('SELECT id FROM customer_orders_v24').length, stock()], [1, 100])
+  assert.deepEqual(await main.locator('summary').allInnerTexts(), [
+    'Issue commercial invoice',
+    'Record invoice payment',
+  ])
+})
+
+test('the inventory manager dispatches six, not eleven, and sees no billing', async () => {
+  await openOrder('keeper', 'PO-17')
+  losesAnswerOf = 'dispatchWarehouse'
+  await deliver('6', 'DN-1')
+  await sees('The answer was lost')
+  await press('Record acceptance')
+  await row(/Paper 10 pcs 6 pcs 4 pcs/)
+  await deliver('5', 'DN-2')
+  await sees('Warehouse delivery exceeds PO remaining quantity')
+  assert.equal(stock(), 94)
+  assert.equal(await main.getByText('PO invoices & payments').count(), 0)
+  await sound()
+})
+
+test('the owner bills what was delivered, takes one back, credits and refunds it, and bills the rest', async () => {
+  await openOrder('owner', 'PO-17')
+  const whole = main.getByLabel('Invoice all accepted quantities')
+  await whole.uncheck()
+  await fill(main, { 'Delivered line': 1, 'Invoice quantity': '7' })
+  await press('Issue invoice')
+  await sees('Invoice quantity exceeds accepted delivered quantity')
+  await press('Check invoices before editing')
+  await field('Invoice quantity').fill('6')
+  await press('Issue invoice')
+  await row(/35,400 RWF 0 RWF 35,400 RWF Unpaid/)
+
+  await fill(await task('Record invoice payment'), { Invoice: 1, 'Unique receipt / bank reference': 'BK-1' })
+  losesAnswerOf = 'collectInvoice'
+  await press('Record payment')
+  await sees('The answer was lost')
+  // Read meanwhile, the invoice is paid: the held request must still be in reach.
+  await press('Refresh balances')
+  await row(/35,400 RWF 35,400 RWF 0 RWF Paid/)
+  await press('Retry same payment request')
+  await sees('Payment recorded once.')
+
+  await fill(await task('Returns, quarantine'), {
+    'Accepted delivery': 1,
+    Quantity: '1',
+    'Evidence reference': 'RT-1',
+    Reason: 'One too many',
+    'Receiving inspector': 'Eric',
+    'Physical action completed and evidence verified': true,
+  })
+  await press('Record completed action')
+  await sees('RT-1 · 1')
+  assert.equal(stock(), 95)
+
+  const corrections = await task('Owner: credit notes')
+  await fill(corrections, { Invoice: 1, 'Credit line': 1, 'Credit quantity': '1', Reason: 'Came back' })
+  await press('Record credit note')
+  await row(/29,500 RWF Credited: 5,900 RWF Refund due: 5,900 RWF 35,400 RWF 0 RWF Refund due/)
+  await sound()
+  await fill(corrections, { 'Actual bank refund amount · RWF': '5900', 'Bank transfer reference': 'BK-2' })
+  await press('Record bank refund')
+  await row(/29,500 RWF 0 RWF Paid/)
+
+  await deliver('4', 'DN-2')
+  await sees('Paper 4 pcs')
+  await whole.check()
+  await press('Issue invoice')
+  await row(/23,600 RWF 0 RWF 23,600 RWF Unpaid/)
+  assert.equal(stock(), 91)
+
+  shop.platform.chooseFile(join(shop.folder, 'statement.pdf'))
+  await press('Download statement PDF')
+  await sees('Document saved.')
+  assert.match(shop.platform.printed.at(-1) ?? '', /Customer PO statement.*RWF 29500.*RWF 23600.*BK-2.*BK-1/s)
+  await fill(await task('Cancel an unstarted PO'), { 'Cancellation reason': 'Changed their mind' })
+  await press('Cancel this PO')
+  await sees('This PO has operational delivery, invoice or posted sale records')
+  await sound()
+})
+
+test('an order read from the customer’s file is sourced, amended and cancelled, and keeps its original', async () => {
+  await enter('owner')
+  await press('Capture customer PO')
+  await fill(main, { Customer: 1, 'Customer PO reference': 'PO-18', 'Delivery deadline': '01/01/2099' })
+  await press('Upload / paste order lines')
+  const list = Buffer.from('Description,Unit,Quantity,Unit price\nToner,pcs,2,40000\n')
+  await page.locator('input[type=file]').setInputFiles({ name: 'order.csv', mimeType: 'text/csv', buffer: list })
+  await page.getByLabel('I reviewed the descriptions').check()
+  await press('Import reviewed requirements')
+  await press('Save customer PO locally')
+  await row(/Toner 2 pcs 40,000 RWF 94,400 RWF/)
+
+  const sourcing = await task('Staff sourcing')
+  await fill(sourcing, {
+    Action: 'assignSourcing',
+    'PO requirement': 1,
+    'Assigned staff': 1,
+    Quantity: '1',
+    Notes: 'Ask',
+  })
+  await press('Save sourcing record')
+  await sees('Needed')
+  await fill(sourcing, { Action: 'updateSourcing', Assignment: 1, Progress: 'ordered', 'Evidence reference': 'S-1' })
+  await fill(sourcing, { Notes: 'Comes on Monday' })
+  await press('Save sourcing record')
+  await sourcing.locator('.badge', { hasText: 'Order agreed' }).waitFor()
+
+  await fill(await task('Owner: amend PO terms'), {
+    'Delivery deadline': '',
+    'Optional quantity reduction': 1,
+    'New quantity': '1',
+    'Amendment reason': 'One is enough',
+  })
+  await press('Save amendment')
+  await row(/Toner 1 pcs 40,000 RWF 47,200 RWF/)
+  assert.equal(await main.getByText('01/01/2099').count(), 0)
+  await fill(await task('Cancel an unstarted PO'), { 'Cancellation reason': 'Bought elsewhere' })
+  await press('Cancel this PO')
+  await sees('Cancelled')
+  assert.equal(await main.locator('summary').count(), 0)
+
+  const copy = join(shop.folder, 'copy.csv')
+  shop.platform.chooseFile(copy)
+  await press('Save original copy')
+  await sees('Original downloaded')
+  assert.deepEqual(readFileSync(copy), list)
+  await press('All customer POs')
+  await row(/Cancelled Umucyo School PO-18/)
+  await sound()
+})
+
+test('an accepted quotation becomes an order, is then not sold again, and its supplier delivers', async () => {
+  await accepted()
+  await enter('owner', 'Quotations')
+  await field('Customer PO reference').fill('PO-19')
+  await sound()
+  await press('Create Customer PO')
+  await sees('This Devis has a Customer PO.')
+  assert.equal(await button('Create Customer PO').or(button('Convert accepted quote to sale')).count(), 0)
+
+  await openOrder('owner', 'PO-19')
+  await deliver('10', 'LP-1', { Supplier: String(supplierId) })
+  await row(/Paper 10 pcs 10 pcs 0 pcs/)
+  assert.equal(stock(), 91)
+})
+
+test('a won tender’s order takes its prices, its deliveries and its invoices from the tender', async () => {
+  const change = (method: string, input: object) => shop.asOwner('tenders', method, input)
+  const { id: tenderId } = await change('create', { title: 'Term supplies', procuringEntity: 'The school', customerId })
+  const { lines } = await change('saveLine', { tenderId, productId: paper, quantity: 10, quotedUnitPriceMinor: 5500 })
+  for (const status of ['submitted', 'won']) await change('setStatus', { tenderId, status })
+  const { deliveries } = await change('dispatch', { tenderId, lines: [{ lineId: lines[0].id, quantity: 8 }] })
+  await change('deliveryStatus', { deliveryId: deliveries[0].id, status: 'accepted' })
+  await change('invoice', { tenderId, grossMinor: 20_000 })
+
+  await enter('owner')
+  await press('Capture customer PO')
+  await fill(main, { Origin: 'tender', 'Source offer': 1, 'Customer PO reference': 'PO-20' })
+  for (const fixed of ['Customer', 'Unit price line 1']) assert.equal(await field(fixed).isDisabled(), true, fixed)
+  await press('Save customer PO locally')
+  await fill(await task('Allocate accepted delivery'), {
+    'PO requirement': 1,
+    'Accepted delivery note': 1,
+    'Quantity allocated to this PO': '8',
+  })
+  await press('Link delivery')
+  await row(/Paper 10 pcs 8 pcs 2 pcs/)
+  await fill(main, { 'Existing source Tender invoice': 1 })
+  await press('Link invoice')
+  await row(/20,000 RWF 0 RWF 20,000 RWF Unpaid/)
+  assert.equal(await main.getByText('PO invoices & payments').count(), 0)
+  await sound()
+  await press('Open Tender deliveries')
+  await main.getByRole('heading', { name: 'Term supplies' }).waitFor()
+})
+
+test('a sale that is linked to an order closes the warehouse route', async () => {
+  const lines = [{ kind: 'goods', productId: paper, quantity: 1, unitPriceMinor: 5000 }]
+  const order = { requestId: 'r', customerId, customerReference: 'PO-21', orderDate: '2024-01-01', lines }
+  await shop.asOwner('customerOrders', 'create', order)
+  const { saleNumber } = await shop.asOwner('sales', 'complete', {
+    quoteId: (await accepted()).id,
+    paymentMethod: 'cash',
+  })
+  shop.sql('UPDATE sales SET customer_id = ?', customerId)
+
+  await openOrder('owner', 'PO-21')
+  const link = await task('Link an existing dedicated POS sale')
+  await field('Find sale number (up to 100 matches)').fill('no such sale')
+  await press('Search sales')
+  await link.getByRole('option', { name: saleNumber }).waitFor({ state: 'detached' })
+  await press('Refresh')
+  await fill(link, { 'Completed sale for this customer': 1 })
+  await link.getByRole('checkbox').check()
+  await press('Link posted sale')
+  await row(/59,000 RWF 59,000 RWF 0 RWF Completed/)
+  assert.equal(await main.locator('option[value="warehouse"]:disabled').count(), 1)
+})
+
+test('another device’s order shows its evidence, and nothing that would change it', async () => {
+  using db = new DatabaseSync(join(shop.folder, 'quillmart.db'))
+  registerSqlFunctions(db)
+  const order = await shop.asOwner('customerOrders', 'get', { orderId: 1 })
+  const copy = { ...buildCustomerOrderProjectionV11(db, order, 'peer'), order_id: 'far', customer_reference: 'PO-FAR' }
+  shop.sql(
+    "INSERT INTO v2_customer_order_snapshots VALUES ('far', ?, ?, ?, 'peer', 1, ?, 'event', '2024-01-01')",
+    order.businessId,
+    order.branchId,
+    order.dataEpoch,
+    JSON.stringify(copy),
+  )
+  await openOrder('owner', 'PO-FAR')
+  await row(/53,100 RWF 29,500 RWF 23,600 RWF/)
+  await sees('Inspected return · RT-1')
+  assert.deepEqual(await main.getByRole('tabpanel').getByRole('button').allInnerTexts(), ['All customer POs'])
+  await sound()
+})

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { parseInvoiceAmountMinor } from '../../src/ui/trading/orders/amounts.ts'
+import {
+  type CustomerOrderDraft,
+  type CustomerOrderDraftLine,
+  newOrderDraft,
+  validateCustomerOrderDraft,
+  withCurrency,
+} from '../../src/ui/trading/orders/draft.ts'
+
+const line = { description: ' Paper ', specification: ' ', unit: 'pcs', quantity: '10', unitPrice: '4.5' }
+const withLine = (changes: Partial<CustomerOrderDraftLine>) =>
+  ({ lines: [{ ...line, kind: 'goods', ...changes }] }) as const
+const inDollars: CustomerOrderDraft = {
+  ...newOrderDraft('request', 'USD'),
+  ...withLine({}),
+  customerId: '7',
+  customerReference: ' PO-1 ',
+  exchangeRate: '1300.5',
+}
+const checked = (changes: Partial<CustomerOrderDraft>) =>
+  validateCustomerOrderDraft({ ...inDollars, ...changes }, 2, 'RWF')
+
+test('a draft is sent in exact minor units, and a rate belongs to the currency that it was typed for', () => {
+  const { exchangeRateScaled, lines } = checked(withLine({ quantity: '0.000001', unitPrice: '1.15' }))
+  assert.equal(exchangeRateScaled, 1_300_500_000)
+  assert.deepEqual(lines, [
+    { description: 'Paper', specification: '', unit: 'pcs', kind: 'goods', quantity: 0.000001, unitPriceMinor: 115 },
+  ])
+  assert.equal(checked(withLine({ unitPrice: '0' })).lines[0]?.unitPriceMinor, 0)
+  assert.equal(checked({ currencyCode: 'RWF' }).exchangeRateScaled, 1_000_000)
+  const inEuros = withCurrency(inDollars, 'EUR')
+  assert.throws(() => checked(inEuros), /valid unit price/)
+  assert.throws(() => checked({ ...inEuros, ...withLine({}) }), /valid exchange rate/)
+})
+
+test('what is missing from a draft is refused before anything is sent', () => {
+  const cases: [Partial<CustomerOrderDraft>, string][] = [
+    [{ customerId: '' }, 'Choose a customer'],
+    [{ customerReference: ' ' }, 'Enter the customer PO reference'],
+    [{ deliveryDeadline: '2027-02-30' }, 'Enter valid order and delivery dates'],
+    [{ originKind: 'tender' }, 'Choose a source offer'],
+    [{ lines: [] }, 'Enter between 1 and 500 order lines'],
+    [{ lines: [...inDollars.lines, ...withLine({ unit: ' ' }).lines] }, 'Complete description and unit on line 2'],
+    ...['0', '01', '-1', '1e3', '0.0000001'].map((quantity): (typeof cases)[number] => [
+      withLine({ quantity }),
+      'Enter a positive quantity on line 1',
+    ]),
+    [withLine({ unitPrice: '1,000' }), 'Enter a valid unit price'],
+    [withLine({ unitPrice: '1.005' }), 'Unit price has too many decimal places'],
+    [withLine({ unitPrice: '90071992547409.92' }), 'Unit price is too large'],
+    [{ exchangeRate: '' }, 'Enter a valid exchange rate'],
+    [{ exchangeRate: '0' }, 'Enter a valid exchange rate'],
+  ]
+  for (const [changes, message] of cases) assert.throws(() => checked(changes), { message }, JSON.stringify(changes))
+})
+
+test('a payment is never rounded, and never nothing', () => {
+  assert.equal(parseInvoiceAmountMinor(' 12.5 ', 2), 1250)
+  const cases = [
+    ['12.505', 2, 'Enter a valid amount in invoice currency'],
+    ['12.0', 0, 'Enter a valid amount in invoice currency'],
+    ['0.00', 2, 'Enter a positive safe amount'],
+    ['9007199254740992', 0, 'Enter a positive safe amount'],
+  ] as const
+  for (const [text, precision, message] of cases)
+    assert.throws(() => parseInvoiceAmountMinor(text, precision), { message }, text)
+})
