@@ -149,6 +149,7 @@ const phoneAndPrint = `
     .mail-header { padding: 17px 16px !important }
     .mail-body { padding: 19px 16px !important }
     .mail-title { font-size: 24px !important; line-height: 30px !important }
+    .mail-figure { min-width: 50% !important }
   }
   @media print {
     .mail-page { padding: 0 !important }

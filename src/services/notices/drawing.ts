@@ -50,7 +50,7 @@ function sideBySide(figures: readonly Fact[], size: number): string {
   const column = `display:inline-block;box-sizing:border-box;min-width:${Math.floor(100 / figures.length)}%`
   const drawn = figures.map(([label, figure]) => {
     const inside = textBlock(label, `font-size:10px;color:${GREY}`) + bigFigure(figure, size)
-    return `<div style="${column};padding:4px 10px 4px 0;vertical-align:top">${inside}</div>`
+    return `<div class="mail-figure" style="${column};padding:4px 10px 4px 0;vertical-align:top">${inside}</div>`
   })
   return drawn.join('')
 }
