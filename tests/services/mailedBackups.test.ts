@@ -90,6 +90,16 @@ test('a due backup is mailed once, again after a refusal, and waits for the owne
   )
 })
 
+test('a backup that a wrong clock dated years ahead does not stop the next ones', async (t) => {
+  const { shop } = await mailingShop(t, 'keep@shop.rw')
+  await importKey(shop)
+  await shop.asOwner('online', 'setPolicy', { backupEnabled: true })
+  shop.sql("UPDATE online_services SET backup_last_success_at = '2036-05-04 08:00:00'")
+  await shop.runJob('mailedBackups')
+  await shop.runJob('mailedBackups')
+  assert.deepEqual(log(shop), ['automatic sent'])
+})
+
 test('the closing of a day mails its books, where the owner asked for that', async (t) => {
   const { shop, server } = await mailingShop(t)
   await importKey(shop)

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { hash } from 'node:crypto'
 import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -25,7 +26,8 @@ async function shopAndVault(t: TestContext) {
 
 /** What an enrolment in the connected mode leaves behind. */
 function connect(shop: TestShop, serverUrl: string): void {
-  const keyring = { getPassword: () => Buffer.alloc(32, 7).toString('base64'), setPassword() {} }
+  // The key of this test computer's keyring.
+  const keyring = { getPassword: () => hash('sha256', shop.folder, 'base64'), setPassword() {} }
   writeFileSync(join(shop.folder, 'v2-sync-device-token.bin'), protectedStorage(() => keyring).seal(vaultToken))
   shop.sql('UPDATE v2_sync_enrollment SET server_url = ?', serverUrl)
 }
@@ -42,6 +44,7 @@ test('nothing leaves under a key that exists on this computer alone', async (t) 
   await backupNow(shop)
 
   rmSync(join(shop.folder, 'continuity-secrets.bin'))
+  assert.equal((await status(shop)).recoveryKeyExportedAt, '')
   await enrollInVault(shop, vault.url)
   shop.platform.chooseFile()
   assert.deepEqual(await shop.asOwner('continuity', 'exportRecoveryKey'), { canceled: true })

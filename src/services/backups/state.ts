@@ -73,7 +73,8 @@ export function continuityConfig(db: Db): ContinuityConfig {
     lastSuccessAt: row.last_success_at ?? '',
     lastError: row.last_error ?? '',
     recoveryKeyReady: Boolean(backupKey),
-    recoveryKeyExportedAt: unexported ? '' : (row.recovery_key_exported_at ?? ''),
+    // The row's date outlives a lost key, and would go on telling the owner that all is well.
+    recoveryKeyExportedAt: backupKey && !unexported ? (row.recovery_key_exported_at ?? '') : '',
     recoveryKeyFingerprint: backupKey ? keyFingerprint(Buffer.from(backupKey, 'base64url')) : '',
   }
 }
@@ -103,13 +104,12 @@ export function continuityStatus(db: Db): ContinuityStatus {
 
 /** No copy leaves the computer before its key has: it would be worthless on the day that the computer is lost. */
 export function recoveryReadyForOffDeviceBackup(db: Db): boolean {
-  const { recoveryKeyReady, recoveryKeyExportedAt } = continuityConfig(db)
-  return recoveryKeyReady && recoveryKeyExportedAt !== ''
+  return continuityConfig(db).recoveryKeyExportedAt !== ''
 }
 
-/** A business that has no backup yet is due at once. */
+/** A business that has no backup yet is due at once. So is one whose last was dated far ahead by a wrong clock. */
 export function isBackupDue(lastSuccess: string | null, intervalHours: number): boolean {
-  return now().getTime() - (readSqlTime(lastSuccess)?.getTime() ?? 0) >= intervalHours * 60 * 60_000
+  return Math.abs(now().getTime() - (readSqlTime(lastSuccess)?.getTime() ?? 0)) >= intervalHours * 60 * 60_000
 }
 
 /** The name under which all encrypted copies of this business belong together; made at first need. */
