@@ -15,9 +15,12 @@ export function flush(path: string): void {
   }
 }
 
-/** A name beside the target that no reader takes for the finished file. */
+let lastStamp = 0
+
+/** A name beside the target that no reader takes for the finished file, and no second writer gets. */
 export function temporaryName(target: string): string {
-  return `${target}.tmp-${process.pid}-${Date.now()}`
+  lastStamp = Math.max(Date.now(), lastStamp + 1)
+  return `${target}.tmp-${process.pid}-${lastStamp}`
 }
 
 /** How Windows refuses to move a file, or to replace one, that some program holds open. */

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { pathToFileURL } from 'node:url'
-import { sqliteAddress, writeWhole } from '../../src/db/files.ts'
+import { sqliteAddress, temporaryName, writeWhole } from '../../src/db/files.ts'
 import { temporaryFolder } from '../support/folder.ts'
 
 test('a file that another program holds is waited for, then named, and never half replaced', (t) => {
@@ -30,6 +30,11 @@ test('a file that another program holds is waited for, then named, and never hal
   })
   assert.throws(() => write('third', ['ENOSPC']), { code: 'ENOSPC' })
   assert.deepEqual([readdirSync(folder), readFileSync(file, 'utf8')], [['Sales.xlsx'], 'first'])
+})
+
+test('two copies that begin in the same millisecond do not write into one file', (t) => {
+  t.mock.timers.enable({ apis: ['Date'] })
+  assert.notEqual(temporaryName('backup.db'), temporaryName('backup.db'))
 })
 
 test('a file on a network share has an address that SQLite takes', () => {
