@@ -9,6 +9,8 @@ import { withGuardsLifted } from '../../src/db/schema.ts'
 import { all, type Db, run, tx, value } from '../../src/db/sql.ts'
 import { startApp, type TestApp } from '../support/app.ts'
 import { openShop, password, refuses, type TestShop } from '../support/business.ts'
+import { connect, settle } from '../support/cloud/desktops.ts'
+import { faults } from '../support/cloud.ts'
 import { memoryDatabase } from '../support/database.ts'
 
 const confirmed = { password, confirmation: ' reset business ' }
@@ -110,6 +112,18 @@ test('the emptied business is set up and sells anew, and the safety backup bring
     [{ data_epoch: 1, sales: '1' }],
   )
   await shop.stop()
+})
+
+test('during a sync pass the owner is asked to wait, after it the connection itself refuses', async () => {
+  const { cloud, desktop } = await connect(await openShop())
+  await settle(desktop)
+  let refusal = ''
+  const tryReset = () => reset(desktop).catch(({ message }) => (refusal = message))
+  cloud.failNext('/sync/pull', faults.meanwhile(tryReset))
+  await desktop.sync()
+  assert.equal(refusal, 'Wait for synchronization/recovery to finish before resetting this business')
+  await refuses(reset(desktop), /has been connected to Velkor/)
+  await desktop.stop()
 })
 
 test('a reset that is refused, fails or is killed leaves the business whole', async () => {

@@ -102,6 +102,7 @@ test('a process killed during a copy leaves no backup, and a later copy sweeps w
   const folder = (await shop.asOwner('backup', 'openFolder')).path
   const source = (file: string) => JSON.stringify(new URL(`../../src/${file}`, import.meta.url))
   const killedAWeekAgo = `
+    import { readdirSync } from 'node:fs'
     import { chain } from ${source('app/migrations.ts')}
     import { copyDatabaseTo } from ${source('db/copy.ts')}
     import { initDatabase } from ${source('db/open.ts')}
@@ -109,7 +110,7 @@ test('a process killed during a copy leaves no backup, and a later copy sweeps w
     const weekAgo = Date.now() - 7 * 24 * 3600 * 1000
     Date.now = () => weekAgo
     copyDatabaseTo(process.argv[2])
-    await null
+    while (readdirSync(${JSON.stringify(folder)}).length === 0) await new Promise(setImmediate)
     process.kill(process.pid, 'SIGKILL')`
   const target = join(folder, 'Quillmart_Backup_killed.db')
   spawnSync(process.execPath, ['--input-type=module', '-e', killedAWeekAgo, join(shop.folder, 'other'), target])
