@@ -18,6 +18,7 @@ import { temporaryFolder } from '../tests/support/folder.ts'
 import { signIn } from '../tests/support/signIn.ts'
 import { openWindow } from '../tests/support/window.ts'
 import { slowestSaleDuringBackup } from './benchBackup.ts'
+import { measureManagedCheckout } from './benchManaged.ts'
 import { slowestSalesDuringSync } from './benchSync.ts'
 import { slowestSaleDuring } from './benchTill.ts'
 import { History, type Written } from './history.ts'
@@ -198,6 +199,7 @@ for (const [name, slowest] of await slowestSalesDuringSync({ ...app, asOwner }, 
 await measure('syncV201.status', 20, () => asOwner('syncV201', 'status'))
 await measureTill(app)
 await app.stop()
+await measureManagedCheckout(measure)
 const history = new History(file, PRODUCTS)
 history.without(['trigger'], () => {
   const bare = report('SQLite alone, the same rows', history.timeBareWrites(written, 300))

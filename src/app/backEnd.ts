@@ -1,3 +1,5 @@
+import { guardSession } from '../auth/managed/access.ts'
+import { setSessionAuthorityGuardV24 } from '../auth/sessions.ts'
 import { initDatabase } from '../db/open.ts'
 import { offerOperations, trustPage } from '../gateway/gateway.ts'
 import { schedule } from '../gateway/scheduler.ts'
@@ -9,6 +11,7 @@ import { registry } from './operations.ts'
 /** Opens the business and hands the lists that name every subject to the floors that run them. No timer starts here. */
 export function startBackEnd(folder: string, page: OwnPage): void {
   initDatabase(folder, chain)
+  setSessionAuthorityGuardV24(guardSession)
   offerOperations(registry)
   for (const job of jobs) schedule(job)
   trustPage(page)

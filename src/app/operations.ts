@@ -17,9 +17,13 @@ import {
   shareSavedSettings,
   shareSavedTenderPolicy,
 } from '../connected/configuration/operations.ts'
+import { mobile } from '../connected/mobile/access.ts'
 import { syncV201 } from '../connected/operations.ts'
+import { ownerRequestOperations } from '../connected/owner_commands/operations.ts'
+import { recoveryV24 } from '../connected/recovery/recovery.ts'
 import { join } from '../connected/staff/join.ts'
 import { sharedStaffOperations, signInOperations } from '../connected/staff/operations.ts'
+import { transfers } from '../connected/transfers/operations.ts'
 import { purchasingAdvances } from '../finance/advances/commands.ts'
 import { expenseCategoryOperations } from '../finance/categories.ts'
 import { expenseOperations } from '../finance/expenses.ts'
@@ -79,7 +83,10 @@ export const registry = {
   setup,
   join,
   auth: { ...auth, ...signInOperations },
-  syncV201: { ...syncV201, ...configurationOperations },
+  syncV201: { ...syncV201, ...configurationOperations, ...ownerRequestOperations },
+  recoveryV24,
+  transfers,
+  mobile,
   settings: { ...settings, update: completedBy(settings.update, shareSavedSettings), ...resetOperations },
   trading,
   taxPolicy,

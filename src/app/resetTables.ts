@@ -116,6 +116,11 @@ export const emptiedTables: readonly string[] = [
   // Signing in.
   'auth_login_throttle',
   'auth_access_recovery_requests',
+  'offline_staff_recipient_v24',
+  'offline_staff_throttle_v24',
+  'offline_staff_vault_v24',
+  'staff_join_progress_v24',
+  'staff_password_reset_pending_v24',
 
   // Master data and settings.
   'customers',
@@ -172,6 +177,7 @@ export const keptTables: readonly string[] = [
   // The connected mode.
   'business_configuration_local_v24',
   'v2_cloud_sharing_local',
+  'v2_owner_commands',
   'v2_quotation_snapshots',
   'v2_sync_apply_context',
   'v2_sync_cursor',
@@ -179,14 +185,7 @@ export const keptTables: readonly string[] = [
   'v2_sync_state',
   'v2_tax_profile_snapshots',
   'v2_tender_snapshots',
-
-  // Shared staff. A business that has any was connected, and can't be reset here.
-  'offline_staff_recipient_v24',
-  'offline_staff_throttle_v24',
-  'offline_staff_vault_v24',
   'staff_auth_publication_v24',
-  'staff_join_progress_v24',
-  'staff_password_reset_pending_v24',
   'v24_staff_directory_publication',
   'v24_staff_sync_fingerprint',
 ]

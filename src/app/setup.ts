@@ -1,7 +1,10 @@
+import { dropStrayRecipient } from '../auth/managed/state.ts'
 import { hashPassword } from '../auth/passwords.ts'
 import { readSetting, type SettingsField } from '../business/settings/fields.ts'
 import { type BusinessSettings, getSettings } from '../business/settings/record.ts'
+import { pendingStaffBusinessJoinV24 } from '../connected/staff/joinProgress.ts'
 import { sqlTime } from '../db/clock.ts'
+import { installationIdentity } from '../db/identity.ts'
 import { type Db, get, insert, run, tx } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { defaultWorkspaceSections, isColour, safeText, safeUsername } from '../gateway/input.ts'
@@ -19,7 +22,7 @@ export interface BootstrapPayload {
 function startState({ db }: OpenRequest): BootstrapPayload {
   const { current: workspace, workspaces } = describeWorkspaces()
   return {
-    needsSetup: !get(db, 'SELECT 1 FROM users LIMIT 1'),
+    needsSetup: !get(db, 'SELECT 1 FROM users LIMIT 1') || pendingStaffBusinessJoinV24(db),
     settings: getSettings(db),
     workspace,
     workspaces,
@@ -95,8 +98,15 @@ function seedStarterData(db: Db, businessType: string, ownerId: number): void {
 
 function createOwner({ db }: OpenRequest, input: Untrusted<OwnerSetup>): { ok: true } {
   if (get(db, 'SELECT 1 FROM users LIMIT 1')) throw new Error('Initial setup has already been completed')
+  // It may hold the business's identity and token already: whoever sits here would make himself its owner.
+  if (pendingStaffBusinessJoinV24(db))
+    throw new Error(
+      'This workspace is joining a business. Finish the Join, or start the new business in another workspace.',
+    )
   const { owner, business, password } = readSetup(db, input)
   tx(db, () => {
+    // Of a join that was given up before it had asked for approval.
+    dropStrayRecipient({ db, scope: installationIdentity(db) })
     const time = sqlTime()
     const id = insert(db, 'users', {
       full_name: owner.fullName,

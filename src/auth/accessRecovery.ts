@@ -11,6 +11,7 @@ import type { OpenRequest } from '../gateway/operation.ts'
 import { platform } from '../platform/platform.ts'
 import { build } from '../shared/build.ts'
 import { getInstallationId } from './installationId.ts'
+import { hasSharedStaffMarker } from './managed/marker.ts'
 import { destroySessionsForUser } from './sessions.ts'
 import { forgetFailures } from './throttle.ts'
 
@@ -211,6 +212,11 @@ export async function importAccessRecovery() {
     types: [{ name: 'Orvanta access recovery approval', extensions: ['orvantaaccess', 'txt'] }],
   })
   if (!path) return { canceled: true } as const
+  // It would be used up for a password that no sign-in reads.
+  if (hasSharedStaffMarker())
+    throw new Error(
+      'Staff passwords of this business are kept in the Cloud, so an access recovery approval cannot change them. Reset the password with the Owner Cloud account.',
+    )
   const db = getDb()
   const recovered = consumeAccessRecoveryArtifactV24(db, readFileSync(path, 'utf8'))
   destroySessionsForUser(recovered.userId)

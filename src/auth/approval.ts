@@ -1,6 +1,8 @@
-import { type Db, get } from '../db/sql.ts'
+import { type Db, get, value } from '../db/sql.ts'
 import { asText, safeLoginUsername } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
+import { approveManagedOwnerV24 } from './managed/access.ts'
+import { existingManagedStaffContextV24 } from './managed/marker.ts'
 import { isPasswordOf, type PasswordColumns } from './passwords.ts'
 
 interface OwnerRow extends PasswordColumns {
@@ -11,6 +13,13 @@ interface OwnerRow extends PasswordColumns {
 
 /** The signed-in owner types the password again before an act that can't be taken back. */
 export function verifyCurrentOwner(db: Db, userId: number, password: unknown): void {
+  const managed = existingManagedStaffContextV24(db)
+  if (managed) {
+    const username = value<string>(db, 'SELECT username FROM users WHERE id = ?', userId)
+    if (!username) throw new Error('Owner password is incorrect')
+    approveManagedOwnerV24(managed, username, asText(password), userId)
+    return
+  }
   const owner = get<OwnerRow>(db, "SELECT * FROM users WHERE id = ? AND role = 'owner' AND is_active = 1", userId)
   if (!owner || !isPasswordOf(owner, password)) throw new Error('Owner password is incorrect')
 }
@@ -24,6 +33,8 @@ export interface OwnerApproval {
 export function verifyOwnerApproval(db: Db, approval: Untrusted<OwnerApproval>): { id: number; fullName: string } {
   const username = safeLoginUsername(approval.username)
   if (!asText(approval.password)) throw new Error('Owner approval is required for this price override')
+  const managed = existingManagedStaffContextV24(db)
+  if (managed) return approveManagedOwnerV24(managed, username, asText(approval.password))
   const owner = get<OwnerRow>(db, "SELECT * FROM users WHERE username = ? AND role = 'owner'", username)
   const matches = isPasswordOf(owner, approval.password)
   if (owner?.is_active !== 1 || !matches) throw new Error('Owner approval credentials are invalid')

@@ -11,7 +11,7 @@ export interface StoredPassword {
 }
 
 /** The salt enters as its text, not as the bytes that it spells: approvals and published credentials rely on it. */
-function derive(password: string, salt: string): Buffer {
+export function derive(password: string, salt: string): Buffer {
   return scryptSync(password, salt, 64, { N: 16384, r: 8, p: 1 })
 }
 
@@ -23,8 +23,13 @@ export function hashPassword(typed: unknown, salt: string = randomBytes(16).toSt
   return { salt, hash: derive(password, salt).toString('hex') }
 }
 
+/** Anything else is nobody's password, and is not even hashed. */
+export function isPasswordForm(typed: unknown): typed is string {
+  return typeof typed === 'string' && typed !== '' && typed.length <= PASSWORD_MAX_LENGTH && !typed.includes('\0')
+}
+
 export function verifyPassword(password: string, salt: string, expectedHash: string): boolean {
-  if (!password || password.length > PASSWORD_MAX_LENGTH || password.includes('\0')) return false
+  if (!isPasswordForm(password)) return false
   try {
     const expected = Buffer.from(expectedHash, 'hex')
     const actual = derive(password, salt)

@@ -1,14 +1,23 @@
 import { type BusinessSettings, getSettings } from '../business/settings/record.ts'
 import { sqlTime } from '../db/clock.ts'
-import { get, tx, update } from '../db/sql.ts'
+import { holdDatabase } from '../db/hold.ts'
+import { type Db, get, tx, update } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { safeLoginUsername } from '../gateway/input.ts'
-import { type OpenRequest, openOperation, operation, type Request, type Untrusted } from '../gateway/operation.ts'
+import { asText, safeLoginUsername } from '../gateway/input.ts'
+import { openOperation, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import type { UserRole } from '../shared/roles.ts'
+import type { Session } from '../shared/session.ts'
 import { accessHelp, exportAccessRecovery, importAccessRecovery } from './accessRecovery.ts'
+import { ensureManagedStaffAuthorityForLoginV24, loginManagedStaffV24 } from './managed/access.ts'
+import { existingManagedStaffContextV24 } from './managed/marker.ts'
 import { isPasswordOf, type PasswordColumns } from './passwords.ts'
 import { createSession, destroySession } from './sessions.ts'
 import { countFailure, forgetFailures, lockMessage, refuseWhileLocked } from './throttle.ts'
+
+export interface Credentials {
+  readonly username: string
+  readonly password: string
+}
 
 /** What the page keeps after sign-in. */
 export interface LoginResult {
@@ -30,12 +39,11 @@ interface Account extends PasswordColumns {
   readonly is_active: number
 }
 
-function login({ db }: OpenRequest, input: Untrusted<{ username: string; password: string }>): LoginResult {
-  const username = safeLoginUsername(input.username)
+function localPerson(db: Db, username: string, password: unknown): Session {
   const key = username.toLowerCase()
   refuseWhileLocked(db, key)
   const account = get<Account>(db, 'SELECT * FROM users WHERE username = ?', username)
-  const matches = isPasswordOf(account, input.password)
+  const matches = isPasswordOf(account, password)
   if (account?.is_active !== 1 || !matches) {
     const { lockSeconds } = tx(db, () => {
       const counted = countFailure(db, key)
@@ -50,14 +58,32 @@ function login({ db }: OpenRequest, input: Untrusted<{ username: string; passwor
     })
     throw new Error(lockSeconds ? lockMessage(lockSeconds) : 'Invalid username or password')
   }
-  const user = { id: account.id, fullName: account.full_name, username: account.username, role: account.role }
+  forgetFailures(db, key)
+  return { userId: account.id, fullName: account.full_name, username: account.username, role: account.role }
+}
+
+function openSession(db: Db, session: Session): LoginResult {
+  const { userId: id, fullName, username, role, staffId } = session
   tx(db, () => {
-    forgetFailures(db, key)
-    update(db, 'users', account.id, { last_login_at: sqlTime() })
-    audit(db, { user: account.id, action: 'LOGIN_SUCCESS', type: 'auth', id: account.id })
+    update(db, 'users', id, { last_login_at: sqlTime() })
+    audit(db, { user: id, action: 'LOGIN_SUCCESS', type: 'auth', id, details: staffId && { sharedStaffId: staffId } })
   })
-  const { id: userId, ...person } = user
-  return { token: createSession({ userId, ...person }), user, settings: getSettings(db) }
+  return { token: createSession(session), user: { id, fullName, username, role }, settings: getSettings(db) }
+}
+
+/** `refreshStaff` fetches the shared staff anew, on a desktop that has them and can't use what it holds. */
+export async function login(
+  db: Db,
+  input: Untrusted<Credentials>,
+  refreshStaff: () => Promise<unknown>,
+): Promise<LoginResult> {
+  const username = safeLoginUsername(input.username)
+  const managed = existingManagedStaffContextV24(db)
+  if (!managed) return openSession(db, localPerson(db, username, input.password))
+  const isHeld = holdDatabase(db)
+  await ensureManagedStaffAuthorityForLoginV24(managed, refreshStaff)
+  if (!isHeld()) throw new Error('Business workspace changed; sign in again')
+  return openSession(db, loginManagedStaffV24(managed, username, asText(input.password)))
 }
 
 function logout({ db, session, token }: Request): { ok: true } {
@@ -67,7 +93,6 @@ function logout({ db, session, token }: Request): { ok: true } {
 }
 
 export const auth = {
-  login: openOperation(login),
   accessHelp: openOperation(accessHelp),
   exportAccessRecovery: openOperation(exportAccessRecovery),
   importAccessRecovery: openOperation(importAccessRecovery),

@@ -4,7 +4,8 @@ import { audit } from '../gateway/audit.ts'
 import { idOf, safeText, safeUsername } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { type UserRole, userRoles } from '../shared/roles.ts'
-import { hashPassword } from './passwords.ts'
+import { REMOTE_STAFF_USERNAME } from '../sync/inbound/mapping.ts'
+import { hashPassword, type StoredPassword } from './passwords.ts'
 import { destroySessionsForUser } from './sessions.ts'
 
 export interface UserAccount {
@@ -43,12 +44,14 @@ function keepAnOwner(db: Db): void {
   if (active <= 1) throw new Error('At least one active Owner account is required')
 }
 
+/** The account that stands for strangers of other devices is nobody whom the owner could manage. */
 function listUsers({ db }: Request): UserAccount[] {
   return all<UserAccount>(
     db,
     `SELECT id, full_name AS fullName, username, role, is_active AS isActive, created_at AS createdAt,
        last_login_at AS lastLoginAt, deactivated_at AS deactivatedAt
-     FROM users ORDER BY full_name`,
+     FROM users WHERE username <> ? ORDER BY full_name`,
+    REMOTE_STAFF_USERNAME,
   )
 }
 
@@ -124,16 +127,19 @@ function updateUser(
   return { ok: true }
 }
 
-function resetPassword({ db, session }: Request, input: Untrusted<{ userId: number; password: string }>): { ok: true } {
+export function storePassword(db: Db, userId: number, { salt, hash }: StoredPassword, byUserId: number): void {
+  update(db, 'users', userId, { password_hash: hash, password_salt: salt, updated_by: byUserId, updated_at: sqlTime() })
+}
+
+/** For staff whose passwords no cloud knows. */
+export function resetLocalPassword(
+  { db, session }: Request,
+  input: { readonly userId?: unknown; readonly password?: unknown },
+): { ok: true } {
   const user = userOf(db, input.userId)
-  const { salt, hash } = hashPassword(input.password)
+  const password = hashPassword(input.password)
   tx(db, () => {
-    update(db, 'users', user.id, {
-      password_hash: hash,
-      password_salt: salt,
-      updated_by: session.userId,
-      updated_at: sqlTime(),
-    })
+    storePassword(db, user.id, password, session.userId)
     audit(db, {
       user: session.userId,
       action: 'USER_PASSWORD_RESET',
@@ -150,6 +156,5 @@ export const users = {
   list: operation({ roles: ['owner'] }, listUsers),
   create: operation({ roles: ['owner'] }, createUser),
   update: operation({ roles: ['owner'] }, updateUser),
-  resetPassword: operation({ roles: ['owner'] }, resetPassword),
   setActive: operation({ roles: ['owner'] }, setUserActive),
 }

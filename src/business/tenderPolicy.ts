@@ -1,5 +1,5 @@
+import { activeRoleOf } from '../auth/activeRole.ts'
 import { readIdentity } from '../db/identity.ts'
-import { hasTable } from '../db/schema.ts'
 import { type Db, get } from '../db/sql.ts'
 import type { Access } from '../gateway/operation.ts'
 import { type UserRole, userRoles } from '../shared/roles.ts'
@@ -63,8 +63,7 @@ export interface TenderPolicyAuthority {
 }
 
 export function tenderPolicyAuthorityV24(db: Db): TenderPolicyAuthority {
-  const joined =
-    hasTable(db, 'staff_join_progress_v24') && get(db, 'SELECT 1 FROM staff_join_progress_v24 WHERE id = 1')
+  const joined = get(db, 'SELECT 1 FROM staff_join_progress_v24 WHERE id = 1')
   const connected = get(
     db,
     'SELECT 1 FROM v2_sync_enrollment WHERE id = 1 AND enrolled_at IS NOT NULL AND revoked_at IS NULL',
@@ -82,15 +81,23 @@ export function assertTenderCapabilityV24(
   userId: number,
   capability: TenderCapability,
 ): { userId: number; role: UserRole } {
-  const user = get<{ role: UserRole; is_active: number }>(db, 'SELECT role, is_active FROM users WHERE id = ?', userId)
-  if (user?.is_active !== 1 || !userRoles.has(user.role)) throw new Error('An active business user is required')
+  const role = activeRoleOf(db, userId)
+  if (!role || !userRoles.has(role)) throw new Error('An active business user is required')
   const tenderPolicy = readTenderPolicyV24(db)
   if (tenderPolicy.enabled === false) throw new Error('Tender module is disabled by Owner Settings')
-  const access = tenderAccessV24({ tenderPolicy, tendersEnabled: true, tendersCreateEnabled: true }, user.role)
+  if (!grants(tenderPolicy, role, capability)) throw new Error(`Owner Tender permission required: ${capability}`)
+  return { userId, role }
+}
+
+function grants(tenderPolicy: TenderPolicy, role: UserRole, capability: TenderCapability): boolean {
+  const access = tenderAccessV24({ tenderPolicy, tendersEnabled: true, tendersCreateEnabled: true }, role)
   const right = rightOf.get(capability)
-  if (!(right ? access[right] : capability === 'cost' && user.role === 'owner'))
-    throw new Error(`Owner Tender permission required: ${capability}`)
-  return { userId, role: user.role }
+  return right ? access[right] : capability === 'cost' && role === 'owner'
+}
+
+/** For an answer that only leaves out what a right would add. */
+export function hasTenderCapability(db: Db, role: UserRole, capability: TenderCapability): boolean {
+  return grants(readTenderPolicyV24(db), role, capability)
 }
 
 /** The access rule of an operation that needs a tender right; its session carries the user's role as stored today. */

@@ -3,6 +3,7 @@ import { asNumber } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import { type CloudSharingPolicy, refreshCloudSharingV24 } from '../sync/sharing.ts'
 import { openLink, request } from '../sync/transport.ts'
+import { publishAfterSharingChange } from './staff/firstDesktop.ts'
 
 export interface CloudSharingChange extends Pick<CloudSharingPolicy, 'enabled' | 'domains'> {
   /** The revision that the owner saw. */
@@ -29,5 +30,5 @@ export async function updateCloudSharingV24(
   await refreshCloudSharingV24(link)
   const details = { revision: saved.body.revision, enabled: saved.body.enabled }
   audit(db, { user: session.userId, action: 'CLOUD_SHARING_POLICY_UPDATED', type: 'business_settings', id: 1, details })
-  return { ...saved.body, setupWarning: null }
+  return { ...saved.body, setupWarning: await publishAfterSharingChange(db) }
 }

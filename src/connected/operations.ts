@@ -6,6 +6,7 @@ import { updateCloudSharingV24 } from './cloudSharing.ts'
 import { type AccountInput, listAccountEnrollmentBranchesV24 } from './enrolment/account.ts'
 import { listOwnerEnrollmentBranchesV24, type OwnerTokenInput, ownerAccess } from './enrolment/branches.ts'
 import { listConnectedDevicesV24 } from './enrolment/devices.ts'
+import { revokeLocalEnrollmentV201 } from './enrolment/disconnection.ts'
 import { type EnrolmentChoice, enrollDesktopV201, enrollDesktopWithAccountV24 } from './enrolment/enrol.ts'
 import { ensurePrimaryDesktopStaffReadyV24, setupOwnerCloudAccountV24 } from './staff/firstDesktop.ts'
 import { connectedStatus } from './status.ts'
@@ -24,6 +25,10 @@ async function statusAfterStaffSetup({ db, hold }: Request) {
 export const syncV201 = {
   status: operation(owner, statusAfterStaffSetup),
   syncNow: operation(owner, () => syncNowV201().then(status)),
+  forgetLocal: operation(owner, ({ db }) => {
+    revokeLocalEnrollmentV201(db)
+    return status()
+  }),
   enrollmentBranches: operation(owner, (_: Request, input: Untrusted<OwnerTokenInput>) =>
     listOwnerEnrollmentBranchesV24(ownerAccess(input)),
   ),

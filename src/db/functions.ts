@@ -1,6 +1,18 @@
 import { normalizeUtcTimestamp, sqlTime } from './clock.ts'
 import type { Db } from './sql.ts'
 
+/** Answers the proof of an outbox row, given as JSON text, or refuses the event. */
+type Prover = (row: string, sealedState: Uint8Array | null) => string
+
+export const NO_REQUEST_AUTHORITY = 'Financial event requires authenticated request authority'
+
+const provers = new WeakMap<Db, Prover | undefined>()
+
+/** Until somebody with a signing key has passed a session check, no event that needs a proof can be queued. */
+export function armActorProofs(db: Db, prover: Prover | undefined): void {
+  provers.set(db, prover)
+}
+
 /**
  * The functions that triggers call. A connection needs them before its first statement: a statement doesn't even compile
  * while a trigger of its table names a function that is missing.
@@ -8,4 +20,9 @@ import type { Db } from './sql.ts'
 export function registerSqlFunctions(db: Db): void {
   db.function('v2_utc_timestamp', normalizeUtcTimestamp)
   db.function('v2_sql_time', () => sqlTime())
+  db.function('orvanta_financial_actor_proof', (row, sealedState) => {
+    const prove = provers.get(db)
+    if (!prove) throw new Error(NO_REQUEST_AUTHORITY)
+    return prove(row as string, sealedState as Uint8Array | null)
+  })
 }

@@ -1,3 +1,4 @@
+import { noteOwnerExpenseReversalV24 } from '../auth/managed/proofs.ts'
 import { baseCurrency, type CurrencyUnit } from '../business/money/currencies.ts'
 import { recordMoneySnapshotV24 } from '../business/money/snapshots.ts'
 import type { PaymentMethodCode } from '../business/paymentMethods.ts'
@@ -5,6 +6,7 @@ import { now, sqlTime } from '../db/clock.ts'
 import { type Db, get, insert, update } from '../db/sql.ts'
 import { recordTillMovement } from '../sales/till.ts'
 import { minorToDecimalStringV24 } from '../shared/money.ts'
+import type { Session } from '../shared/session.ts'
 
 /* An expense is posted once and can only be reversed. Every road into the ledger leads through here. */
 
@@ -103,16 +105,19 @@ function freezeMoney(db: Db, expenseId: number, amount: number): void {
 }
 
 interface Reversal {
-  readonly userId: number
+  /** The owner's. */
+  readonly session: Session
   readonly reason: string
   /** The words under which the cash goes back into its till; without them it stays out. */
   readonly tillReason: string | undefined
 }
 
 /** Takes an expense out of the books, for a void or a correction, inside the caller's transaction. */
-export function reverseExpense(db: Db, expense: Expense, { userId, reason, tillReason }: Reversal): void {
+export function reverseExpense(db: Db, expense: Expense, { session, reason, tillReason }: Reversal): void {
   const { id, fromTill, shiftId, values } = expense
+  const { userId } = session
   const time = sqlTime()
+  noteOwnerExpenseReversalV24(db, session, id, reason)
   update(db, 'expenses', id, {
     status: 'voided',
     void_reason: reason,

@@ -1,10 +1,12 @@
 /** Finds the tables in a buyer's document, for review. It keeps nothing and writes nothing. */
+
 import { hash } from 'node:crypto'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { activeRoleOf } from '../auth/activeRole.ts'
 import { requireBusinessWorkflow } from '../business/settings/guards.ts'
 import { assertTenderCapabilityV24, type TenderCapability } from '../business/tenderPolicy.ts'
-import { type Db, get } from '../db/sql.ts'
+import type { Db } from '../db/sql.ts'
 import { asText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { askChild, type ChildFailure, type ChildLimits } from '../platform/child.ts'
@@ -16,7 +18,6 @@ import {
   TENDER_DOCUMENT_LIMIT_V24,
 } from '../shared/intake/files.ts'
 import type { ExtractionResult } from '../shared/intake/parse.ts'
-import type { UserRole } from '../shared/roles.ts'
 import type { Session } from '../shared/session.ts'
 import { LONGEST_BASE64 } from './upload.ts'
 import { readWord } from './word.ts'
@@ -97,11 +98,11 @@ async function inWorker(source: OriginalSource, extractor: Extractor): Promise<E
 /** Whoever may bring lines into a tender, a customer's order or a quotation. */
 function mayExtract({ db, session }: Request): Session {
   const { userId } = session
-  const user = get<{ role: UserRole }>(db, 'SELECT role FROM users WHERE id = ? AND is_active = 1', userId)
-  if (!user) throw new Error('An active business user is required')
+  const role = activeRoleOf(db, userId)
+  if (!role) throw new Error('An active business user is required')
   if (hasTenderRight(db, userId, 'draft') || hasTenderRight(db, userId, 'captureCustomerPo')) return session
   requireBusinessWorkflow(db, 'quotations')
-  if (user.role !== 'owner' && user.role !== 'salesperson') throw new Error('Quotation access denied')
+  if (role !== 'owner' && role !== 'salesperson') throw new Error('Quotation access denied')
   return session
 }
 

@@ -12,7 +12,7 @@ import { backOff, releaseBackOff } from './queue.ts'
 import { isPausedForRecovery } from './recoveryPause.ts'
 import { seedIfNeeded } from './seeding.ts'
 import { refreshCloudSharingV24, sharingPendingCountsV24 } from './sharing.ts'
-import { type SyncErrorCode, setState, syncState } from './state.ts'
+import { isSyncStopped, type SyncErrorCode, setState, syncState } from './state.ts'
 import { deviceCall, type Link, messageOf, openLink, PassEnded } from './transport.ts'
 
 /** What a higher floor adds to every pass. The steps of one stage run in the order of their list. */
@@ -61,8 +61,8 @@ function recordFailure(db: Db, error: unknown): void {
 async function exchange(link: Link, steps: readonly PassStep[]): Promise<void> {
   const { db } = link
   if (!(await runStage(link, steps, 'gate'))) return
-  const { auth_paused, compatibility_state, last_error_code } = syncState(db)
-  if (auth_paused || compatibility_state === 'upgrade_required' || compatibility_state === 'blocked') return
+  if (isSyncStopped(db)) return
+  const { last_error_code } = syncState(db)
   setState(db, { status: 'syncing', last_attempt_at: sqlTime() })
   await refreshCloudSharingV24(link, deviceCall)
   await runStage(link, steps, 'afterPolicy')

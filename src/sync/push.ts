@@ -1,3 +1,4 @@
+import { financialActorProofV24 } from '../auth/managed/proofs.ts'
 import { sqlTime } from '../db/clock.ts'
 import { type Db, run, tx } from '../db/sql.ts'
 import { asText, isRecord } from '../gateway/input.ts'
@@ -46,8 +47,11 @@ async function sendBatch(link: Link, rows: readonly OutboxRow[]): Promise<boolea
   const batch = withoutDoomedEdits(link.db, rows)
   const [first] = batch
   if (!first) return true
-  const body = { events: batch.map(outboxEnvelope) }
-  const answer = await deviceCall(link, '/sync/push', { body, denials, upgrade: contractDemand })
+  const events = batch.map((row) => ({
+    ...outboxEnvelope(row),
+    actor_proof: financialActorProofV24(link.db, row.event_id),
+  }))
+  const answer = await deviceCall(link, '/sync/push', { body: { events }, denials, upgrade: contractDemand })
   if (answer.ok) acknowledge(link.db, answer.body.receipts)
   else if (!refusals.has(answer.status)) throw new Error(`SYNC_HTTP_${answer.status}`)
   else if (answer.status === 403 && answer.error === NOT_SHARED) {

@@ -45,6 +45,12 @@ export function setState(db: Db, changes: Partial<SyncState>): void {
   update(db, 'v2_sync_state', 1, { ...changes, updated_at: sqlTime() })
 }
 
+/** Nothing but the owner or a new version starts the passes again. */
+export function isSyncStopped(db: Db): boolean {
+  const { auth_paused, compatibility_state } = syncState(db)
+  return !!auth_paused || compatibility_state === 'upgrade_required' || compatibility_state === 'blocked'
+}
+
 /** No event of another device holds up the pull any more. */
 export const unblocked = {
   blocked_event_position: null,

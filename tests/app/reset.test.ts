@@ -48,6 +48,8 @@ function fillEveryTable(shop: TestShop): void {
 test('a business with a row in every table is emptied, and its guards stand again', async () => {
   const shop = await openShop()
   fillEveryTable(shop)
+  // Shared staff without their marker would let nobody in to ask.
+  shop.sql('DELETE FROM offline_staff_vault_v24')
   shop.sql(`INSERT INTO v24_tax_assignments (business_id, branch_id, scope, scope_id, group_id, changed_by)
     VALUES (1, 1, 'business', 0, 1, 1)`)
   shop.sql(`INSERT INTO linked_devices (device_id, device_name, platform, device_role, owner_user_id)

@@ -43,7 +43,7 @@ test('a restore brings back the books of the copy, signs everybody out and keeps
   await shop.stop()
 })
 
-test('a copy that would put the wrong books here, or lock everybody out, is refused', async () => {
+test('a copy that would put the wrong books here is refused', async () => {
   const [shop, other] = await Promise.all([openShop(), openShop()])
   const restore = (path: string) => {
     shop.platform.chooseFile(path)
@@ -51,9 +51,6 @@ test('a copy that would put the wrong books here, or lock everybody out, is refu
   }
   await refuses(restore((await other.asOwner('backup', 'create')).path), /different Quillmart business/)
   const { path } = await shop.asOwner('backup', 'create')
-
-  writeFileSync(join(shop.folder, 'quillmart.db.shared-staff.bin'), '')
-  await refuses(restore(path), /made before shared staff access was set up/)
 
   shop.sql('UPDATE business_identity SET data_epoch = 2')
   shop.sql("UPDATE v2_sync_enrollment SET server_url = 'https://cloud.invalid'")

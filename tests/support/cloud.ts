@@ -16,6 +16,8 @@ import type { Fault } from './cloud/faults.ts'
 import { journalRoutes } from './cloud/journal.ts'
 import { newKeys } from './cloud/keys.ts'
 import { type Business, type Call, type CloudState, type Json, type Reply, type Route, refusal } from './cloud/model.ts'
+import { ownerCommandRoutes } from './cloud/ownerCommands.ts'
+import { recoveryRoutes } from './cloud/recovery.ts'
 import { sharedDomains, sharingRoutes } from './cloud/sharing.ts'
 import { newStaffState, staffRoutes } from './cloud/staff.ts'
 import { staffAccessRoutes } from './cloud/staffAccess.ts'
@@ -35,6 +37,8 @@ const routesOf = (state: CloudState, vault: VaultRoutes): Route[] => [
   ...sharingRoutes(state),
   ...configurationRoutes(state),
   ...journalRoutes(state),
+  ...ownerCommandRoutes(state),
+  ...recoveryRoutes(state, vault.backups),
   ...staffRoutes(state),
   ...staffAccessRoutes(state),
   {
@@ -68,6 +72,8 @@ const newState = (business: Business): CloudState => ({
   branches: [{ branch_id: business.branchId, name: 'Main branch', status: 'active' }],
   devices: new Map(),
   journal: [],
+  ownerCommands: { issued: [], time: new Date() },
+  recoveries: [],
   seeded: new Set(),
   contract: {
     required_contract_revision: 12,

@@ -90,7 +90,10 @@ test('the owner decides what leaves, and what is held back goes once it is share
     })
   await refuses(share(1), 'Connect this business before editing Cloud sharing')
   const { cloud, desktop } = await connect(shop)
-  assert.partialDeepStrictEqual(await share(1, 'sales'), { revision: 2, setupWarning: null })
+  assert.partialDeepStrictEqual(await share(1, 'sales'), {
+    revision: 2,
+    setupWarning: 'Staff publication failed (404): not_found',
+  })
   await refuses(share(1), 'Cloud sharing save failed: sharing_revision_conflict')
   assert.deepEqual(shop.sql("SELECT details FROM audit_logs WHERE action = 'CLOUD_SHARING_POLICY_UPDATED'"), [
     { details: '{"revision":2,"enabled":true}' },

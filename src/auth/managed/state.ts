@@ -112,15 +112,10 @@ export function isClockSetBack(db: Db, state: RecipientState, time: number): boo
 }
 
 /** Remembers the time, so that a lease can't be stretched by setting the clock back. */
-export function noteClock(
-  context: ManagedStaffContext,
-  state: RecipientState,
-  time: number,
-  savedEvery = CLOCK_SAVED_EVERY,
-): void {
+export function noteClock(context: ManagedStaffContext, state: RecipientState, time: number, when?: 'save now'): void {
   const lastClock = Math.max(time, latestSeen(context.db, state))
   seenClock.set(context.db, lastClock)
-  if (lastClock - state.lastClock >= savedEvery) saveState(context, { lastClock })
+  if (lastClock - state.lastClock >= (when ? 1 : CLOCK_SAVED_EVERY)) saveState(context, { lastClock })
 }
 
 /** What the marker remembers of the state: an older database, put back under it, doesn't match. */

@@ -1,3 +1,5 @@
+import { offlineStaffTaxPermissionsV24 } from '../../auth/managed/configuration.ts'
+import { existingManagedStaffContextV24, isManaged } from '../../auth/managed/marker.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, run, tx } from '../../db/sql.ts'
 import { asNumber, idOf } from '../../gateway/input.ts'
@@ -52,8 +54,11 @@ function isActiveInventoryManager(db: Db, userId: number): boolean {
 /** The owner may do everything; an inventory manager what the owner granted, as long as he is one. */
 export function taxPermissionV24(db: Db, userId: number, role: UserRole): TaxPermission {
   if (role === 'owner') return { productAssign: true, bulkAssign: true }
+  const managed = role === 'housekeeper' && existingManagedStaffContextV24(db)
+  // With shared staff only the signed settings count: an edit of this database grants nothing.
+  if (managed && isManaged(managed)) return offlineStaffTaxPermissionsV24(managed, userId)
   const grant =
-    role === 'housekeeper' && isActiveInventoryManager(db, userId)
+    role === 'housekeeper' && !managed && isActiveInventoryManager(db, userId)
       ? grantOf(db, taxHome(db, identityRequired), userId)
       : undefined
   return { productAssign: grant?.productAssign === 1, bulkAssign: grant?.bulkAssign === 1 }

@@ -1,3 +1,4 @@
+import { activeRoleOf } from '../../auth/activeRole.ts'
 import { localDateIso, sqlTime, utcDateIso } from '../../db/clock.ts'
 import { isDateText } from '../../db/localDay.ts'
 import { all, type Db, get, insert, run, tx, update } from '../../db/sql.ts'
@@ -98,9 +99,9 @@ export interface TaxProfileDraft {
 }
 
 export function saveTenderTaxProfileV24(db: Db, input: Untrusted<TaxProfileDraft>, userId: number): StoredTaxProfile {
-  const user = get<{ role: string }>(db, 'SELECT role FROM users WHERE id = ? AND is_active = 1', userId)
-  if (!user) throw new Error('An active business user is required')
-  if (user.role !== 'owner') throw new Error('Owner access required for tax profiles')
+  const role = activeRoleOf(db, userId)
+  if (!role) throw new Error('An active business user is required')
+  if (role !== 'owner') throw new Error('Owner access required for tax profiles')
   const name = asText(input.name).trim()
   if (!name || name.length > 100) throw new Error('Tax profile name is required')
   const percent = asNumber(input.ratePercent)

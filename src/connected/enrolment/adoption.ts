@@ -27,6 +27,8 @@ export interface EnrolmentMessages {
   readonly otherIdentity: string
   readonly otherProtocol: string
   readonly otherContract: (revision: number) => string
+  /** In place of their list. */
+  readonly missingEvents?: string
   readonly notConverged: string
 }
 
@@ -42,11 +44,24 @@ function assertCompatible(bootstrap: Untrusted, issued: Untrusted, messages: Enr
   const revision = asNumber(bootstrap.required_contract_revision ?? issued.required_contract_revision ?? 1)
   const required = [bootstrap.required_event_types, issued.required_event_types].find(Array.isArray) ?? []
   const missing = required.map(asText).filter((type) => !SUPPORTED_EVENT_TYPES_V12.some((known) => known === type))
-  if (missing.length > 0) throw new Error(`Missing required events: ${missing.join(', ')}`)
+  if (missing.length > 0) throw new Error(messages.missingEvents ?? `Missing required events: ${missing.join(', ')}`)
   const { compatibility } = bootstrap
   const state = isRecord(compatibility) ? compatibility.state : compatibility
   if (revision > DOMAIN_CONTRACT_REVISION || state === 'upgrade_required' || state === 'blocked')
     throw new Error(messages.otherContract(revision))
+}
+
+/** Refuses a bootstrap that is another device's, or that asks for more than this version can do. */
+export function assertBootstrap(
+  bootstrap: Untrusted,
+  own: InstallationIdentity,
+  issued: Untrusted,
+  messages: EnrolmentMessages,
+): void {
+  const authorised = identityIn(isRecord(bootstrap.identity) ? bootstrap.identity : {})
+  if (!isSameIdentity(authorised, own)) throw new Error(messages.otherIdentity)
+  if (asNumber(bootstrap.protocol_version) !== 2) throw new Error(messages.otherProtocol)
+  assertCompatible(bootstrap, issued, messages)
 }
 
 /** Tries the new token before anything here changes, and answers the server's bootstrap. `issued` came with the token. */
@@ -56,10 +71,7 @@ export async function verifyDevice(
   messages: EnrolmentMessages,
 ): Promise<Untrusted> {
   const bootstrap = bodyOf(await request(device, '/bootstrap'), 'Enrollment verification failed', 'bootstrap_failed')
-  const authorised = identityIn(isRecord(bootstrap.identity) ? bootstrap.identity : {})
-  if (!isSameIdentity(authorised, device.identity)) throw new Error(messages.otherIdentity)
-  if (asNumber(bootstrap.protocol_version) !== 2) throw new Error(messages.otherProtocol)
-  assertCompatible(bootstrap, issued, messages)
+  assertBootstrap(bootstrap, device.identity, issued, messages)
   return bootstrap
 }
 

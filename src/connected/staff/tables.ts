@@ -1,5 +1,6 @@
 import { addColumns } from '../../db/schema.ts'
-import type { Db } from '../../db/sql.ts'
+import { type Db, get, run, type SqlValue } from '../../db/sql.ts'
+import { identity } from '../../journal/outbox.ts'
 
 export function migrateSharedStaff(db: Db): void {
   db.exec(`
@@ -41,4 +42,25 @@ export function migrateSharedStaff(db: Db): void {
   addColumns(db, 'v24_staff_directory_publication', ['review_json TEXT'])
   addColumns(db, 'staff_auth_publication_v24', ['pending_json TEXT'])
   addColumns(db, 'staff_join_progress_v24', ["attempt_id TEXT NOT NULL DEFAULT ''"])
+}
+
+/** In a table with a row for each data epoch, the row of the present one. The first writing makes it. */
+export function epochRow<Row>(table: string) {
+  function key(db: Db): SqlValue[] {
+    const { businessId, dataEpoch } = identity(db)
+    return [businessId, dataEpoch]
+  }
+  return {
+    read: (db: Db) => get<Row>(db, `SELECT * FROM ${table} WHERE business_id = ? AND data_epoch = ?`, ...key(db)),
+    write(db: Db, changes: Readonly<Record<string, SqlValue>>): void {
+      const columns = Object.keys(changes)
+      run(
+        db,
+        `INSERT INTO ${table} (business_id, data_epoch, ${columns.join(', ')}) VALUES (?, ?${', ?'.repeat(columns.length)})
+         ON CONFLICT DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(', ')}`,
+        ...key(db),
+        ...Object.values(changes),
+      )
+    },
+  }
 }

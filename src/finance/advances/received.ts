@@ -1,3 +1,4 @@
+import { activeRoleOf } from '../../auth/activeRole.ts'
 import { readIdentity } from '../../db/identity.ts'
 import { all, type Db, get, run } from '../../db/sql.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
@@ -85,7 +86,7 @@ function remoteRow(snapshot: Snapshot) {
 
 /** For the owner alone. After a restore an advance may be here both as a fact and as a copy: the fact is shown. */
 export function remotePurchasingAdvancesV12(db: Db, userId: number) {
-  if (!get(db, "SELECT 1 FROM users WHERE id = ? AND role = 'owner' AND is_active = 1", userId)) return []
+  if (activeRoleOf(db, userId) !== 'owner') return []
   return all<Snapshot>(
     db,
     `SELECT * FROM v2_advance_snapshots s WHERE ${inScope}

@@ -1,3 +1,4 @@
+import { activeRoleOf } from '../../auth/activeRole.ts'
 import { type PaymentMethodCode, paymentMethodCodes } from '../../business/paymentMethods.ts'
 import { localDateIso, sqlTime } from '../../db/clock.ts'
 import { type Db, get, tx, update, value } from '../../db/sql.ts'
@@ -114,8 +115,7 @@ export function savePolicy({ db, session }: Request, input: Untrusted<PolicyInpu
 /** Why the person may not record expenses now, if there is a reason. */
 function objection(db: Db, { userId, role }: Session, policy: StaffOperatingPolicy): string | undefined {
   if (role === 'owner') return undefined
-  if (!get(db, 'SELECT 1 FROM users WHERE id = ? AND role = ? AND is_active = 1', userId, role))
-    return 'Inactive or invalid staff session'
+  if (activeRoleOf(db, userId) !== role) return 'Inactive or invalid staff session'
   const roleIsOn = role === 'salesperson' ? policy.salespersonEnabled : policy.housekeeperEnabled
   return policy.enabled && roleIsOn ? undefined : 'Owner has not enabled operating expenses for this role'
 }

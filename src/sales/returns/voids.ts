@@ -1,4 +1,5 @@
 import { verifyCurrentOwner } from '../../auth/approval.ts'
+import { noteOwnerSaleVoidApprovalV24 } from '../../auth/managed/proofs.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, insert, tx, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
@@ -13,14 +14,16 @@ import { requireSale } from '../history/view.ts'
  * completed sales only.
  */
 export function voidSale(
-  { db, session: { userId } }: Request,
+  { db, session }: Request,
   input: Untrusted<{ saleId: number; reason: string; password: string }>,
 ): { ok: true } {
+  const { userId } = session
   const reason = safeText(input.reason, 'Void reason', 250)
   verifyCurrentOwner(db, userId, input.password)
   tx(db, () => {
     const sale = voidableSale(db, idOf(input.saleId))
     const { id, saleNumber } = sale
+    noteOwnerSaleVoidApprovalV24(db, session, id, reason)
     restoreStock(db, sale, userId)
     update(db, 'sales', id, { status: 'voided' })
     insert(db, 'sale_voids', { sale_id: id, reason, voided_by: userId, created_at: sqlTime() })

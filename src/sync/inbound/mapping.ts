@@ -7,7 +7,7 @@ import type { SyncEventEnvelope } from '../../journal/events.ts'
 import type { Row } from './payload.ts'
 
 /** The account that stands for everybody who acted on another device and has none here. */
-const REMOTE_STAFF_USERNAME = '__v2_remote_staff__'
+export const REMOTE_STAFF_USERNAME = '__v2_remote_staff__'
 
 /** It is inactive, and no password gives its hash. */
 function unresolvedRemoteUser(db: Db): number {

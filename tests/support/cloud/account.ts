@@ -26,6 +26,14 @@ export const accountRoutes = (state: CloudState): Route[] => [
     token: 'account',
     answer: ({ token = '' }) => ok({ signed_out: state.account.tokens.delete(token) }),
   },
+  {
+    at: 'POST /account-auth/first-owner-setup',
+    token: 'device',
+    answer({ body: { email, password } }) {
+      Object.assign(state.account, { email: email.toLowerCase(), password })
+      return ok({ business_id: state.business.businessId, email: state.account.email })
+    },
+  },
   { at: 'GET /account-auth/branches', token: 'account', answer: () => ok({ branches: state.branches }) },
   { at: 'POST /account-auth/devices', token: 'account', answer: ({ body }) => registerDevice(state, body) },
   { at: 'POST /account-auth/devices/:id/revoke', token: 'account', answer: (_, id = '') => revokeDevice(state, id) },

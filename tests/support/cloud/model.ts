@@ -1,5 +1,7 @@
 import type { KeyObject } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
+import type { OwnerCommands } from './ownerCommands.ts'
+import type { RecoveryCase } from './recovery.ts'
 import type { newStaffState } from './staff.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: the server reads what a desktop sends as it needs it
@@ -34,6 +36,8 @@ export interface CloudState {
   readonly devices: Map<string, Device>
   /** An event's position is its index plus one. */
   readonly journal: Json[]
+  readonly ownerCommands: OwnerCommands
+  readonly recoveries: RecoveryCase[]
   /** The branches whose first desktop has delivered all that it had. */
   readonly seeded: Set<string>
   readonly contract: { required_contract_revision: number; required_event_types: string[] }

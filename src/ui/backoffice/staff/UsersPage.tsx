@@ -25,9 +25,10 @@ import {
 import { AddStaffDialog } from './AddStaffDialog.tsx'
 import { type Account, type AccountFilters, matchingAccounts, roleOptions } from './accounts.ts'
 import { EditStaffDialog } from './EditStaffDialog.tsx'
+import { type PublishChoices, PublishStaffDialog } from './PublishStaffDialog.tsx'
 import { ResetPasswordDialog } from './ResetPasswordDialog.tsx'
 
-type Task = { readonly open: 'add' } | { readonly open: 'edit' | 'password'; readonly account: Account }
+type Task = { readonly open: 'add' | 'publish' } | { readonly open: 'edit' | 'password'; readonly account: Account }
 
 interface Props {
   /** The signed-in owner has a new name. */
@@ -37,11 +38,17 @@ interface Props {
 /** The owner's list of the people who use this computer. */
 export function UsersPage({ onRenamed }: Props) {
   const api = useApi()
-  const { t, lang, user } = useSession()
+  const { t, l, lang, user } = useSession()
   const { data: accounts, reload } = useLoad(() => api.users.list(), [])
   const { values: filters, field } = useFields<AccountFilters>({ search: '', role: '', status: '' })
   const { visible, bar } = usePaged(matchingAccounts(accounts ?? [], filters), 25, filters)
   const [task, setTask] = useState<Task>()
+  const [ownerEmail, setOwnerEmail] = useState('')
+  const [choices, setChoices] = useState<PublishChoices>({
+    email: '',
+    enableStaffAuthentication: false,
+    targetDeviceId: '',
+  })
   const [run, busy] = useAction()
   const close = () => setTask(undefined)
 
@@ -64,6 +71,17 @@ export function UsersPage({ onRenamed }: Props) {
       await reload()
     })
   }
+
+  const prepareDevice = () =>
+    run(async () => {
+      await api.users.prepareSharedAccess()
+      toast.success(
+        l(
+          'Device prepared. The Owner can now publish staff access to it.',
+          'Igikoresho kirateguwe. Nyir’ikigo ashobora kucyoherezaho abakozi.',
+        ),
+      )
+    })
 
   const columns: Column<Account>[] = [
     {
@@ -106,7 +124,20 @@ export function UsersPage({ onRenamed }: Props) {
   ]
 
   return (
-    <Page eyebrow={t('ownerOnly')} title={t('users')}>
+    <Page
+      eyebrow={t('ownerOnly')}
+      title={t('users')}
+      actions={
+        <>
+          <Button disabled={busy} onClick={prepareDevice}>
+            {l('Prepare shared staff access', 'Tegura igikoresho ku bakozi')}
+          </Button>
+          <Button onClick={() => setTask({ open: 'publish' })}>
+            {l('Publish staff to business', 'Ohereza abakozi ku kigo')}
+          </Button>
+        </>
+      }
+    >
       <Panel fill>
         <TableToolbar placeholder={t('searchUsers')} search={filters.search} onSearch={field('search').onChange}>
           <Select aria-label={t('role')} options={[['', t('allRoles')], ...roleOptions(t)]} {...field('role')} />
@@ -140,7 +171,10 @@ export function UsersPage({ onRenamed }: Props) {
           onSaved={(fullName) => edited(task.account.id, fullName)}
         />
       )}
-      {task?.open === 'password' && <ResetPasswordDialog account={task.account} onClose={close} />}
+      {task?.open === 'password' && (
+        <ResetPasswordDialog account={task.account} email={ownerEmail} onEmail={setOwnerEmail} onClose={close} />
+      )}
+      {task?.open === 'publish' && <PublishStaffDialog choices={choices} onChoose={setChoices} onClose={close} />}
     </Page>
   )
 }

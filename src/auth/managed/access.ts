@@ -1,0 +1,88 @@
+import { getDb } from '../../db/connection.ts'
+import { type Db, value } from '../../db/sql.ts'
+import type { Session } from '../../shared/session.ts'
+import { offlineStaffDirectoryV24, worksHere } from './authority.ts'
+import { existingManagedStaffContextV24, isManaged } from './marker.ts'
+import type { StaffMember } from './packages.ts'
+import { authenticateOfflineStaffV24 } from './passwordCheck.ts'
+import { prepareFinancialActorEventsV24 } from './proofs.ts'
+import { type ManagedStaffContext, readState } from './state.ts'
+
+const UNAVAILABLE = 'Shared staff access is unavailable'
+
+/** The signed member and the local row must both be active: the owner may disable somebody without a network. */
+function personOf(db: Db, member: StaffMember, userId: number): Omit<Session, 'staffGrant'> {
+  const { staff_id: staffId, username, full_name: fullName, role } = member
+  const local = value<string>(db, 'SELECT username FROM users WHERE id = ? AND is_active = 1', userId)
+  if (local?.toLowerCase() !== username.toLowerCase())
+    throw new Error('Shared staff identity is disabled or inconsistent')
+  return { userId, fullName, username, role, staffId }
+}
+
+/** None while the package doesn't count, whatever the reason. */
+function usableDirectory(context: ManagedStaffContext): readonly StaffMember[] | undefined {
+  try {
+    return isManaged(context) ? offlineStaffDirectoryV24(context) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Before a sign-in: a package that is blocked or damaged gets one try at the cloud. One that has run out needs none. */
+export async function ensureManagedStaffAuthorityForLoginV24(
+  context: ManagedStaffContext,
+  refresh: () => Promise<unknown>,
+): Promise<void> {
+  if (!isManaged(context)) throw new Error(UNAVAILABLE)
+  if (usableDirectory(context)) return
+  await refresh().catch(() => {})
+  if (!usableDirectory(context)) throw new Error('SHARED_STAFF_REFRESH_REQUIRED')
+}
+
+export function loginManagedStaffV24(context: ManagedStaffContext, username: string, password: unknown): Session {
+  if (!isManaged(context)) throw new Error('Shared staff marker is missing; recover access before signing in')
+  const member = authenticateOfflineStaffV24(context, username, password)
+  const { userIds, digest } = readState(context)
+  const userId = userIds?.[member.staff_id]
+  if (!userId || !digest) throw new Error('Offline staff local identity binding is missing')
+  return { ...personOf(context.db, member, userId), staffGrant: digest }
+}
+
+/** An owner's password, checked as at a sign-in. It opens no session. */
+export function approveManagedOwnerV24(
+  context: ManagedStaffContext,
+  username: string,
+  password: unknown,
+  expectedUserId?: number,
+): { id: number; fullName: string } {
+  const { userId, fullName, role } = loginManagedStaffV24(context, username, password)
+  if (role !== 'owner' || userId !== (expectedUserId ?? userId))
+    throw new Error('Owner approval credentials are invalid')
+  return { id: userId, fullName }
+}
+
+export function managedStaffReadyV24(context: ManagedStaffContext, staffId: string): boolean {
+  return usableDirectory(context)?.some((member) => member.staff_id === staffId && worksHere(context, member)) ?? false
+}
+
+/** A session lasts as long as the package under which it began. */
+function guardManagedStaffSessionV24(context: ManagedStaffContext, session: Session): Session {
+  if (!isManaged(context)) throw new Error('Shared staff workspace marker is unavailable')
+  const state = readState(context)
+  const { staffId, staffGrant, userId } = session
+  if (!staffId || staffGrant !== state.digest) throw new Error('Shared staff access changed; sign in again')
+  const member = offlineStaffDirectoryV24(context, state).find(({ staff_id }) => staff_id === staffId)
+  if (!member || !worksHere(context, member) || state.userIds?.[staffId] !== userId)
+    throw new Error('Shared staff authority expired or revoked')
+  const verified = { ...personOf(context.db, member, userId), staffGrant }
+  prepareFinancialActorEventsV24(context, state, verified)
+  return verified
+}
+
+/** Every use of a session passes here. */
+export function guardSession(session: Session): Session {
+  const context = existingManagedStaffContextV24(getDb())
+  if (context) return guardManagedStaffSessionV24(context, session)
+  if (session.staffId) throw new Error('Shared staff workspace is unavailable')
+  return session
+}

@@ -1,0 +1,25 @@
+import { messageOf } from '../../sync/transport.ts'
+
+export type StaffJoinStage =
+  | 'AUTH'
+  | 'BRANCHES'
+  | 'TRUST'
+  | 'REQUEST'
+  | 'APPROVAL'
+  | 'RECEIPT'
+  | 'READINESS'
+  | 'BOOTSTRAP'
+  | 'STAFF'
+  | 'SHARING'
+  | 'CONFIGURATION'
+  | 'FIRST_SYNC'
+
+/** Marks a failure with its stage, of which the page makes a support code. The innermost stage wins. */
+export async function joinStageV24<Result>(stage: StaffJoinStage, work: () => Result): Promise<Awaited<Result>> {
+  try {
+    return await work()
+  } catch (error) {
+    const message = messageOf(error)
+    throw /^ORV_JOIN_STAGE_[A-Z_]+:/.test(message) ? error : new Error(`ORV_JOIN_STAGE_${stage}: ${message}`)
+  }
+}

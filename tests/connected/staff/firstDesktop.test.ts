@@ -1,0 +1,131 @@
+import assert from 'node:assert/strict'
+import { renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { SESSION_EXPIRED } from '../../../src/shared/session.ts'
+import { password, refuses } from '../../support/business.ts'
+import { openEnrolledShop, openSharedShop, renewPackages, signInAt } from '../../support/cloud/sharedShop.ts'
+import { sharedDomains } from '../../support/cloud/sharing.ts'
+import { faults } from '../../support/cloud.ts'
+
+test('the first desktop publishes its staff unasked, sells without a network, and needs a renewal each day', async () => {
+  const { cloud, desktop, tokens, sellSoda, later, stop } = await openEnrolledShop()
+  const secrets = desktop.sql('SELECT password_hash AS hash FROM users').map(({ hash }) => hash)
+  await desktop.runJob('sync')
+  const asked = [desktop.owner, desktop.owner].map((token) => desktop.call('syncV201', 'status', token))
+  for (const status of await Promise.all(asked)) assert.equal(status.staffSetupWarning, null)
+  assert.deepEqual([cloud.staff.members.size, cloud.staff.revision, cloud.configurations.length], [3, 1, 1])
+  const sent = cloud.calls.map(({ bytes }) => bytes.toString()).join()
+  for (const secret of [password, ...secrets]) assert.ok(!sent.includes(secret))
+  for (const token of [desktop.owner, tokens.till])
+    await refuses(desktop.call('settings', 'get', token), SESSION_EXPIRED)
+
+  cloud.cutOff.add(desktop.deviceId)
+  await desktop.restart()
+  assert.equal((await sellSoda(await signInAt(desktop, 'till'), 2)).total, 1000)
+  later(25 * 60)
+  await refuses(sellSoda(await signInAt(desktop, 'till')), 'Offline staff authority expired or invalid')
+  await sellSoda(await signInAt(desktop, 'owner'))
+
+  cloud.cutOff.clear()
+  await desktop.runJob('sync')
+  await sellSoda(await signInAt(desktop, 'till'))
+  await stop()
+})
+
+test('a publication that stops half-way is told, and finished by the next', async () => {
+  const { cloud, desktop, userId, stop } = await openEnrolledShop()
+  const cases = [
+    ['/owner/staff-directory', faults.answer(500), 'Staff publication failed (500): request_failed'],
+    ['/owner/staff-auth/key', faults.answer(503), 'Staff authentication publication is unavailable: 503'],
+    ['/owner/staff-auth/credentials', faults.lostAnswer, 'Network failure: socket hang up'],
+    ['/owner/business-configuration', faults.answer(413), 'Business configuration publication failed: 413'],
+    ['/staff-provisioning/key', faults.answer(200), 'Shared staff recipient could not be securely registered'],
+    ['/owner/staff-provisioning', faults.answer(403), 'Original Desktop staff authority needs Owner review'],
+  ] as const
+  for (const [path, fault, warning] of cases) {
+    cloud.failNext(path, fault)
+    assert.equal((await desktop.asOwner('syncV201', 'status')).staffSetupWarning, warning)
+  }
+  // The cloud has the passwords already, though this desktop is not managed yet.
+  const reset = desktop.asOwner('users', 'resetPassword', { userId: userId('till'), password: 'only here' })
+  await refuses(reset, 'Orvanta account email and password are required')
+
+  const sharing = { enabled: true, domains: sharedDomains('sales'), expectedRevision: 1 }
+  assert.equal((await desktop.asOwner('syncV201', 'updateCloudSharing', sharing)).setupWarning, null)
+  await refuses(desktop.call('settings', 'get', desktop.owner), SESSION_EXPIRED)
+  const account = { email: ' Aline@example.com ', password: 'a new account' }
+  const made = await desktop.asOwner('syncV201', 'setupOwnerCloudAccount', account)
+  assert.deepEqual(made, { ready: true, email: 'aline@example.com' })
+  await stop()
+})
+
+test('on a managed desktop no edit of the database and no older copy gives anybody more', async () => {
+  const shared = await openEnrolledShop()
+  const { cloud, desktop, userId, later, sellSoda } = shared
+  const backup = async () => (await desktop.asOwner('backup', 'create')).path
+  function restore(path: string) {
+    desktop.platform.chooseFile(path)
+    return desktop.asOwner('backup', 'restore', { password })
+  }
+  const beforeSharing = await backup()
+  await desktop.sync()
+  await refuses(restore(beforeSharing), /made before shared staff access was set up/)
+  const approval = join(desktop.folder, 'approval.txt')
+  writeFileSync(approval, '')
+  desktop.platform.chooseFile(approval)
+  await refuses(desktop.call('auth', 'importAccessRecovery'), /kept in the Cloud/)
+
+  desktop.sql("UPDATE users SET role = 'owner', password_hash = '' WHERE username = 'till'")
+  desktop.sql(
+    `INSERT INTO v24_tax_delegations (business_id, branch_id, user_id, product_assign, approved_by)
+     SELECT business_id, store_id, ?, 1, 1 FROM business_identity`,
+    userId('stock'),
+  )
+  const till = await signInAt(desktop, 'TILL')
+  await refuses(desktop.call('users', 'list', till), 'Access denied')
+  await refuses(desktop.call('tenders', 'cost', till), 'Owner Tender permission required: cost')
+  const taxRights = async () => desktop.call('taxPolicy', 'myPermissions', await signInAt(desktop, 'stock'))
+  assert.deepEqual(await taxRights(), { productAssign: false, bulkAssign: false })
+  await desktop.asOwner('syncV201', 'publishConfiguration', shared.account)
+  await desktop.runJob('sync')
+  assert.deepEqual(await taxRights(), { productAssign: true, bulkAssign: false })
+
+  const marker = join(desktop.folder, 'quillmart.db.shared-staff.bin')
+  renameSync(marker, `${marker}.aside`)
+  await refuses(signInAt(desktop, 'owner'), 'Shared staff marker is missing; recover protected access')
+  renameSync(`${marker}.aside`, marker)
+  later(10)
+  await sellSoda(till)
+  later(-3)
+  await refuses(sellSoda(till), 'Shared staff clock rollback')
+  later(1.5)
+  await sellSoda(till)
+
+  const olderPackage = await backup()
+  renewPackages(cloud)
+  await desktop.asOwner('users', 'refreshSharedAccess')
+  await restore(olderPackage)
+  await refuses(signInAt(desktop, 'owner'), /watermark mismatch/)
+  await desktop.runJob('sync')
+  await signInAt(desktop, 'owner')
+  await shared.stop()
+})
+
+test('guessing is slowed, and a package that the cloud has withdrawn lets nobody in until the next', async () => {
+  const { cloud, desktop, later, stop } = await openSharedShop()
+  for (let guess = 0; guess < 5; guess++)
+    await refuses(signInAt(desktop, 'Till', 'a guess'), 'Invalid username or password')
+  await refuses(signInAt(desktop, 'till'), 'Offline staff too many attempts; try again later')
+  later(0.5)
+  const till = await signInAt(desktop, 'till')
+
+  cloud.failNext('/staff-provisioning', faults.answer(409, { error: 'staff_provisioning_refresh_required' }))
+  await refuses(desktop.asOwner('users', 'refreshSharedAccess'), /needs attention: staff_provisioning_refresh_required/)
+  await refuses(desktop.call('settings', 'get', till), 'Offline staff authority requires connected refresh')
+  await refuses(signInAt(desktop, 'till'), 'SHARED_STAFF_REFRESH_REQUIRED')
+  renewPackages(cloud)
+  await signInAt(desktop, 'till')
+  await refuses(desktop.call('settings', 'get', till), SESSION_EXPIRED)
+  await stop()
+})

@@ -1,0 +1,91 @@
+import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
+import { test } from 'node:test'
+import { openShop, password, refuses } from '../../support/business.ts'
+import { approveJoins, attemptJoin, openSharedShop, signInAt } from '../../support/cloud/sharedShop.ts'
+import { sharedDomains } from '../../support/cloud/sharing.ts'
+import { faults } from '../../support/cloud.ts'
+
+const intruder = { fullName: 'Mallory', username: 'mallory', password, shopName: 'Mine now' }
+const NOT_NEW = 'Staff Join requires a new or unfinished business workspace'
+
+test('a cashier brings a new computer into the business, once the owner has approved', async () => {
+  const { cloud, newComputer, stop } = await openSharedShop()
+  const computer = await newComputer()
+  const signIn = { businessCode: ' ZELQ-7K4M ', username: 'till', password }
+  assert.deepEqual(await computer.call('join', 'onlinePreview', signIn), {
+    businessCode: 'ZELQ-7K4M',
+    accountDisplayName: 'till',
+    username: 'till',
+    role: 'salesperson',
+    branches: [{ branchId: cloud.business.branchId, name: 'Main branch' }],
+  })
+  const first = attemptJoin(cloud, computer)
+  await refuses(attemptJoin(cloud, computer), /^Business Join is already in progress/)
+  assert.partialDeepStrictEqual(await first, { ready: false, stage: 'approval_pending' })
+  await refuses(computer.call('setup', 'createOwner', intruder), /^This workspace is joining a business/)
+
+  approveJoins(cloud)
+  assert.partialDeepStrictEqual(await attemptJoin(cloud, computer), { ready: true, stage: 'ready' })
+  await refuses(attemptJoin(cloud, computer), NOT_NEW)
+  assert.equal(cloud.staff.sessions.size, 0)
+  assert.ok(!cloud.calls.some(({ bytes }) => bytes.includes(password)))
+
+  for (const id of cloud.devices.keys()) cloud.cutOff.add(id)
+  await computer.restart()
+  const start = await computer.call('bootstrap', 'get')
+  assert.deepEqual([start.needsSetup, start.settings.shopName], [false, 'Kigali Corner Shop'])
+  const accounts = await computer.call('users', 'list', await signInAt(computer, 'owner'))
+  assert.deepEqual(accounts.map(({ username }: { username: string }) => username).sort(), ['owner', 'stock', 'till'])
+  assert.deepEqual(computer.sql('SELECT name, stock_quantity AS stock FROM products'), [{ name: 'Soda', stock: 24 }])
+  await stop()
+})
+
+test('each failure names its stage, and the next attempt goes on from there', async () => {
+  const { cloud, newComputer, stop } = await openSharedShop()
+  const [computer, used] = await Promise.all([newComputer(), openShop({ cloudOrigin: cloud.url })])
+  await refuses(attemptJoin(cloud, used), NOT_NEW)
+  const [main, annex] = [cloud.business.branchId, randomUUID()]
+  cloud.branches.push({ branch_id: annex, name: 'Annex' })
+  const attempt = (input = {}) => attemptJoin(cloud, computer, { branchId: main, ...input })
+  await refuses(attempt({ password: 'a guess' }), 'ORV_JOIN_STAGE_AUTH: Staff sign-in failed: invalid_credentials')
+  await refuses(attempt({ branchId: '' }), 'Choose an authorized business location')
+  await attempt({ branchId: annex })
+  const { requestId } = await attempt()
+  approveJoins(cloud)
+
+  const changed = (change: object) => ({ after: (body: object) => Object.assign(body, change) })
+  const otherKey = cloud.staff.recipients.values().next().value
+  const delivery = `/staff-auth/device-requests/${requestId}`
+  const cases = [
+    ['/staff-auth/challenge', changed({ challenge_id: 'other' }), 'AUTH: Invalid staff sign-in challenge'],
+    ['/staff-auth/provisioning-key', changed({ publicKey: otherKey }), 'TRUST: Offline staff signing key is invalid'],
+    ['/staff-auth/device-requests', faults.answer(429), 'REQUEST: Business Join: 429'],
+    [delivery, changed({ sealed: {} }), 'RECEIPT: Offline staff Join receipt is invalid'],
+    [
+      '/bootstrap',
+      changed({ protocol_version: 3 }),
+      'BOOTSTRAP: Bootstrap identity does not match the approved device',
+    ],
+    ['/bootstrap', changed({ required_event_types: ['new'] }), 'BOOTSTRAP: Update Orvanta to download this business'],
+  ] as const
+  for (const [path, fault, failure] of cases) {
+    cloud.failNext(path, fault)
+    await refuses(attempt(), `ORV_JOIN_STAGE_${failure}`)
+  }
+  for (const held of cloud.staff.packages.values()) held.signed.signature = 'A'.repeat(86)
+  await refuses(attempt(), 'ORV_JOIN_STAGE_STAFF: ORV_JOIN_STAFF_CAUSE_SIGNED_AUTHORITY_INVALID')
+  // It holds the business's token now, and no user.
+  await refuses(computer.call('setup', 'createOwner', intruder), /^This workspace is joining a business/)
+  await refuses(attempt({ branchId: annex }), 'ORV_JOIN_STAGE_TRUST: Offline staff scope mismatch')
+
+  cloud.staff.packages.clear()
+  cloud.failNext('/business-configuration', faults.answer(404, { error: 'business_configuration_pending' }))
+  assert.equal((await attempt()).stage, 'configuration_pending')
+  assert.equal((await computer.call('bootstrap', 'get')).needsSetup, true)
+  cloud.sharing.domains = sharedDomains('inventory')
+  cloud.failNext('/sync/pull', faults.answer(500))
+  assert.equal((await attempt()).stage, 'sync_attention')
+  assert.equal((await attempt()).stage, 'ready')
+  await Promise.all([stop(), used.stop()])
+})
