@@ -164,6 +164,8 @@ test('a session that ends under an open dialog leads to a sign-in screen that wo
   const shop = await openShop({ now })
   await inWindow(shop, async ({ page }) => {
     await signIn(page, 'owner')
+    // A reading that was still under way would find the session ended, and close the dialog before it is sent.
+    await page.getByText('Operating expense watch').waitFor()
     await page.getByRole('button', { name: 'Staff' }).first().click()
     await page.getByRole('button', { name: 'Add staff member' }).click()
     const dialog = page.getByRole('dialog')
