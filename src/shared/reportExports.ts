@@ -5,9 +5,13 @@ const limits = {
   pdf: { longest: 5_000_000, refusal: 'Invalid PDF report' },
 } as const
 
+export function checkReportLength(extension: keyof typeof limits, length: number): void {
+  const { longest, refusal } = limits[extension]
+  if (length === 0 || length > longest) throw new Error(refusal)
+}
+
 /** The page asks this too before it sends: a request far beyond the limit would only hold up the till. */
 export function checkedReportContent(extension: keyof typeof limits, content: string): string {
-  const { longest, refusal } = limits[extension]
-  if (!content || content.length > longest) throw new Error(refusal)
+  checkReportLength(extension, content.length)
   return content
 }

@@ -34,6 +34,7 @@ test('the owner sees the day, asks why, dismisses one insight and goes on to the
   const [debts, refunds] = [page.locator('.insight').first(), page.locator('.insight').nth(1)]
   await refunds.getByRole('button', { name: 'See why' }).click()
   await refunds.getByText('Refund volume alone does not prove').waitFor()
+  assert.deepEqual(await refunds.locator('dd').allInnerTexts(), ['16,000', '3,000', '18.75'])
   assert.deepEqual(await faultsInSight(page), [])
 
   await debts.getByRole('button', { name: 'Dismiss 7 days' }).dblclick()

@@ -116,6 +116,15 @@ test('lists are searched and paged, and only the period chosen last replaces the
   await netAmountIs('13,000 RWF')
   assert.equal(await rowsShown(), 2, 'the second page is gone')
 
+  // A slip in the year: the trend has a point for each day of ten centuries.
+  await openTab('overview')
+  await page.getByLabel('From', { exact: true }).fill('14/05/1026')
+  await button('Apply').click()
+  await netAmountIs('27,300 RWF')
+  assert.equal(await page.locator('.trend circle').count(), 2)
+  await button('Today').click()
+  await netAmountIs('13,000 RWF')
+
   await page.getByLabel('From', { exact: true }).fill('20/05/2026')
   await button('Apply').click()
   await page.getByRole('alert').getByText('Start date cannot be after end date').waitFor()

@@ -1,4 +1,6 @@
 import { useState } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
+import { formatDateTime } from '../../kit/format/dates.ts'
 import { displayValue } from '../../kit/format/words.ts'
 import { Badge, Button, Facts, Icon, useAction, useApi, useSession } from '../../kit/index.ts'
 import type { BusinessPulse, Navigate } from './records.ts'
@@ -122,8 +124,14 @@ function PulseInsightItem({ item, dismissing, onDismiss, navigate }: PulseInsigh
   )
 }
 
+/** Figures and times as the rest of the page writes them. */
+function evidenceText(key: string, value: unknown, lang: string): string {
+  if (typeof value === 'number') return formatQuantity(value)
+  return typeof value === 'string' && key.endsWith('_at') ? formatDateTime(value, lang) : displayValue(value)
+}
+
 function Explanation({ item }: { readonly item: PulseItem }) {
-  const { l } = useSession()
+  const { l, lang } = useSession()
   const evidence = Object.entries(item.evidence).slice(0, 8)
   return (
     <div className="insight-why">
@@ -145,7 +153,7 @@ function Explanation({ item }: { readonly item: PulseItem }) {
       </div>
       <div>
         <h4>{l('Evidence', 'Ibimenyetso')}</h4>
-        <Facts rows={evidence.map(([key, value]) => [key.replaceAll('_', ' '), displayValue(value)])} />
+        <Facts rows={evidence.map(([key, value]) => [key.replaceAll('_', ' '), evidenceText(key, value, lang)])} />
       </div>
     </div>
   )

@@ -12,6 +12,8 @@ const TOP = 28
 const PLOT_WIDTH = 676
 const PLOT_HEIGHT = 186
 const BASE = TOP + PLOT_HEIGHT
+/** More would touch and hide the line. Unseen, each still tells its day to the pointer. */
+const MOST_DOTS = 62
 
 interface SalesTrendChartProps {
   readonly data: readonly { readonly label: string; readonly sales: number | string }[]
@@ -22,23 +24,28 @@ export function SalesTrendChart({ data, emptyLabel }: SalesTrendChartProps) {
   const { money } = useSession()
   const fill = useId()
   const sales = data.map((item) => toNumber(item.sales))
-  const max = Math.max(0, ...sales)
+  const max = sales.reduce((most, value) => Math.max(most, value), 0)
   if (max === 0) return <p className="muted">{emptyLabel}</p>
 
-  const points = sales.map((value, index) => ({
+  const pointAt = (index: number) => ({
     x: sales.length === 1 ? LEFT + PLOT_WIDTH / 2 : LEFT + (index / (sales.length - 1)) * PLOT_WIDTH,
-    y: BASE - (value / max) * PLOT_HEIGHT,
-    value,
+    y: BASE - ((sales[index] ?? 0) / max) * PLOT_HEIGHT,
+    value: sales[index] ?? 0,
     label: data[index]?.label ?? '',
-  }))
+    index,
+  })
+  // A flat stretch needs only its ends: one slip in a year's digits brings hundreds of thousands of empty days.
+  const points = sales.flatMap((value, index) =>
+    value === 0 && sales[index - 1] === 0 && sales[index + 1] === 0 ? [] : pointAt(index),
+  )
   const line = points.map(({ x, y }, index) => `${index ? 'L' : 'M'}${x.toFixed(1)} ${y.toFixed(1)}`).join('')
   const first = points[0]?.x ?? 0
   const last = points.at(-1)?.x ?? 0
   const peakIndex = sales.indexOf(max)
-  const peak = points[peakIndex] ?? { x: 0, y: 0 }
+  const peak = pointAt(peakIndex)
   const [peakAnchor, peakShift] =
     peak.x > 635 ? (['end', -7] as const) : peak.x < 125 ? (['start', 7] as const) : (['middle', 0] as const)
-  const dates = sampleIndices(points.length, 4)
+  const dates = sampleIndices(sales.length, 4).map(pointAt)
 
   return (
     <svg className="trend" viewBox={`0 0 ${WIDTH} ${HEIGHT}`} role="img" aria-label={`Sales trend. Peak ${money(max)}`}>
@@ -61,9 +68,15 @@ export function SalesTrendChart({ data, emptyLabel }: SalesTrendChartProps) {
       })}
       <path d={`${line}L${last.toFixed(1)} ${BASE}L${first.toFixed(1)} ${BASE}Z`} fill={`url(#${fill})`} />
       <path d={line} className="trend-line" />
-      {points.map((point, index) =>
+      {points.map((point) =>
         point.value > 0 ? (
-          <circle key={point.x} cx={point.x} cy={point.y} r={index === peakIndex ? 5 : 3.5}>
+          <circle
+            key={point.index}
+            cx={point.x}
+            cy={point.y}
+            r={point.index === peakIndex ? 5 : 3.5}
+            opacity={sales.length > MOST_DOTS && point.index !== peakIndex ? 0 : 1}
+          >
             <title>{`${point.label}: ${money(point.value)}`}</title>
           </circle>
         ) : null,
@@ -71,14 +84,14 @@ export function SalesTrendChart({ data, emptyLabel }: SalesTrendChartProps) {
       <text className="peak" x={peak.x + peakShift} y={Math.max(16, peak.y - 10)} textAnchor={peakAnchor}>
         {formatCompact(max)}
       </text>
-      {dates.map((index, position) => (
+      {dates.map(({ index, x, label }, position) => (
         <text
           key={index}
-          x={points[index]?.x}
+          x={x}
           y={245}
           textAnchor={position === 0 ? 'start' : position === dates.length - 1 ? 'end' : 'middle'}
         >
-          {shortDate(points[index]?.label ?? '')}
+          {shortDate(label)}
         </text>
       ))}
     </svg>
