@@ -61,6 +61,7 @@ import {
   TableToolbar,
   Tabs,
   TextAreaField,
+  TimeField,
   ToastViewport,
   ToggleChips,
   TopItemsBarChart,
@@ -137,6 +138,7 @@ function Controls() {
     name: '',
     price: '1200',
     date: '2026-11-05',
+    time: '20:00',
     barcode: '',
     productId: '',
     unit: 'pcs',
@@ -228,6 +230,7 @@ function Controls() {
           />
           <ScanField label="Barcode" {...field('barcode')} help="Enter goes to the next field" />
           <DateField label="Effective from" {...field('date')} />
+          <TimeField label="Send at" {...field('time')} />
           <FileField
             label="Choose a document"
             help="CSV or PDF"

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { openShop, password } from '../support/business.ts'
@@ -66,19 +67,37 @@ test('the owner activates delivery, proves an address and gets a report', async 
   await dialog.getByLabel('Receive reports by email').check()
   await dialog.getByLabel('Weekly performance').check()
   await dialog.getByLabel('Send day').selectOption('Friday')
+  const time = dialog.getByLabel('Time', { exact: true }).last()
+  await time.fill('730')
+  await time.blur()
+  // On its way it passes "2", which is a time.
+  await time.pressSequentially('25:00')
+  await time.blur()
+  await dialog.getByText('From 00:00 to 23:59.').waitFor()
+  assert.equal(await time.inputValue(), '07:30')
   await dialog.getByLabel('Transaction email alerts').check()
   await dialog.getByLabel('Sale voided').check()
   await press('Save')
-  await press('Send weekly now')
-  await page.getByText('Weekly report sent.').waitFor()
-  assert.equal(server.mails.pop()?.envelope.to, 'owner@shop.rw')
+  for (const [button, done, file] of [
+    ['Send test report', 'Test report sent.', 'Test-Report'],
+    ['Send weekly now', 'Weekly report sent.', 'Weekly-Report'],
+    ['Send monthly now', 'Monthly report sent.', 'Monthly-Report'],
+    ['Send Business Update', 'Business Update sent.', 'Business-Update'],
+  ] as const) {
+    await press(button)
+    await page.getByText(done).waitFor()
+    const mail = server.mails.pop()
+    assert.equal(mail?.envelope.to, 'owner@shop.rw')
+    assert.match(JSON.stringify(mail.attachments.map(({ filename }) => filename)), new RegExp(file))
+  }
+  assert.ok((await page.locator('.toast:visible').count()) <= 1, 'more would cover the first fields')
   await sound('reports')
 
   // Left unsaved: the next dialog's Save must not store it.
   await idle()
   await dialog.getByRole('switch', { name: 'Daily report' }).uncheck()
   await press('Cancel')
-  await card('Owner reports').getByText('Daily 20:00 · Weekly Friday 20:00').waitFor()
+  await card('Owner reports').getByText('Daily 20:00 · Weekly Friday 07:30').waitFor()
 })
 
 test('automatic backups stay locked until the key has really been exported', async () => {
@@ -149,4 +168,23 @@ test('a local backup takes a later sale back, but only with the owner’s passwo
   await dialog.getByLabel('Owner password').fill(password)
   await restore('Backup restored. ORVANTA will reload.')
   assert.deepEqual(shop.sql('SELECT id FROM sales'), [])
+})
+
+test('backups are paged, deleted and thinned out, and the list stays on a page that exists', async () => {
+  await openProtection()
+  const { token } = await shop.call('auth', 'login', { username: 'owner', password })
+  const { folder, total, rows } = await shop.call('backup', 'list', token, {})
+  for (let copy = total; copy < 21; copy++) writeFileSync(join(folder, rows[0].name.replace('.db', `-${copy}.db`)), '')
+  await press('Manage', card('Local backups'))
+  await dialog.getByText('Page 1 / 2').waitFor()
+  await press('Next')
+  await dialog.locator('tbody tr').nth(1).waitFor({ state: 'detached' })
+  await dialog.getByLabel('Owner password').fill(password)
+  await press('Delete')
+  await press('Delete', page.getByRole('alertdialog'))
+  await dialog.getByText('Page 1 / 1').waitFor()
+  await dialog.locator('tbody tr').nth(19).waitFor()
+  await dialog.getByLabel('Keep latest').selectOption('15')
+  await dialog.getByText(/^15 backups/).waitFor()
+  assert.equal(readdirSync(folder).length, 15)
 })

@@ -21,6 +21,7 @@ test('an entry is summed up in one line', () => {
     ['INVENTORY_ADJUSTED', { productName: 'Oil', type: 'DAMAGE', delta: -2 }, 'Oil · DAMAGE · -2'],
     ['EXPENSE_CORRECTED', { amount: 1, after: { category: 'Rent', amount: 0 }, reason: 'Typo' }, 'Rent · 0 RWF · Typo'],
     ['SHIFT_CLOSED', { expectedCash: 500 }, 'Expected 500 RWF · Counted 0 RWF · Variance 0 RWF'],
+    ['PAID', { amountMinor: 150, currency: 'USD' }, 'Amountminor: 150 · Currency: USD'],
     ['USER_UPDATED', { userId: 3, before: {}, after: {} }, 'Recorded in ORVANTA.'],
     [
       'PRICE_UPDATED',

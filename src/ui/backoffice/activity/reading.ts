@@ -13,6 +13,8 @@ export interface Reading {
   readonly entityId: string
   readonly details: Details
   readonly language: string
+  /** The business's own. */
+  readonly currency: string
   readonly l: (english: string, kinyarwanda: string) => string
   /** What is missing reads as 0. */
   readonly money: (amount: unknown) => string
@@ -34,10 +36,14 @@ export interface Told {
 
 export type Rule = (reading: Reading) => Told
 
-export function wordsOf(language: string, currency: string): Pick<Reading, 'language' | 'l' | 'money' | 'moneyIfAny'> {
+export function wordsOf(
+  language: string,
+  currency: string,
+): Omit<Reading, 'action' | 'title' | 'entityId' | 'details'> {
   const money = (amount: unknown) => formatMoney(amount, currency)
   return {
     language,
+    currency,
     l: (english, kinyarwanda) => (language === 'rw' ? kinyarwanda : english),
     money,
     moneyIfAny: (amount) => (hasValue(amount) ? money(amount) : ''),

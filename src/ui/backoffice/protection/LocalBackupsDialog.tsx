@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { Answer } from '../../bridge.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { formatBytes } from '../../kit/format/numbers.ts'
@@ -37,14 +37,17 @@ export function LocalBackupsDialog({ folder, work, onClose }: Props) {
   const [password, setPassword] = useState('')
   const [typed, setTyped] = useState('')
   const search = useDebounced(typed)
-  // A deletion may take the last page away.
-  const { page, bar } = usePages(PAGE_SIZE, [search, Math.ceil(folder.total / PAGE_SIZE)])
+  const { page, bar } = usePages(PAGE_SIZE, search)
   const { data: list = folder } = useToastedLoad(
     () => api.backup.list({ page, pageSize: PAGE_SIZE, search }),
     [api, page, search, folder],
   )
   const pages = Math.max(1, Math.ceil(list.total / PAGE_SIZE))
   const { onPage } = bar(list.total)
+  // A deletion or a lower retention may take the last pages away.
+  useEffect(() => {
+    if (page > pages) onPage(pages)
+  })
   const passwordMissing = l('Enter the Owner password first.', 'Banza wandike ijambo ry’ibanga rya Owner.')
   const keepLatest = l('Keep latest', 'Bika izigezweho')
   const changeRetention = (retention: string) =>

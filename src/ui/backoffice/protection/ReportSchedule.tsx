@@ -1,6 +1,6 @@
 import { kinyarwandaWeekdays } from '../../kit/format/dates.ts'
 import { withoutEmpty } from '../../kit/format/words.ts'
-import { Checkbox, Field, SelectField, Switch, useText } from '../../kit/index.ts'
+import { Checkbox, SelectField, Switch, TimeField, useText } from '../../kit/index.ts'
 import type { OnlineStatus, PolicyDraft } from './policy.tsx'
 
 type Words = Pick<ReturnType<typeof useText>, 'l' | 'lang'>
@@ -36,7 +36,7 @@ export function ReportSchedule({ draft: { values, field, set } }: { readonly dra
           }
           {...field('reportDailyEnabled')}
         />
-        <Field label={time} type="time" disabled={!values.reportDailyEnabled} {...field('reportTime')} />
+        <TimeField label={time} disabled={!values.reportDailyEnabled} {...field('reportTime')} />
       </div>
       <div className="protection-report">
         <Switch
@@ -55,7 +55,7 @@ export function ReportSchedule({ draft: { values, field, set } }: { readonly dra
           value={String(values.reportWeeklyDay)}
           onChange={(day) => set({ reportWeeklyDay: Number(day) })}
         />
-        <Field label={time} type="time" disabled={!values.reportWeeklyEnabled} {...field('reportWeeklyTime')} />
+        <TimeField label={time} disabled={!values.reportWeeklyEnabled} {...field('reportWeeklyTime')} />
       </div>
       <div className="protection-report">
         <Switch
@@ -67,9 +67,8 @@ export function ReportSchedule({ draft: { values, field, set } }: { readonly dra
           )}
           {...field('reportMonthlyEnabled')}
         />
-        <Field
+        <TimeField
           label={l('Month-end time', 'Igihe ku mpera z’ukwezi')}
-          type="time"
           disabled={!values.reportMonthlyEnabled}
           {...field('reportMonthlyTime')}
         />
