@@ -39,20 +39,21 @@ const noReview: Review = { review_reason: null, last_error: null }
 const nothingPending = { pending_name: null, expected_revision: null }
 
 function reviewOf(known: SharedName, local: string, cloud: CloudName): Review {
-  const ask = (reason: Review['review_reason'], why: string) => ({
+  const ask = (reason: Review['review_reason'], last_error: string) => ({
     review_reason: known.review_reason ?? reason,
-    last_error: `${why}. Owner review required.`,
+    last_error,
   })
   if (known.pending_name)
     return known.review_reason || cloud.revision !== known.expected_revision
-      ? ask('concurrent_change', 'Another device changed the business name')
+      ? ask('concurrent_change', 'Another device changed the business name. Owner review required.')
       : noReview
   if (local === cloud.name) return noReview
-  if (known.review_reason) return ask(known.review_reason, 'Business names differ')
-  if (known.cloud_name === null) return ask('first_connection', 'Local business name differs from Cloud')
+  if (known.review_reason) return ask(known.review_reason, 'Business names differ. Owner review required.')
+  if (known.cloud_name === null)
+    return ask('first_connection', 'Local business name differs from Cloud. Owner review required.')
   return local === known.cloud_name
     ? noReview
-    : ask('untracked_local_change', 'Local name was changed outside synchronization')
+    : ask('untracked_local_change', 'Local name was changed outside synchronization. Owner review required.')
 }
 
 /** `isOwn`: the cloud tells of the name that this desktop sent. */

@@ -68,10 +68,11 @@ function changesOf<Key extends string>(keys: readonly Key[], ...both: Partial<Re
 }
 
 function reviewBusinessConfigurationV24(db: Db, snapshot: SignedSnapshot): BusinessConfigurationReview {
-  const local = exportBusinessConfigurationV24(db)
+  // With its members in the cloud's order, so that the two read alike.
+  const local: BusinessConfigurationSnapshot = JSON.parse(canonicalJson(exportBusinessConfigurationV24(db)))
   const cloud = readDocument(snapshot.body)
   if (isRollback(db, snapshot)) refuse('review revision rollback or conflict')
-  const sections = changesOf(Object.keys(local).sort() as (keyof BusinessConfigurationSnapshot)[], local, cloud)
+  const sections = changesOf(Object.keys(local) as (keyof BusinessConfigurationSnapshot)[], local, cloud)
   const review = {
     reviewId: randomUUID(),
     revision: snapshot.revision,

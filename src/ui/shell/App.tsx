@@ -4,7 +4,8 @@ import { type LoginResult, quillMart, type StartUpState } from '../bridge.ts'
 import { Button, Notice, PageErrorProvider, Questions, SessionProvider, ToastViewport } from '../kit/index.ts'
 import { AppShell } from './AppShell.tsx'
 import { BusinessChooserScreen } from './BusinessChooserScreen.tsx'
-import { DeviceSetupChoiceScreen } from './DeviceSetupChoiceScreen.tsx'
+import { DeviceSetupChoiceScreen, type SetupMode } from './DeviceSetupChoiceScreen.tsx'
+import { JoinBusinessScreen } from './join/JoinBusinessScreen.tsx'
 import { LoginScreen } from './LoginScreen.tsx'
 import { homePage, isSwitchedOn, type PageKey } from './navigation.ts'
 import { OwnerSetupWizard } from './OwnerSetupWizard.tsx'
@@ -17,7 +18,7 @@ export function App() {
   const [start, setStart] = useState<StartUpState>()
   const [failure, setFailure] = useState<unknown>()
   const [chooserPassed, setChooserPassed] = useState(false)
-  const [deviceChosen, setDeviceChosen] = useState(false)
+  const [chosenMode, setChosenMode] = useState<SetupMode>()
 
   const loadStart = useCallback(async () => {
     try {
@@ -45,16 +46,21 @@ export function App() {
     return <BusinessChooserScreen workspaces={workspaces} onContinue={() => setChooserPassed(true)} />
   }
   if (start.needsSetup) {
-    if (workspaces.length === 1 && start.workspace?.mode === 'existing' && !deviceChosen) {
+    const mode = chosenMode ?? start.workspace?.mode
+    if (workspaces.length === 1 && mode === 'existing') {
       return (
         <PageErrorProvider>
-          <DeviceSetupChoiceScreen onChosen={() => setDeviceChosen(true)} />
+          <DeviceSetupChoiceScreen onChosen={setChosenMode} />
         </PageErrorProvider>
       )
     }
     return (
       <PageErrorProvider>
-        <OwnerSetupWizard language="en" onDone={loadStart} />
+        {mode === 'join' ? (
+          <JoinBusinessScreen onDone={loadStart} />
+        ) : (
+          <OwnerSetupWizard language="en" onDone={loadStart} />
+        )}
       </PageErrorProvider>
     )
   }

@@ -29,6 +29,7 @@ export function BusinessChooserScreen({ workspaces, onContinue }: BusinessChoose
     if (active) onContinue()
     else leave(id, () => quillMart.workspace.switch({ id }))
   }
+  const create = (mode: 'start' | 'join') => leave(mode, () => quillMart.workspace.create({ mode }))
 
   return (
     <EntryCard
@@ -56,14 +57,14 @@ export function BusinessChooserScreen({ workspaces, onContinue }: BusinessChoose
           </li>
         ))}
       </ul>
-      <Button
-        icon="add"
-        full
-        disabled={pending !== undefined}
-        onClick={() => leave('start', () => quillMart.workspace.create({ mode: 'start' }))}
-      >
-        Start another business
-      </Button>
+      <div className="entry-more">
+        <Button icon="add" full disabled={pending !== undefined} onClick={() => create('start')}>
+          Start another business
+        </Button>
+        <Button icon="add" full disabled={pending !== undefined} onClick={() => create('join')}>
+          Join another business
+        </Button>
+      </div>
     </EntryCard>
   )
 }

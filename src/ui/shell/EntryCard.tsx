@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { BrandMark } from '../kit/index.ts'
+import { BrandMark, type Language, Segmented, useText } from '../kit/index.ts'
 
 interface BrandProps {
   /** Stands for the product's own mark. */
@@ -21,6 +21,22 @@ export function Brand({ logo, name = 'ORVANTA', tagline, children }: BrandProps)
       </div>
       {children}
     </header>
+  )
+}
+
+/** Before sign-in the language is the screen's own. */
+export function LanguageChoice(props: { readonly label: string; readonly onChange: (language: Language) => void }) {
+  const { lang } = useText()
+  return (
+    <Segmented
+      size="small"
+      value={lang}
+      options={[
+        ['en', 'EN'],
+        ['rw', 'RW'],
+      ]}
+      {...props}
+    />
   )
 }
 

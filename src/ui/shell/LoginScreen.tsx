@@ -10,7 +10,6 @@ import {
   messageOf,
   Notice,
   PasswordField,
-  Segmented,
   TextProvider,
   useAction,
   usePageError,
@@ -18,7 +17,7 @@ import {
 } from '../kit/index.ts'
 import { type Translate, translations } from '../text/index.ts'
 import { AccessHelp } from './AccessHelp.tsx'
-import { Brand, EntryCard } from './EntryCard.tsx'
+import { Brand, EntryCard, LanguageChoice } from './EntryCard.tsx'
 
 interface LoginScreenProps {
   readonly settings: BusinessSettings | null
@@ -43,7 +42,7 @@ function SignIn({
   onSignedIn,
   onLanguage,
 }: LoginScreenProps & { readonly onLanguage: (language: Language) => void }) {
-  const { t, l, lang } = useText()
+  const { t, l } = useText()
   const [username, setUsername] = useState('')
   const [password, setPassword] = useState('')
   const { error } = usePageError()
@@ -68,16 +67,7 @@ function SignIn({
     <EntryCard
       brand={
         <Brand logo={<BusinessLogo settings={settings} className="entry-mark" />} tagline={t('offlineRetailSystem')}>
-          <Segmented
-            size="small"
-            label={t('language')}
-            value={lang}
-            onChange={onLanguage}
-            options={[
-              ['en', 'EN'],
-              ['rw', 'RW'],
-            ]}
-          />
+          <LanguageChoice label={t('language')} onChange={onLanguage} />
         </Brand>
       }
       title={settings?.shopName || 'ORVANTA'}

@@ -46,7 +46,9 @@ const pages: { readonly [Page in PageKey]?: (shell: ShellActions) => ReactNode }
   reports: () => <ReportsPage />,
   quotations: () => <QuotationsPage />,
   sales: () => <SalesHistoryPage />,
-  settings: ({ settingsChanged }) => <SettingsPage onSettings={settingsChanged} />,
+  settings: ({ settingsChanged, navigate }) => (
+    <SettingsPage onSettings={settingsChanged} onReviewStock={() => navigate('control', 'stocktake')} />
+  ),
   tenders: () => <TendersPage />,
   users: ({ renamed }) => <UsersPage onRenamed={renamed} />,
 }

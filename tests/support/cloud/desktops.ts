@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import type { SyncStatusReport } from '../../../src/sync/status.ts'
+import type { ConnectedStatus } from '../../../src/connected/status.ts'
 import type { TestApp } from '../app.ts'
 import { openShop, password, type TestShop } from '../business.ts'
 import { startCloud, type TestCloud } from '../cloud.ts'
@@ -8,8 +8,8 @@ import { startCloud, type TestCloud } from '../cloud.ts'
 export interface Desktop extends TestShop {
   readonly deviceId: string
   /** Runs one pass, and answers the status after it. */
-  sync(): Promise<SyncStatusReport>
-  status(): Promise<SyncStatusReport>
+  sync(): Promise<ConnectedStatus>
+  status(): Promise<ConnectedStatus>
 }
 
 /** A cloud that knows the shop's business, and has no device yet. */
@@ -68,10 +68,10 @@ export async function joinCloud(
 }
 
 /** Lets the desktops pass in turn until nothing moves, and answers their status. */
-export async function settle(...desktops: Desktop[]): Promise<SyncStatusReport[]> {
+export async function settle(...desktops: Desktop[]): Promise<ConnectedStatus[]> {
   const rounds: string[] = []
   while (rounds.length < 200) {
-    const reports: SyncStatusReport[] = []
+    const reports: ConnectedStatus[] = []
     for (const desktop of desktops) reports.push(await desktop.sync())
     const round = JSON.stringify(reports.map((report) => ({ ...report, lastSynced: null })))
     // Twice: the first download, and an event's first wait, each take a pass in which nothing is seen to move.

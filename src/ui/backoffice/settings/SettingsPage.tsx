@@ -10,16 +10,19 @@ import { useSettingsView } from './useSettingsView.ts'
 interface Props {
   /** The stored settings have changed: colours, language and pages follow at once. */
   readonly onSettings: (settings: BusinessSettings) => void
+  /** Leads to the stock counts. */
+  readonly onReviewStock: () => void
 }
 
 /** All that the owner decides about the business, in sections. */
-export function SettingsPage({ onSettings }: Props) {
+export function SettingsPage({ onSettings, onReviewStock }: Props) {
   const { t } = useText()
   const view = useSettingsView()
   const form = useSettingsForm(onSettings)
   const grouped = view.layout === 'grouped'
   const tools = {
     form,
+    onReviewStock,
     onSettings(settings: BusinessSettings) {
       // What the owner has typed and not yet saved stays.
       const { tenderPolicy, tendersEnabled, tendersCreateEnabled } = settings

@@ -3,6 +3,7 @@ import type { BusinessSettings } from '../../bridge.ts'
 import { type IconName, useSession } from '../../kit/index.ts'
 import type { TextKey } from '../../text/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
+import { SyncConnectionPanel } from '../connected/SyncConnectionPanel.tsx'
 import { DataProtectionPanel } from '../protection/DataProtectionPanel.tsx'
 import { BusinessAppearanceSection } from './form/BusinessAppearanceSection.tsx'
 import { CurrencySettingsSection } from './form/CurrencySettingsSection.tsx'
@@ -16,6 +17,7 @@ import {
 } from './form/operatingRules.tsx'
 import { ExpensePolicyPanel } from './panels/ExpensePolicyPanel.tsx'
 import { FreshStartPanel } from './panels/FreshStartPanel.tsx'
+import { MobileAccessPanel } from './panels/MobileAccessPanel.tsx'
 import { TaxProfilesPanel } from './panels/TaxProfilesPanel.tsx'
 import { TenderPermissionsPanel } from './panels/TenderPermissionsPanel.tsx'
 import type { SettingsSection } from './sections.ts'
@@ -27,6 +29,7 @@ export interface SectionTools {
   readonly form: SettingsForm | undefined
   /** A panel's own save has changed the stored settings. */
   readonly onSettings: (settings: BusinessSettings) => void
+  readonly onReviewStock: () => void
 }
 
 type Words = TextKey | Bilingual
@@ -126,6 +129,15 @@ const rows: { readonly [Key in SettingsSection]?: Row } = {
     ownerOnly: true,
     content: () => <ExpensePolicyPanel />,
   },
+  mobile: {
+    icon: 'users',
+    title: ['Mobile access', 'Guhuza telefone'],
+    description: [
+      'Link the Owner phone to this ORVANTA business securely.',
+      'Huza telefone ya Owner na ORVANTA business mu mutekano.',
+    ],
+    content: () => <MobileAccessPanel />,
+  },
   connected: {
     icon: 'backup',
     title: ['Data protection & reports', 'Kubika amakuru & raporo'],
@@ -134,6 +146,18 @@ const rows: { readonly [Key in SettingsSection]?: Row } = {
       'Kubika amakuru, raporo za Owner na Business Continuity.',
     ],
     content: () => <DataProtectionPanel />,
+  },
+  sync: {
+    icon: 'cloud',
+    title: ['Corvanet & devices', 'Guhuza ubucuruzi n’ibikoresho'],
+    description: [
+      'Branch and device enrollment, synchronization and connection status.',
+      'Guhuza amashami, ibikoresho n’amakuru yo kuri cloud.',
+    ],
+    ownerOnly: true,
+    content: ({ form, onReviewStock }) => (
+      <SyncConnectionPanel onReviewStock={onReviewStock} onSettingsArrived={() => form?.reload()} />
+    ),
   },
   backup: {
     icon: 'check',

@@ -16,6 +16,8 @@ export interface SettingsForm {
   readonly setCurrencies: (currencies: Currency[]) => void
   readonly save: () => void
   readonly saving: boolean
+  /** Another device has changed the stored settings. What was typed and not yet saved stays. */
+  readonly reload: () => void
 }
 
 export function baseOf(currencies: readonly Currency[]): Currency | undefined {
@@ -71,6 +73,13 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
       if (settings) adopt(settings)
       throw refusal
     })
+  const reload = async () => {
+    const settings = await api.settings.get().catch(() => null)
+    if (!settings) return
+    stored.show(settings)
+    onSettings(settings)
+    await catalogue.reload()
+  }
 
   return {
     values,
@@ -80,5 +89,6 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
     setCurrencies: catalogue.show,
     save: () => run(storeOrReload),
     saving,
+    reload,
   }
 }
