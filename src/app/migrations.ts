@@ -11,7 +11,9 @@ import { migrateTenderPolicyV24 } from '../business/tenderPolicy.ts'
 import { migrateUnitsV3 } from '../business/units/tables.ts'
 import { migrateSubcategories } from '../catalog/subcategories.ts'
 import { migrateBusinessConfigurationV24 } from '../connected/configuration/state.ts'
+import { migrateOwnerCommandsV1 } from '../connected/owner_commands/store.ts'
 import { migrateSharedStaff } from '../connected/staff/tables.ts'
+import { migrateTransfersV4 } from '../connected/transfers/tables.ts'
 import { dropOrphanedV2CaptureTriggers, ensureSchema } from '../db/baseSchema.ts'
 import { migrateFoundation } from '../db/identity.ts'
 import { createHotIndexes } from '../db/indexes.ts'
@@ -48,6 +50,8 @@ const migrations: Chain['migrations'] = [
   migrateSyncV201,
   migrateRemoteRecords,
   migrateUnitsV3,
+  migrateTransfersV4,
+  migrateOwnerCommandsV1,
   migrateTaxPolicyV24,
   migrateTaxAssignmentsV24,
   migrateTaxBulkV24,

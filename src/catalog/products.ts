@@ -103,6 +103,8 @@ function deleteUnusedProduct({ db, session }: Request, input: Untrusted<{ produc
          OR EXISTS (SELECT 1 FROM menu_recipes WHERE ingredient_product_id = ?1)
          OR EXISTS (SELECT 1 FROM stock_count_items WHERE product_id = ?1)
          OR EXISTS (SELECT 1 FROM tender_lines WHERE product_id = ?1)
+         OR EXISTS (SELECT 1 FROM customer_order_lines_v24 WHERE product_id = ?1)
+         OR EXISTS (SELECT 1 FROM v2_stock_transfer_items WHERE local_product_id = ?1)
          OR EXISTS (SELECT 1 FROM price_history WHERE product_id = ?1)`,
       id,
     )

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { writeWhole } from '../db/files.ts'
 import { getDatabasePath } from '../db/open.ts'
@@ -10,6 +10,8 @@ export interface SecretFile<Secrets> {
   read(): Partial<Secrets>
   /** Replaces the whole file. */
   write(secrets: Partial<Secrets>): void
+  /** Never fails: a file that stays is replaced by the next writing. */
+  remove(): void
 }
 
 /** A record of secrets beside the database, sealed by the system for the current user. No backup holds it. */
@@ -31,6 +33,13 @@ export function secretFile<Secrets extends object>(name: string, unavailableMess
       if (!storage.available()) throw new Error(unavailableMessage)
       const sealed = storage.seal(JSON.stringify(secrets))
       writeWhole(path(), (temporary) => writeFileSync(temporary, sealed, { mode: 0o600 }))
+    },
+    remove() {
+      try {
+        rmSync(path(), { force: true })
+      } catch {
+        // What called for the removal has happened all the same.
+      }
     },
   }
 }

@@ -15,4 +15,6 @@ export const build = {
   CORVANET_SERVER: 'https://cloud.invalid',
   /** Goes into the key of everything that is sealed between a desktop and the cloud, so both must know the same. */
   staffTransportLabel: 'orvanta-staff-provisioning-v1',
+  /** The first line of what the cloud signs of an owner's request. It is no secret. */
+  ownerCommandLabel: 'orvanta-owner-command-v1',
 } as const

@@ -160,3 +160,11 @@ export async function exportRecoveryKey(shop: OwnerAtWork): Promise<string> {
   shop.platform.chooseFile(join(temporaryFolder(), 'shop.orvarecovery'))
   return (await shop.asOwner('continuity', 'exportRecoveryKey')).path
 }
+
+/** A connected shop's first backup. Answers the path of the key's file. */
+export async function backUpToVault(shop: OwnerAtWork): Promise<string> {
+  const keyFile = await exportRecoveryKey(shop)
+  await shop.asOwner('continuity', 'setPolicy', { enabled: true })
+  await shop.asOwner('continuity', 'backupNow')
+  return keyFile
+}

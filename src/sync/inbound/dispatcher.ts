@@ -1,7 +1,9 @@
+import { applyTransferEventV4 } from '../../connected/transfers/apply.ts'
 import { type Db, get } from '../../db/sql.ts'
 import { applyPurchasingAdvanceProjectionV12 } from '../../finance/advances/received.ts'
 import type { SyncEntityType, SyncEventEnvelope, SyncEventType } from '../../journal/events.ts'
 import { identity } from '../../journal/outbox.ts'
+import { applyCustomerOrderProjectionV11 } from '../../purchase_orders/peers/received.ts'
 import { applyPayable, applySupplierPayment } from './deliveries.ts'
 import { applyExpense, applyExpenseReversal } from './expenses.ts'
 import { recordRemoteProvenance } from './history.ts'
@@ -36,11 +38,14 @@ function checkEmptyMarker(_db: Db, { payload }: SyncEventEnvelope): void {
 const handlers: readonly (readonly [SyncEntityType | typeof ANY, SyncEventType | typeof ANY, Handler])[] = [
   ['unit', ANY, applyUnitEventV3],
   ['product_unit_conversion', ANY, applyUnitEventV3],
+  [ANY, 'customer_order.snapshot', inThisBranch(applyCustomerOrderProjectionV11)],
+  [ANY, 'customer_order.chunk', inThisBranch(applyCustomerOrderProjectionV11)],
   [ANY, 'purchasing_advance.snapshot', inThisBranch(applyPurchasingAdvanceProjectionV12)],
   ['bootstrap', 'bootstrap.empty', checkEmptyMarker],
   ['tax_profile', 'tax_profile.snapshot', applyTaxProfileSnapshot],
   ['tender', 'tender.snapshot', applyTenderSnapshot],
   ['quotation', 'quotation.snapshot', applyQuotationSnapshot],
+  ['stock_transfer', ANY, applyTransferEventV4],
   ['shift_summary', ANY, applyShiftSummary],
   ['category', ANY, applyMasterRecord],
   ['subcategory', ANY, applyMasterRecord],
@@ -73,10 +78,12 @@ const copies: ReadonlySet<string> = new Set<SyncEventType>([
   'purchasing_advance.snapshot',
 ])
 
-/** The server returns a device's own events too. One that isn't in the outbox was lost by a restore, and is wanted. */
+/**
+ * The server returns a device's own events too, and to a replacement those of the lost device. One that isn't in the
+ * outbox was lost by a restore, and is wanted.
+ */
 function isOwnAndHeld(db: Db, event: SyncEventEnvelope): boolean {
-  if (event.device_id !== identity(db).deviceId) return false
-  if (copies.has(event.event_type)) return true
+  if (copies.has(event.event_type) && event.device_id === identity(db).deviceId) return true
   return get(db, 'SELECT 1 FROM v2_sync_outbox WHERE event_id = ?', event.event_id) !== undefined
 }
 

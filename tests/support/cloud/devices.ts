@@ -41,6 +41,12 @@ export const deviceRoutes = (state: CloudState): Route[] => [
   { at: 'POST /owner/devices', token: 'owner', answer: ({ body }) => registerDevice(state, body) },
   { at: 'POST /owner/devices/:id/revoke', token: 'owner', answer: (_, id = '') => revokeDevice(state, id) },
   {
+    at: 'GET /sync/branches',
+    token: 'device',
+    answer: ({ device }) =>
+      ok({ branches: state.branches.map((branch) => ({ ...branch, current: branch.branch_id === device.branchId })) }),
+  },
+  {
     at: 'GET /sync/devices',
     token: 'device',
     answer: ({ device }) => ok({ devices: [...state.devices.values()].map((known) => directoryEntry(known, device)) }),

@@ -9,7 +9,9 @@ const positionOf = (journal: readonly Json[], { event_id }: Json) =>
 
 function refusalOf(state: CloudState, device: Device, event: Json, before: readonly Json[]): Reply | undefined {
   const { businessId, dataEpoch } = state.business
-  const scope = [event.business_id, event.branch_id, event.device_id, event.data_epoch]
+  // A replacement sends what the lost device had left.
+  const sender = state.recoveries.find(({ lostDeviceId }) => lostDeviceId === event.device_id)?.replacementId
+  const scope = [event.business_id, event.branch_id, sender ?? event.device_id, event.data_epoch]
   if (scope.join() !== [businessId, device.branchId, device.id, dataEpoch].join()) return refusal(400, 'scope_mismatch')
   if (!journalTime.test(event.occurred_at) || !journalTime.test(event.recorded_at))
     return refusal(400, 'invalid_timestamp')
@@ -33,13 +35,18 @@ function push(state: CloudState, device: Device, events: Json[]): Reply {
   return ok({ receipts: events.map((event) => ({ event_id: event.event_id, position: positionOf(journal, event) })) })
 }
 
+/** Of other branches a device learns only the transfers that name its own. */
+const concerns = ({ branch_id, entity_type, payload }: Json, { branchId }: Device) =>
+  branch_id === branchId ||
+  (entity_type === 'stock_transfer' && [payload.source_branch_id, payload.destination_branch_id].includes(branchId))
+
 function pull({ journal }: CloudState, device: Device, query: URLSearchParams): Reply {
   const after = Number(query.get('after'))
   const limit = Number(query.get('limit'))
   const entries = journal
     .slice(after, Number(query.get('until') ?? journal.length))
     .map((event, index) => ({ position: String(after + index + 1), event }))
-    .filter(({ event }) => event.branch_id === device.branchId)
+    .filter(({ event }) => concerns(event, device))
   return ok({ entries: entries.slice(0, limit), has_more: entries.length > limit })
 }
 
