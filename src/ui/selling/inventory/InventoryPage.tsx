@@ -11,9 +11,11 @@ import { AdjustTab } from './stock/AdjustTab.tsx'
 import { MovementsTab, useMovementList } from './stock/MovementsTab.tsx'
 import { ReceiveTab } from './stock/ReceiveTab.tsx'
 import { useMovementForm } from './stock/useMovementForm.ts'
+import { TransfersTab } from './transfers/TransfersTab.tsx'
+import { useTransfers } from './transfers/useTransfers.ts'
 import { useInventory } from './useInventory.ts'
 
-type InventoryTab = 'products' | 'receive' | 'adjust' | 'movements' | 'taxes' | 'categories' | 'import'
+type InventoryTab = 'products' | 'receive' | 'adjust' | 'movements' | 'transfers' | 'taxes' | 'categories' | 'import'
 
 /** Counted in whole pieces, but not a whole number of them: older versions let that happen. */
 function isBroken({ isActive, stockQuantity, unit }: Product): boolean {
@@ -28,6 +30,7 @@ export function InventoryPage() {
   const list = useProductList(inventory?.products)
   const movement = useMovementForm(inventory?.products, reloadProduct)
   const movements = useMovementList()
+  const transfers = useTransfers(tab === 'transfers')
   const [csv, setCsv] = useState<CsvPreview>()
   const broken = useMemo(() => inventory?.products.filter(isBroken) ?? [], [inventory])
   const showImported = () => {
@@ -47,6 +50,7 @@ export function InventoryPage() {
           ['receive', t('receiveStock')],
           ['adjust', t('adjustStock')],
           ['movements', t('movements')],
+          ['transfers', 'Transfers'],
           ['taxes', l('Product taxes', 'Imisoro')],
           ['categories', t('categories')],
           ['import', t('importCsv')],
@@ -66,6 +70,9 @@ export function InventoryPage() {
         {tab === 'receive' && <ReceiveTab form={movement} />}
         {tab === 'adjust' && <AdjustTab form={movement} />}
         {tab === 'movements' && <MovementsTab list={movements} />}
+        {tab === 'transfers' && (
+          <TransfersTab transfers={transfers} products={inventory?.products} reloadStock={reload} />
+        )}
         {tab === 'taxes' && <TaxPolicyPanel inventory={inventory} />}
         {tab === 'categories' && <CategoriesTab categories={inventory?.categories} reload={reload} />}
         {tab === 'import' && <ImportTab preview={csv} onPreview={setCsv} onImported={showImported} />}

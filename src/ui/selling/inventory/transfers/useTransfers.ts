@@ -1,0 +1,29 @@
+import { useState } from 'react'
+import { useApi, useLoad } from '../../../kit/index.ts'
+
+export interface NewTransferLine {
+  readonly key: number
+  readonly productId: string
+  readonly quantity: string
+}
+
+export const newLine = (key: number): NewTransferLine => ({ key, productId: '', quantity: '1' })
+
+export const emptyDraft = { destination: '', lines: [newLine(0)] }
+
+/** The lists and what was entered: held by the page, so that a look at another tab doesn't lose them. */
+export function useTransfers(shown: boolean) {
+  const api = useApi()
+  const [draft, setDraft] = useState(emptyDraft)
+  const list = useLoad(async (): Promise<Awaited<ReturnType<typeof api.transfers.list>> | undefined> => {
+    return shown ? await api.transfers.list() : list.data
+  }, [shown])
+  // The cloud may be slow or away: the transfers are shown without waiting for it.
+  const branches = useLoad(async () => {
+    const all = list.data && (await api.transfers.branches().catch(() => []))
+    return all?.filter(({ current }) => current !== true)
+  }, [list.data])
+  return { list: list.data, reload: list.reload, otherBranches: branches.data, draft, setDraft }
+}
+
+export type Transfers = ReturnType<typeof useTransfers>
