@@ -38,6 +38,8 @@ test('a cashier brings a new computer into the business, once the owner has appr
   const accounts = await computer.call('users', 'list', await signInAt(computer, 'owner'))
   assert.deepEqual(accounts.map(({ username }: { username: string }) => username).sort(), ['owner', 'stock', 'till'])
   assert.deepEqual(computer.sql('SELECT name, stock_quantity AS stock FROM products'), [{ name: 'Soda', stock: 24 }])
+  const items = [{ productId: computer.sql('SELECT id FROM products')[0].id, quantity: 1 }]
+  assert.equal((await computer.call('sales', 'complete', await signInAt(computer, 'till'), { items })).total, 500)
   await stop()
 })
 

@@ -5,7 +5,7 @@ import { password, refuses } from '../../support/business.ts'
 import { openSharedShop, renewPackages, signInAt } from '../../support/cloud/sharedShop.ts'
 
 test('money moves only under the proof of who moved it, once the cloud asks for that', async () => {
-  const { cloud, desktop, sellSoda, later, stop } = await openSharedShop()
+  const { cloud, desktop, soda, sellSoda, later, stop } = await openSharedShop()
   async function renewWith(proofs: typeof cloud.staff.proofs): Promise<void> {
     cloud.staff.proofs = proofs
     renewPackages(cloud)
@@ -23,6 +23,16 @@ test('money moves only under the proof of who moved it, once the cloud asks for 
   const rent = { categoryId: 1, amount: 900, paymentMethod: 'cash' }
   const { id } = await desktop.asOwner('finance', 'createExpense', rent)
   await desktop.asOwner('finance', 'updateExpense', { ...rent, id, amount: 800, reason: 'Mistyped' })
+  desktop.sql('UPDATE business_settings SET debts_enabled = 1')
+  const items = [{ productId: soda, quantity: 1 }]
+  await desktop.asOwner('sales', 'complete', { items, customerCredit: true, creditCustomerName: 'Jean', payments: [] })
+  await desktop.call('credit', 'recordPayment', await signInAt(desktop, 'till'), { saleId: 2, amount: 200 })
+  await desktop.call('control', 'createReceipt', await signInAt(desktop, 'stock'), {
+    supplierId: (await desktop.asOwner('suppliers', 'create', { name: 'Lake Farms' })).id,
+    items: [{ productId: soda, quantity: 1, unitCost: '300' }],
+    paymentMode: 'debt',
+    initialPaymentAmount: '100',
+  })
 
   await desktop.restart()
   await desktop.runJob('sync')
@@ -37,6 +47,8 @@ test('money moves only under the proof of who moved it, once the cloud asks for 
   assert.deepEqual(Object.fromEntries(approved), {
     'sale.posted': undefined,
     'sale_payment.posted': undefined,
+    'receivable.payment_posted': undefined,
+    'payable.payment_posted': undefined,
     'sale.void_posted': 'Rung twice',
     'expense.reversed': 'Correction · Mistyped',
   })
@@ -56,6 +68,6 @@ test('money moves only under the proof of who moved it, once the cloud asks for 
   }
   await renewWith({ policy: false, material: false })
   await sellSoda(await signInAt(desktop, 'till'))
-  assert.equal(proofCount(), 4)
+  assert.equal(proofCount(), proven.length)
   await stop()
 })
