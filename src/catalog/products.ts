@@ -105,10 +105,13 @@ function deleteUnusedProduct({ db, session }: Request, input: Untrusted<{ produc
          OR EXISTS (SELECT 1 FROM tender_lines WHERE product_id = ?1)
          OR EXISTS (SELECT 1 FROM customer_order_lines_v24 WHERE product_id = ?1)
          OR EXISTS (SELECT 1 FROM v2_stock_transfer_items WHERE local_product_id = ?1)
+         OR EXISTS (SELECT 1 FROM v2_stock_observations WHERE local_product_id = ?1)
          OR EXISTS (SELECT 1 FROM price_history WHERE product_id = ?1)`,
       id,
     )
     if (used) throw new Error('This item already has business history. Archive it instead.')
+    if (get(db, 'SELECT 1 FROM product_unit_conversions WHERE product_id = ?', id))
+      throw new Error('This item has been given another unit to buy or sell it in. Archive it instead.')
     run(db, 'DELETE FROM products WHERE id = ?', id)
     removeTaxAssignment(db, 'product', id, session.userId)
     audit(db, { user: session.userId, action: 'PRODUCT_DELETED', type: 'product', id, details: { name } })

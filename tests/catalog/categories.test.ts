@@ -75,6 +75,10 @@ test('products follow their subcategory into another category', async () => {
   const home = (await shop.asOwner('categories', 'create', { name: 'Home' })).id
   const { id } = await shop.call('subcategories', 'create', keeper, { categoryId: food, name: 'Basics' })
   await shop.asOwner('subcategories', 'create', { categoryId: home, name: 'BASICS' })
+  await refuses(
+    shop.asOwner('categories', 'deleteUnused', { id: home }),
+    'This category has subcategories. Deactivate it instead.',
+  )
   const soap = (await shop.asOwner('products', 'create', { name: 'Soap', subcategoryId: id })).id
 
   const taken = 'That subcategory already exists in this category'

@@ -92,7 +92,7 @@ test('a product is also sold in other units', async () => {
     shop.asOwner('products', 'disableUnitConversion', { productId, unitId: 999 }),
     'Product unit conversion not found',
   )
-  await assert.rejects(shop.asOwner('products', 'deleteUnused', { productId }), /FOREIGN KEY/)
+  await refuses(shop.asOwner('products', 'deleteUnused', { productId }), /another unit .* Archive it instead/)
 })
 
 test('the till gets what it may sell, and a salesperson only what he may see', async () => {

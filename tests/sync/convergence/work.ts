@@ -124,7 +124,7 @@ export function workAt(desktop: Desktop, { upTo, oneIn, pick }: Dice, accepted: 
     return oneIn(4) ? call(group, 'setActive', { id, isActive: oneIn(2) }) : call(group, 'update', { id, ...record })
   }
 
-  /** Leaves out what only a foreign key holds: to refuse that is the database's own business. */
+  /** Chooses among those that can mostly be deleted: a refusal would show nothing. */
   function deleteUnused() {
     const unused = (table: string, ...uses: string[]) =>
       some(`${table} WHERE ${uses.map((use) => `id NOT IN (SELECT ${use})`).join(' AND ')}`, 2).id
