@@ -1,9 +1,9 @@
 /** A quotation as a workbook and as a Word file. Both only write out what the quotation has frozen. */
 import { formatMinor } from '../shared/format/numbers.ts'
-import { type CellValue, packWorkbook, SPREADSHEET, sheetDataXml } from '../shared/format/workbook.ts'
+import type { CellValue } from '../shared/format/workbook.ts'
 import { type Company, contactLine } from './company.ts'
 import { paragraph, type RecordColumn, recordDocx, recordTable } from './docx.ts'
-import { columnsXml, mergesXml } from './xlsx.ts'
+import { type SheetRow, wrappedWorkbook } from './xlsx.ts'
 
 type Maybe<Value> = Value | null | undefined
 
@@ -51,8 +51,6 @@ export interface QuotationPapers {
 const kindMarks: Readonly<Record<string, string>> = { service: ' [Service]', non_catalog_good: ' [Non-catalog goods]' }
 
 const joined = (separator: string, ...texts: Maybe<string>[]) => texts.filter(Boolean).join(separator)
-/** A plain cell doesn't grow: its second line would lie over the row above. */
-const oneLine = (text: Maybe<string>) => text?.replace(/\s*\n\s*/g, ' ')
 const precisionOf = (money: Money) => Math.min(6, Math.max(0, money.original_precision))
 
 function amountValue(money: Maybe<Money>): number {
@@ -75,11 +73,23 @@ function customerContact(payload: Payload): string {
   return joined(' | ', payload.customer_phone, payload.customer_email, payload.customer_address)
 }
 
+const sheetRow = (values: readonly CellValue[]): SheetRow => ({
+  cells: values.map((value) => ({ value: value ?? '' })),
+})
+
+const sheetHead: SheetRow = {
+  kind: 'tableHead',
+  cells: ['#', 'Description / tax treatment', 'Quantity', 'Unit', 'Currency', 'Unit price', 'Net', 'Tax', 'Gross'].map(
+    // The title of a column of figures stands over them, at the right.
+    (value, column) => ({ value, numeric: ![1, 3, 4].includes(column) }),
+  ),
+}
+
 export function buildQuotationXlsxV24({ quote, company }: QuotationPapers): Uint8Array {
   const { payload } = quote
   const gross = payload.gross_money_snapshot
   const total = (label: string, money: Maybe<Money>) => [...Array<string>(7).fill(''), label, amountValue(money)]
-  const rows: CellValue[][] = [
+  const letterhead = [
     [company.name],
     [contactLine(company, ' | ')],
     ['OFFICIAL QUOTATION', payload.quote_number],
@@ -89,10 +99,11 @@ export function buildQuotationXlsxV24({ quote, company }: QuotationPapers): Uint
     ['Customer', payload.customer_name || 'Not linked'],
     ['Customer contact', customerContact(payload)],
     [],
-    ['#', 'Description / tax treatment', 'Quantity', 'Unit', 'Currency', 'Unit price', 'Net', 'Tax', 'Gross'],
+  ]
+  const body = [
     ...payload.lines.map((line, at) => [
       at + 1,
-      oneLine(joined(' — ', description(line), line.tax_policy_snapshot?.policy?.name)),
+      joined(' — ', description(line), line.tax_policy_snapshot?.policy?.name),
       line.quantity ?? 0,
       line.unit,
       gross?.original_currency,
@@ -102,19 +113,13 @@ export function buildQuotationXlsxV24({ quote, company }: QuotationPapers): Uint
     total('Net', payload.net_money_snapshot),
     total('Tax', payload.tax_money_snapshot),
     total('TOTAL', gross),
-    ['Notes', oneLine(payload.notes)],
+    ['Notes', payload.notes],
     ['Historical FX source', gross?.rate_source],
     ['Document status', 'Commercial quotation, not a fiscal invoice or proof of payment'],
   ]
-  const sheet = [
-    '<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>',
-    // The first column holds the labels too, not only the lines' numbers.
-    columnsXml([22, 54, 12, 12, 12, 18, 18, 18, 18]),
-    sheetDataXml(rows),
-    mergesXml(['A1:F1', 'A2:H2']),
-    '<pageSetup paperSize="9" orientation="landscape" fitToWidth="1" fitToHeight="0"/>',
-  ].join('')
-  return packWorkbook([{ name: 'Quotation', xml: `<worksheet xmlns="${SPREADSHEET}">${sheet}</worksheet>` }])
+  const rows = [...letterhead.map(sheetRow), sheetHead, ...body.map(sheetRow)]
+  // The first column holds the labels too, not only the lines' numbers.
+  return wrappedWorkbook('Quotation', rows, [22, 54, 12, 12, 12, 18, 18, 18, 18], ['A1:F1', 'A2:H2'])
 }
 
 const columns: readonly RecordColumn[] = [

@@ -12,7 +12,7 @@ interface SheetCell {
   readonly numeric?: boolean | undefined
 }
 
-interface SheetRow {
+export interface SheetRow {
   readonly cells: readonly SheetCell[]
   readonly kind?: 'heading' | 'tableHead' | undefined
 }
@@ -29,14 +29,29 @@ export function xlsxFor(blocks: readonly Block[], logo: Logo | undefined, title:
   const widths = isNumbered ? [7, 44, 18, 20, 20, 20, 20, 12, 12] : [28, 24, 22, 22, 22, 22, 22, 12, 12]
   const formats = [...new Set(rows.flatMap(({ cells }) => cells.flatMap(({ numberFormat }) => numberFormat ?? [])))]
   const drawing = logo && drawingOf(logo)
-  return packWorkbook([{ name: 'Document', xml: sheetXml(rows, widths, formats, logo !== undefined) }], {
-    parts: [stylesPart(formats), propertiesPart(title, rows[0]?.cells[0]?.value), ...(drawing?.parts ?? [])],
-    types: {
-      '/xl/styles.xml': `${OFFICE_TYPE}.spreadsheetml.styles+xml`,
-      '/docProps/core.xml': 'application/vnd.openxmlformats-package.core-properties+xml',
-      ...drawing?.types,
-    },
+  const merges = rows.flatMap(({ cells }, at) => (cells.length === 1 ? `A${at + 1}:G${at + 1}` : []))
+  return packStyled('Document', sheetXml(rows, widths, merges, formats, logo !== undefined), formats, {
+    parts: [propertiesPart(title, rows[0]?.cells[0]?.value), ...(drawing?.parts ?? [])],
+    types: { '/docProps/core.xml': 'application/vnd.openxmlformats-package.core-properties+xml', ...drawing?.types },
     ofPackage: [['properties', `${SCHEMAS}/package/2006/relationships/metadata/core-properties`, 'docProps/core.xml']],
+  })
+}
+
+/** A sheet whose rows and merges are given. Its texts wrap, so that none is cut off in print. Widths are in characters. */
+export function wrappedWorkbook(
+  name: string,
+  rows: readonly SheetRow[],
+  widths: readonly number[],
+  merges: readonly string[],
+): Uint8Array {
+  return packStyled(name, sheetXml(rows, widths, merges))
+}
+
+function packStyled(name: string, xml: string, formats: readonly string[] = [], extras: WorkbookExtras = {}) {
+  return packWorkbook([{ name, xml }], {
+    ...extras,
+    parts: [stylesPart(formats), ...(extras.parts ?? [])],
+    types: { '/xl/styles.xml': `${OFFICE_TYPE}.spreadsheetml.styles+xml`, ...extras.types },
     ofWorkbook: [['styles', `${RELATIONSHIPS}/styles`, 'styles.xml']],
   })
 }
@@ -76,19 +91,24 @@ function heightOf({ cells, kind }: SheetRow, widths: readonly number[]): number 
   return Math.min(TALLEST_ROW, Math.max(20, ...heights))
 }
 
-/** Widths are in characters. */
-export function columnsXml(widths: readonly number[]): string {
+function columnsXml(widths: readonly number[]): string {
   const columns = widths.map((width, at) => `<col min="${at + 1}" max="${at + 1}" width="${width}" customWidth="1"/>`)
   return `<cols>${columns.join('')}</cols>`
 }
 
 /** Excel takes an empty list for damage. */
-export function mergesXml(ranges: readonly string[]): string {
+function mergesXml(ranges: readonly string[]): string {
   const merges = ranges.map((range) => `<mergeCell ref="${range}"/>`)
   return merges.length > 0 ? `<mergeCells count="${merges.length}">${merges.join('')}</mergeCells>` : ''
 }
 
-function sheetXml(rows: readonly SheetRow[], widths: readonly number[], formats: string[], hasLogo: boolean): string {
+function sheetXml(
+  rows: readonly SheetRow[],
+  widths: readonly number[],
+  merges: readonly string[],
+  formats: readonly string[] = [],
+  hasLogo = false,
+): string {
   const styleOf = ({ kind }: SheetRow, { numberFormat, numeric }: SheetCell) => {
     if (kind === 'tableHead' && numeric) return styles.headOfNumbers
     if (kind) return styles[kind]
@@ -103,7 +123,7 @@ function sheetXml(rows: readonly SheetRow[], widths: readonly number[], formats:
     '<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>',
     columnsXml(widths),
     `<sheetData>${lines.join('')}</sheetData>`,
-    mergesXml(rows.flatMap(({ cells }, at) => (cells.length === 1 ? `A${at + 1}:G${at + 1}` : []))),
+    mergesXml(merges),
     '<printOptions horizontalCentered="1"/>',
     '<pageMargins left="0.3" right="0.3" top="0.4" bottom="0.4" header="0.2" footer="0.2"/>',
     '<pageSetup paperSize="9" orientation="landscape" fitToWidth="1" fitToHeight="0"/>',

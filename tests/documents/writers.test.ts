@@ -165,6 +165,11 @@ test('a quotation is written from its frozen amounts', async () => {
   })
   const workbook = buildQuotationXlsxV24(papers('draft'))
   await readPackage(workbook)
+  // Unwrapped, a long description is cut off by the quantity beside it.
+  const parts = await readZip(workbook)
+  const [, style] = /<c r="B11" s="(\d+)"/.exec(String(parts.get('xl/worksheets/sheet1.xml'))) ?? []
+  const formats = String(parts.get('xl/styles.xml')).split('<cellXfs')[1]?.split('<xf ').slice(1)
+  assert.match(formats?.[Number(style)] ?? '', /wrapText="1"/)
   const rows = readRows(workbook)
   assert.deepEqual(rows[10], [
     1,

@@ -35,7 +35,7 @@ export function cellXml(value: CellValue, column: number, row: number, style = 0
   return `${start} t="inlineStr"><is><t xml:space="preserve">${escapeXml(value)}</t></is></c>`
 }
 
-export function sheetDataXml(rows: readonly (readonly CellValue[])[]): string {
+function sheetDataXml(rows: readonly (readonly CellValue[])[]): string {
   const lines = rows.map(
     (cells, row) => `<row r="${row + 1}">${cells.map((value, column) => cellXml(value, column, row)).join('')}</row>`,
   )
