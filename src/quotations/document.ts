@@ -9,7 +9,7 @@ import { buildQuotationDocxV24, buildQuotationXlsxV24 } from '../documents/quota
 import { asText } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import { platform } from '../platform/platform.ts'
-import { formatMinor } from '../shared/format/numbers.ts'
+import { formatMinor, formatTaxRate } from '../shared/format/numbers.ts'
 import { minorToDecimalStringV24 } from '../shared/money.ts'
 import { lineKindNames } from '../shared/quotations.ts'
 import type { QuotationLine, QuotationMoneySnapshot } from './content.ts'
@@ -23,7 +23,7 @@ const withBreaks = (text: string) => text.split(/\r?\n/).map((line, at) => [at >
 
 /** "VAT · STANDARD RATED · exclusive · VAT 18.00% (NET)" */
 function policyDetail({ policy, tax }: NonNullable<QuotationLine['tax_policy_snapshot']>): string {
-  const components = tax.components.map(({ name, rateBps, base }) => `${name} ${(rateBps / 100).toFixed(2)}% (${base})`)
+  const components = tax.components.map(({ name, rateBps, base }) => `${name} ${formatTaxRate(rateBps)} (${base})`)
   const { name, treatment, priceMode } = policy
   return [name || treatment, treatment?.replaceAll('_', ' '), priceMode, components.join(' + ')]
     .filter(Boolean)

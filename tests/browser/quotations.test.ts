@@ -109,6 +109,18 @@ test('a new quotation never overwrites the draft that stands chosen, and the own
   assert.equal(await button('Convert accepted quote to sale').count(), 0)
 })
 
+test('a long draft turns to the line that is added, and small pages hide no line when it gets shorter', async () => {
+  await asOwner('create', { lines: Array(26).fill({ description: 'Desk', unit: 'pcs', quantity: 1, unitPrice: 9 }) })
+  await enter('owner')
+  await press('Edit draft')
+  await page.locator('.line-form .pagination select').selectOption('10')
+  await press('+ Service')
+  await sees('21–27')
+  await button('Remove').last().press('Enter')
+  await button('Remove').last().press('Enter')
+  await sees('21–25')
+})
+
 test('another device’s quotation can only be looked at, however little it says', async () => {
   shop.sql("INSERT INTO v2_quotation_snapshots VALUES ('p', 'b', 1, 'peer', 'draft', 'Q-PEER', '{}', 'e', '2999')")
   await enter('owner')

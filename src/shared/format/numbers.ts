@@ -34,6 +34,11 @@ export function formatFxRate(scaled: unknown): string {
   return rate > 0 ? upToSix.format(rate / 1_000_000) : '—'
 }
 
+/** A tax rate as it is stored, in hundredths of a percent: 1800 is "18.00%". */
+export function formatTaxRate(rateBps: unknown): string {
+  return `${(toNumber(rateBps) / 100).toFixed(2)}%`
+}
+
 /** Minor units with all the decimals of their currency, digit for digit: 123456789 with 2 decimals is "1,234,567.89". */
 export function formatMinor(minor: number | bigint | string, precision: number): string {
   const amount = BigInt(minor)

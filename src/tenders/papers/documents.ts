@@ -6,6 +6,7 @@ import { safeFileName } from '../../documents/export.ts'
 import { documentPage, footer, markup, note } from '../../documents/page.ts'
 import { asText, idOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
+import { formatTaxRate } from '../../shared/format/numbers.ts'
 import type { TenderDetail } from '../../shared/tenders/records.ts'
 import type { TenderDocumentType } from '../../shared/tenders/vocabulary.ts'
 import { getTenderV24, staffView } from '../views.ts'
@@ -45,7 +46,7 @@ function party({ procuringEntity, title, reference }: TenderDetail) {
 }
 
 function taxCaption({ taxName, taxRateBps, taxPriceMode }: TenderDetail) {
-  return note(taxName ? `${taxName} · ${(taxRateBps / 100).toFixed(2)}% · ${taxPriceMode} pricing` : 'No tax profile')
+  return note(taxName ? `${taxName} · ${formatTaxRate(taxRateBps)} · ${taxPriceMode} pricing` : 'No tax profile')
 }
 
 const smallPrint = footer(

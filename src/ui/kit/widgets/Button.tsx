@@ -12,6 +12,8 @@ interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   readonly busyLabel?: string
   /** As wide as its place. */
   readonly full?: boolean
+  /** Ignores the second half of a double click, which may find the next step in its place already. */
+  readonly once?: boolean
   readonly children: ReactNode
 }
 
@@ -23,6 +25,8 @@ export function Button({
   busy = false,
   busyLabel,
   full,
+  once,
+  onClick,
   className,
   disabled,
   children,
@@ -38,6 +42,7 @@ export function Button({
       className={classes.filter(Boolean).join(' ')}
       disabled={disabled || busy}
       aria-busy={busy || undefined}
+      onClick={(event) => (once && event.detail > 1 ? event.preventDefault() : onClick?.(event))}
     >
       {icon && <Icon name={icon} size={iconSize} />}
       {busyLabel === undefined ? (

@@ -71,7 +71,7 @@ function Content({ context = 'tender', currencyPrecision, busy = false, onImport
   const handOver = (lines: () => TenderImportLine[]) => save(async () => onImport(lines(), intake.original))
   return (
     <fieldset
-      className="intake"
+      className="bare intake"
       aria-label={say('name')}
       disabled={busy || intake.reading || saving}
       onKeyDown={keepEnter}

@@ -85,7 +85,7 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
             )}
           />
         )}
-        <fieldset disabled={request.locked} onChange={clearError}>
+        <fieldset className="bare" disabled={request.locked} onChange={clearError}>
           <Terms {...{ form, sources, baseCurrency }} onOrigin={() => setImporting(false)} />
           <CaptureLines
             // Other lines altogether start on their first page.

@@ -3,18 +3,15 @@ import { longestTexts } from '../../../shared/intake/rows.ts'
 import {
   Button,
   type Column,
-  DataTable,
   Field,
-  IconButton,
   Notice,
   NumberField,
-  PaginationBar,
   ProductPicker,
   Select,
   TextAreaField,
   type useFields,
-  usePaged,
 } from '../../kit/index.ts'
+import { FormLines, type LineRow } from '../tables.tsx'
 import { type CustomerOrderDraft, type CustomerOrderDraftLine, emptyOrderLine, MOST_LINES } from './draft.ts'
 import type { OrderSources } from './records.ts'
 import { useOrderText } from './words.tsx'
@@ -27,56 +24,53 @@ interface Props {
   readonly children: ReactNode
 }
 
-interface Row {
-  readonly line: CustomerOrderDraftLine
-  /** Its place in the whole draft. */
-  readonly index: number
-}
+type Row = LineRow<CustomerOrderDraftLine>
 
 export function CaptureLines({ form, products, onImport, children }: Props) {
   const { l, say } = useOrderText()
   const { lines, originKind, sourceDocument } = form.values
   const columns = useColumns({ form, products })
-  const { visible, bar } = usePaged(lines.map((line, index) => ({ line, index })))
-  const add = () => {
-    form.set({ lines: [...lines, emptyOrderLine()] })
-    bar.onPage(Math.ceil((lines.length + 1) / bar.pageSize))
-  }
   return (
-    <div className="order-lines">
-      <div className="form-part stack">
-        <div className="row wrap">
-          <h3 className="grow">{say('lines')}</h3>
-          {originKind === 'direct' && (
-            <>
-              <Button size="small" icon="csv" onClick={onImport}>
-                {l('Upload / paste order lines', 'Shyiramo inyandiko / imirongo ya komande')}
-              </Button>
-              <Button size="small" icon="add" disabled={lines.length >= MOST_LINES} onClick={add}>
-                {l('Add line', 'Ongeraho umurongo')}
-              </Button>
-            </>
+    <FormLines
+      title={say('lines')}
+      className="order-lines"
+      lines={lines}
+      onLines={(lines) => form.set({ lines })}
+      columns={columns}
+      actions={(grow) =>
+        originKind === 'direct' && (
+          <>
+            <Button size="small" icon="csv" onClick={onImport}>
+              {l('Upload / paste order lines', 'Shyiramo inyandiko / imirongo ya komande')}
+            </Button>
+            <Button
+              size="small"
+              icon="add"
+              disabled={lines.length >= MOST_LINES}
+              onClick={() => grow([...lines, emptyOrderLine()])}
+            >
+              {l('Add line', 'Ongeraho umurongo')}
+            </Button>
+          </>
+        )
+      }
+    >
+      {originKind !== 'direct' && (
+        <p className="order-help">
+          {l(
+            'Source prices remain fixed. Enter the actual PO quantities; a schedule quantity of 1 does not limit the customer order. Remove source lines that were not ordered.',
+            'Ibiciro bikomoka kuri devis ntibihinduka. Andika ingano nyayo iri kuri komande; ingano 1 yo ku rutonde rw’isoko ntibuza komande nini. Kuraho imirongo itatumijwe.',
           )}
-        </div>
-        {originKind !== 'direct' && (
-          <p className="order-help">
-            {l(
-              'Source prices remain fixed. Enter the actual PO quantities; a schedule quantity of 1 does not limit the customer order. Remove source lines that were not ordered.',
-              'Ibiciro bikomoka kuri devis ntibihinduka. Andika ingano nyayo iri kuri komande; ingano 1 yo ku rutonde rw’isoko ntibuza komande nini. Kuraho imirongo itatumijwe.',
-            )}
-          </p>
-        )}
-        {children}
-        {sourceDocument && (
-          <Notice
-            type="info"
-            message={`${l('Original staged with this draft', 'Umwimerere uri mu byandikwa')}: ${sourceDocument.name}`}
-          />
-        )}
-      </div>
-      <DataTable label={say('lines')} columns={columns} rows={visible} rowKey={({ index }) => index} empty={null} />
-      {lines.length > Math.min(25, bar.pageSize) && <PaginationBar {...bar} />}
-    </div>
+        </p>
+      )}
+      {children}
+      {sourceDocument && (
+        <Notice
+          type="info"
+          message={`${l('Original staged with this draft', 'Umwimerere uri mu byandikwa')}: ${sourceDocument.name}`}
+        />
+      )}
+    </FormLines>
   )
 }
 
@@ -161,16 +155,6 @@ function useColumns({ form: { values, set }, products }: Pick<Props, 'form' | 'p
       title: `${say('unitPrice')} · ${currencyCode}`,
       number: true,
       cell: (row) => <NumberField {...field(row, 'unitPrice', l('Unit price line ', 'Igiciro umurongo '))} />,
-    },
-    {
-      actions: true,
-      cell: ({ index }) => (
-        <IconButton
-          icon="close"
-          label={l('Remove', 'Kuraho')}
-          onClick={() => set({ lines: lines.toSpliced(index, 1) })}
-        />
-      ),
     },
   ]
 }

@@ -15,7 +15,7 @@ import {
   usePageError,
   useSession,
 } from '../../kit/index.ts'
-import { PagedTable } from '../tenders/sections/parts.tsx'
+import { PagedTable } from '../tables.tsx'
 import { CaptureForm } from './CaptureForm.tsx'
 import { OrderRecord } from './OrderRecord.tsx'
 import type { OpenTender } from './progress/progress.ts'

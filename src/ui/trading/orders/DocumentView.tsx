@@ -1,9 +1,10 @@
 import { formatDay } from '../../kit/format/dates.ts'
 import { Badge, Button, type Column, Facts, saveExport, TwoLines, useAction, useApi } from '../../kit/index.ts'
-import { PagedTable } from '../tenders/sections/parts.tsx'
+import { PagedTable } from '../tables.tsx'
+import { dotted } from '../words.tsx'
 import { Entries } from './parts.tsx'
 import { isPeers, type OwnOrder, type ShownOrder } from './records.ts'
-import { dotted, formatOrderMoney, measured, OrderBadge, originLabels, useOrderText } from './words.tsx'
+import { formatOrderMoney, measured, OrderBadge, originLabels, useOrderText } from './words.tsx'
 
 type Line = ShownOrder['lines'][number]
 

@@ -1,7 +1,8 @@
 import { formatQuantity } from '../../../shared/format/numbers.ts'
-import { PagedTable } from '../tenders/sections/parts.tsx'
+import { PagedTable } from '../tables.tsx'
+import { dotted } from '../words.tsx'
 import type { OrderLinks, PeerOrder } from './records.ts'
-import { dotted, formatOrderMoney, measured, OrderBadge, useOrderText } from './words.tsx'
+import { formatOrderMoney, measured, OrderBadge, useOrderText } from './words.tsx'
 
 type Evidence = Pick<OrderLinks | PeerOrder['remoteProgress'], 'lines' | 'invoices' | 'postedSales'>
 

@@ -1,6 +1,7 @@
 import { Fragment } from 'react'
 import type { TenderAccess } from '../../../shared/tenders/access.ts'
 import { Button, Notice, PageErrorProvider, Panel, useApi, useLoad, useSession } from '../../kit/index.ts'
+import { dotted } from '../words.tsx'
 import { CustomerOrderDocumentView } from './DocumentView.tsx'
 import { FulfilmentEvidenceTable } from './EvidenceTable.tsx'
 import { CustomerOrderAmendmentPanel, CustomerOrderCancelPanel } from './ownerPanels.tsx'
@@ -8,7 +9,7 @@ import { Entries } from './parts.tsx'
 import { CustomerOrderProgressPanel } from './progress/ProgressPanel.tsx'
 import type { OpenTender } from './progress/progress.ts'
 import { isPeers, type ListedOrder, type OwnOrder, type PeerOrder } from './records.ts'
-import { dotted, measured, useOrderText } from './words.tsx'
+import { measured, useOrderText } from './words.tsx'
 
 interface Props {
   readonly orderId: ListedOrder['id']

@@ -1,4 +1,5 @@
 /** What the panels of an order are made of. */
+
 import { type FormEvent, type ReactNode, useState } from 'react'
 import {
   Button,
@@ -6,12 +7,12 @@ import {
   Notice,
   type Option,
   PageErrorProvider,
-  PaginationBar,
   TwoLines,
   useAction,
   usePaged,
   usePageError,
 } from '../../kit/index.ts'
+import { Pager } from '../tables.tsx'
 import { OrderBadge } from './words.tsx'
 
 interface TaskProps {
@@ -96,7 +97,7 @@ function FormContent({
   }
   return (
     <form className="stack order-form" aria-label={submitLabel} onSubmit={submit}>
-      <fieldset className="stack" disabled={busy || disabled || retained?.locked}>
+      <fieldset className="stack bare" disabled={busy || disabled || retained?.locked}>
         {children}
       </fieldset>
       <Notice message={error} />
@@ -110,7 +111,7 @@ function FormContent({
           busyLabel={busyLabel}
           disabled={disabled || !(ready || held)}
           // The form may be ready again before a double click ends: it would bill the same quantity twice.
-          onClick={(event) => event.detail > 1 && event.preventDefault()}
+          once
         >
           {held?.retryLabel ?? submitLabel}
         </Button>
@@ -135,11 +136,9 @@ export interface Entry {
   readonly figure?: string
 }
 
-const PAGE_SIZE = 25
-
 /** What has been recorded, one fact a line. */
 export function Entries({ label, entries }: { readonly label: string; readonly entries: readonly Entry[] }) {
-  const { visible, bar } = usePaged(entries, PAGE_SIZE)
+  const { visible, bar } = usePaged(entries)
   if (entries.length === 0) return null
   return (
     <div className="order-entries">
@@ -152,7 +151,7 @@ export function Entries({ label, entries }: { readonly label: string; readonly e
           </li>
         ))}
       </ul>
-      {entries.length > PAGE_SIZE && <PaginationBar {...bar} />}
+      <Pager {...bar} />
     </div>
   )
 }

@@ -1,6 +1,7 @@
 import { formatMinorExact } from '../../../shared/format/numbers.ts'
-import { Badge, useText } from '../../kit/index.ts'
+import { useText } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
+import { BadgeAmong, invoiceStates, labelAmong, type States } from '../words.tsx'
 import type { OrderInvoice, OwnOrder } from './records.ts'
 
 /** The words that several of an order's panels use. */
@@ -60,16 +61,10 @@ const sixDecimals = new Intl.NumberFormat('en-RW', { maximumFractionDigits: 6 })
 /** With every decimal that an order keeps: what remains must be typed as it is shown. */
 export const measured = (quantity: number, unit = '') => `${sixDecimals.format(quantity)} ${unit}`.trim()
 
-export const dotted = (...parts: readonly (string | false | null | undefined)[]) => parts.filter(Boolean).join(' · ')
-
-type State = readonly [english: string, kinyarwanda: string, tone?: 'good' | 'warn' | 'danger' | 'info']
-
-const states: Readonly<Record<string, State>> = {
+const states: States = {
+  ...invoiceStates,
   confirmed: ['Confirmed', 'Yemejwe', 'good'],
   cancelled: ['Cancelled', 'Yahagaritswe', 'danger'],
-  unpaid: ['Unpaid', 'Ntibirishyurwa', 'warn'],
-  part_paid: ['Partly paid', 'Byishyuwe igice', 'warn'],
-  paid: ['Paid', 'Byishyuwe', 'good'],
   credited: ['Credited', 'Yagabanyijwe'],
   refund_due: ['Refund due', 'Amafaranga yo gusubiza', 'danger'],
   completed: ['Completed', 'Ryarangiye', 'good'],
@@ -84,13 +79,9 @@ const states: Readonly<Record<string, State>> = {
   damaged: ['Quarantined', 'Byashyizwe ukwabyo', 'warn'],
 }
 
-/** A newer device may know a state that this one doesn't. */
-export function stateLabel(state: string, language: string): string {
-  return states[state]?.[language === 'rw' ? 1 : 0] ?? state.replaceAll('_', ' ')
-}
+export const stateLabel = (state: string, language: string) => labelAmong(states, state, language)
 
 /** Where an order, an invoice, a sale, an assignment or a return stands. */
 export function OrderBadge({ state }: { readonly state: string }) {
-  const { lang } = useText()
-  return <Badge tone={states[state]?.[2]}>{stateLabel(state, lang)}</Badge>
+  return <BadgeAmong states={states} state={state} />
 }

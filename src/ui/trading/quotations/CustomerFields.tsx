@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { NamedCustomer } from '../../../quotations/customers.ts'
 import { Button, Field, Segmented, SelectField, toast, useApi, useFields, useSession } from '../../kit/index.ts'
+import { dotted } from '../words.tsx'
 import type { CustomerMode } from './draft.ts'
 import type { DraftFields } from './QuotationEditor.tsx'
 import type { SectionProps } from './QuotationRecord.tsx'
@@ -10,7 +11,7 @@ interface Props extends Pick<SectionProps, 'run' | 'busy'> {
   readonly customers: readonly NamedCustomer[]
 }
 
-const withPhone = ({ name, phone }: NamedCustomer) => (phone ? `${name} · ${phone}` : name)
+const withPhone = ({ name, phone }: NamedCustomer) => dotted(name, phone)
 
 /** To whom the quotation goes: nobody yet, one of the register, or one who is registered on the spot. */
 export function CustomerFields({ form: { values, set }, customers: loaded, run, busy }: Props) {

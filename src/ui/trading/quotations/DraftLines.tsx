@@ -1,20 +1,16 @@
 import type { ReactNode } from 'react'
 import { longestTexts } from '../../../shared/intake/rows.ts'
-import type { QuotationLineKind } from '../../../shared/quotations.ts'
 import {
   Button,
   type Column,
-  DataTable,
   Field,
-  IconButton,
   NumberField,
-  PaginationBar,
   ProductPicker,
   Select,
   TextAreaField,
-  usePaged,
   useText,
 } from '../../kit/index.ts'
+import { FormLines, type LineRow } from '../tables.tsx'
 import { type DraftChoices, type QuotationDraftLine, withKind, withLineAdded, withProduct } from './draft.ts'
 import type { DraftFields } from './QuotationEditor.tsx'
 
@@ -27,57 +23,50 @@ interface Props {
   readonly children: ReactNode
 }
 
-interface Row {
-  readonly line: QuotationDraftLine
-  /** Its place in the whole draft. */
-  readonly index: number
-}
+type Row = LineRow<QuotationDraftLine>
 
 export function DraftLines({ form, choices, busy, onImport, children }: Props) {
   const { l } = useText()
   const { lines, original } = form.values
   const columns = useColumns(form, choices)
-  const { visible, bar } = usePaged(lines.map((line, index) => ({ line, index })))
-  const add = (kind: QuotationLineKind) => {
-    const added = withLineAdded(lines, kind)
-    form.set({ lines: added })
-    bar.onPage(Math.ceil(added.length / bar.pageSize))
-  }
-  const title = l('Quote lines', 'Imirongo ya devis')
   return (
-    <div className="quotation-lines">
-      <div className="form-part stack">
-        <div className="row wrap">
-          <h3 className="grow">{title}</h3>
+    <FormLines
+      title={l('Quote lines', 'Imirongo ya devis')}
+      className="quotation-lines"
+      lines={lines}
+      onLines={(lines) => form.set({ lines })}
+      columns={columns}
+      fewest={1}
+      actions={(grow) => (
+        <>
           <Button size="small" icon="csv" disabled={busy} onClick={onImport}>
             {l('Upload / paste quote lines', 'Injiza imirongo ya devis')}
           </Button>
-          <Button size="small" icon="add" disabled={busy} onClick={() => add('catalog')}>
+          <Button size="small" icon="add" disabled={busy} onClick={() => grow(withLineAdded(lines, 'catalog'))}>
             {l('Catalog line', 'Igicuruzwa kiri muri kataloge')}
           </Button>
-          <Button size="small" disabled={busy} onClick={() => add('non_catalog_good')}>
+          <Button size="small" disabled={busy} onClick={() => grow(withLineAdded(lines, 'non_catalog_good'))}>
             {l('+ Other goods', '+ Ibindi bicuruzwa')}
           </Button>
-          <Button size="small" disabled={busy} onClick={() => add('service')}>
+          <Button size="small" disabled={busy} onClick={() => grow(withLineAdded(lines, 'service'))}>
             {l('+ Service', '+ Serivisi')}
           </Button>
+        </>
+      )}
+    >
+      {children}
+      {original && (
+        <div className="notice info row" role="status">
+          <p className="grow">
+            {l('Original to retain: ', 'Umwimerere uzabikwa: ')}
+            <b>{original.name}</b>
+          </p>
+          <Button size="small" onClick={() => form.set({ original: undefined })}>
+            {l('Remove', 'Kuraho')}
+          </Button>
         </div>
-        {children}
-        {original && (
-          <div className="notice info row" role="status">
-            <p className="grow">
-              {l('Original to retain: ', 'Umwimerere uzabikwa: ')}
-              <b>{original.name}</b>
-            </p>
-            <Button size="small" onClick={() => form.set({ original: undefined })}>
-              {l('Remove', 'Kuraho')}
-            </Button>
-          </div>
-        )}
-      </div>
-      <DataTable label={title} columns={columns} rows={visible} rowKey={({ index }) => index} empty={null} />
-      {lines.length > Math.min(25, bar.pageSize) && <PaginationBar {...bar} />}
-    </div>
+      )}
+    </FormLines>
   )
 }
 
@@ -166,17 +155,6 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
         ) : (
           <span className="quotation-beside muted">{l('Direct quote', 'Devis iturutse ku bisabwa')}</span>
         ),
-    },
-    {
-      actions: true,
-      hidden: lines.length < 2,
-      cell: ({ index }) => (
-        <IconButton
-          icon="close"
-          label={l('Remove', 'Kuraho')}
-          onClick={() => set({ lines: lines.toSpliced(index, 1) })}
-        />
-      ),
     },
   ]
 }

@@ -14,6 +14,7 @@ import {
   usePageError,
   useSession,
 } from '../../kit/index.ts'
+import { taxProfileName } from '../words.tsx'
 import { CustomerFields } from './CustomerFields.tsx'
 import { DraftLines } from './DraftLines.tsx'
 import {
@@ -27,7 +28,6 @@ import {
 } from './draft.ts'
 import { QuotationItemMatcher } from './QuotationItemMatcher.tsx'
 import type { OwnQuotation } from './QuotationRecord.tsx'
-import { formatTaxRate } from './words.ts'
 
 interface Props {
   /** None for a new quotation. */
@@ -156,7 +156,7 @@ function Terms({ form, choices }: { readonly form: DraftFields; readonly choices
         label={l('Tax profile', 'Uburyo bw’umusoro')}
         options={[
           ['', l('No tax', 'Nta musoro')],
-          ...taxProfiles.map(({ id, name, rateBps }) => [String(id), `${name} · ${formatTaxRate(rateBps)}`] as const),
+          ...taxProfiles.map((profile) => [String(profile.id), taxProfileName(profile)] as const),
         ]}
         {...field('taxProfileId')}
       />

@@ -16,6 +16,7 @@ import {
 } from '../../kit/index.ts'
 import { ReviewPager } from '../intake/IntakeReview.tsx'
 import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
+import { dotted } from '../words.tsx'
 import type { CatalogItem, QuotationDraftLine } from './draft.ts'
 import {
   hasForeignPrices,
@@ -84,7 +85,7 @@ function Review(props: Props & { readonly proposal: Proposal; readonly onBack: (
   const name = l('Match quotation items', 'Huza ibikenewe muri devis')
   const source = proposal.original?.name ?? l('Manual / pasted items', 'Ibyanditswe')
   return (
-    <fieldset className="intake quotation-matcher" aria-label={name} disabled={busy}>
+    <fieldset className="bare intake quotation-matcher" aria-label={name} disabled={busy}>
       <Panel
         flush
         title={l(
@@ -150,9 +151,7 @@ function useColumns(
     { title: '#', cell: (row) => said(row.sourceRow) },
     {
       title: l('Source requirement', 'Ibikenewe'),
-      cell: (row) => (
-        <TwoLines title={row.description} detail={[row.specification, row.unit].filter(Boolean).join(' · ')} />
-      ),
+      cell: (row) => <TwoLines title={row.description} detail={dotted(row.specification, row.unit)} />,
     },
     {
       title: kindTitle,

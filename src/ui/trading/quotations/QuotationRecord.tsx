@@ -1,7 +1,7 @@
 import type { QuotationLine, QuotationPayload } from '../../../quotations/content.ts'
 import type { QuotationFormat } from '../../../quotations/document.ts'
 import type { ListedQuotation } from '../../../quotations/register.ts'
-import { formatFxRate } from '../../../shared/format/numbers.ts'
+import { formatFxRate, formatTaxRate } from '../../../shared/format/numbers.ts'
 import {
   allowedTransitions,
   lineKindNames,
@@ -10,27 +10,25 @@ import {
 } from '../../../shared/quotations.ts'
 import { formatDay } from '../../kit/format/dates.ts'
 import {
-  Badge,
   Button,
   type Column,
-  DataTable,
   Facts,
   Menu,
   MetricCard,
   Notice,
-  PaginationBar,
   Panel,
   saveExport,
   TwoLines,
   toast,
   useApi,
-  usePaged,
   useSession,
 } from '../../kit/index.ts'
 import { OriginalList } from '../intake/OriginalList.tsx'
+import { PagedTable } from '../tables.tsx'
+import { dotted } from '../words.tsx'
 import { ConversionPanel } from './ConversionPanel.tsx'
 import { CustomerOrderPanel, useQuotationOrder } from './CustomerOrderPanel.tsx'
-import { formatOriginalAmount, formatSnapshotBaseMoney, formatTaxRate, quotationStatusLabel } from './words.ts'
+import { formatOriginalAmount, formatSnapshotBaseMoney, QuotationStatusBadge, quotationStatusLabel } from './words.tsx'
 
 export type OwnQuotation = Extract<ListedQuotation, { local: true }>
 
@@ -46,25 +44,6 @@ export interface SectionProps {
 interface Props extends Omit<SectionProps, 'quotation'> {
   readonly quotation: ListedQuotation
   readonly onEdit: (draft: OwnQuotation) => void
-}
-
-const tones: { readonly [status in QuotationStatus]?: 'good' | 'warn' | 'danger' | 'info' } = {
-  presented: 'info',
-  accepted: 'good',
-  rejected: 'danger',
-  expired: 'warn',
-  cancelled: 'danger',
-  converted: 'good',
-}
-
-export function QuotationStatusBadge({ status }: { readonly status: QuotationStatus }) {
-  const { lang } = useSession()
-  const tone = tones[status]
-  return (
-    <Badge {...(tone && { tone })} {...(status === 'converted' && { icon: 'check' })}>
-      {quotationStatusLabel(status, lang)}
-    </Badge>
-  )
 }
 
 /** One quotation as it was frozen, with its next step on top. */
@@ -195,8 +174,8 @@ function NextSteps({ quotation, run, busy, onChanged, onEdit }: SectionProps & {
           className={status === 'cancelled' ? 'end' : undefined}
           title={obstacleTo(status)}
           disabled={busy || obstacleTo(status) !== undefined}
-          // The second half of a double click would land on the next status, which can't be taken back.
-          onClick={(event) => event.detail < 2 && move(status)}
+          once
+          onClick={() => move(status)}
         >
           {quotationStatusLabel(status, lang)}
         </Button>
@@ -235,7 +214,6 @@ function Downloads({ quotation: { id: quotationId }, run, busy }: SectionProps) 
 
 function Lines({ lines }: { readonly lines: readonly QuotationLine[] }) {
   const { l } = useSession()
-  const { visible, bar } = usePaged(lines)
   const amounts = [
     [l('Unit price', 'Igiciro kuri kimwe'), 'unit_price_money_snapshot'],
     [l('Net', 'Mbere y’umusoro'), 'net_money_snapshot'],
@@ -247,7 +225,7 @@ function Lines({ lines }: { readonly lines: readonly QuotationLine[] }) {
       title: l('Item', 'Ikintu'),
       cell: ({ product_name, unit, kind, specification }) => (
         <>
-          <TwoLines title={product_name} detail={[unit, lineKindNames[kind]].filter(Boolean).join(' · ')} />
+          <TwoLines title={product_name} detail={dotted(unit, lineKindNames[kind])} />
           {specification && <p className="quotation-specification muted small">{specification}</p>}
         </>
       ),
@@ -262,8 +240,7 @@ function Lines({ lines }: { readonly lines: readonly QuotationLine[] }) {
   const title = l('Quote lines', 'Imirongo ya devis')
   return (
     <Panel title={title} flush>
-      <DataTable label={title} columns={columns} rows={visible} rowKey={(line) => lines.indexOf(line)} empty={null} />
-      {lines.length > 25 && <PaginationBar {...bar} />}
+      <PagedTable label={title} columns={columns} rows={lines} empty={null} />
     </Panel>
   )
 }

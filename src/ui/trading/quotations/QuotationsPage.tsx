@@ -9,7 +9,6 @@ import {
   EmptyState,
   MetricCard,
   Page,
-  PaginationBar,
   Panel,
   Register,
   RegisterRows,
@@ -19,10 +18,12 @@ import {
   usePages,
   useSession,
 } from '../../kit/index.ts'
+import { Pager } from '../tables.tsx'
+import { dotted } from '../words.tsx'
 import type { DraftChoices } from './draft.ts'
 import { QuotationEditor } from './QuotationEditor.tsx'
-import { type OwnQuotation, QuotationRecord, QuotationStatusBadge } from './QuotationRecord.tsx'
-import { formatOriginalAmount } from './words.ts'
+import { type OwnQuotation, QuotationRecord } from './QuotationRecord.tsx'
+import { formatOriginalAmount, QuotationStatusBadge } from './words.tsx'
 
 /** The editor knows by itself which draft it edits: the register's choice may change under it. */
 interface Editing {
@@ -83,7 +84,7 @@ export function QuotationsPage() {
                 actions={data && <Badge>{`${data.total}${l(' records', ' inyandiko')}`}</Badge>}
               >
                 <Rows rows={data?.rows} chosen={chosen} onChoose={setWanted} />
-                {data && data.total > Math.min(25, pageSize) && <PaginationBar {...bar(data.total)} />}
+                {data && <Pager {...bar(data.total)} />}
               </Panel>
             }
           >
@@ -174,12 +175,12 @@ function Rows({ rows, chosen, onChoose }: RowsProps) {
       show={({ quoteNumber, payload, status, local }) => ({
         title: quoteNumber,
         figure: formatOriginalAmount(payload.gross_money_snapshot),
-        detail: [
+        detail: dotted(
           payload.customer_name || l('No customer linked', 'Nta mukiriya uhujweho'),
           local
             ? l('Authority / local', 'Icyemezo kiri kuri iki gikoresho')
             : l('Synced view', 'Ibyahujwe n’ikindi gikoresho'),
-        ].join(' · '),
+        ),
         state: <QuotationStatusBadge status={status} />,
       })}
       empty={

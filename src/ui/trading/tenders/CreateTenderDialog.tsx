@@ -2,7 +2,7 @@ import type { ExchangeRateSource } from '../../../business/money/snapshots.ts'
 import type { ProjectedTender } from '../../../shared/tenders/submissions.ts'
 import { DateField, Dialog, Field, NumberField, type Option, SelectField, useApi, useFields } from '../../kit/index.ts'
 import { currencyOptions } from '../../selling/purchases/paymentFields.tsx'
-import { formatTaxRate } from '../quotations/words.ts'
+import { taxProfileName } from '../words.tsx'
 import { withId } from './suggestions.ts'
 import { currencyTerms, type TenderChoices } from './useTenderChoices.ts'
 import { useTenderText } from './words.tsx'
@@ -78,7 +78,7 @@ export function CreateTenderDialog({ form: { values, field, set }, choices, onCr
       submitLabel={title}
       onSubmit={create}
     >
-      <fieldset className="fields tender-fields" disabled={busy}>
+      <fieldset className="fields bare" disabled={busy}>
         <Field label={l('Title', 'Umutwe w’isoko')} wide required maxLength={180} {...field('title')} />
         <SelectField
           label={l('Customer / entity', 'Umukiriya / urwego')}
@@ -126,7 +126,7 @@ export function CreateTenderDialog({ form: { values, field, set }, choices, onCr
         <SelectField
           label={l('Tax profile', 'Uburyo bw’umusoro')}
           wide
-          options={profiles.map(({ id, name, rateBps }): Option => [String(id), `${name} · ${formatTaxRate(rateBps)}`])}
+          options={profiles.map((profile): Option => [String(profile.id), taxProfileName(profile)])}
           {...field('taxProfileId')}
           value={String(profile?.id ?? '')}
         />

@@ -15,6 +15,7 @@ import {
   useText,
 } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
+import { dotted } from '../words.tsx'
 import { type TenderNextStep, tenderNextStep } from './nextStep.ts'
 import { availableTenderDocuments } from './printable.ts'
 import { DeliverySection } from './sections/DeliverySection.tsx'
@@ -136,7 +137,7 @@ export function TenderWorkspace({ shown, section, retry, onChanged, onSection, o
         <Page
           eyebrow={tender.tenderNumber}
           title={tender.title}
-          subtitle={[tender.procuringEntity, tender.reference].filter(Boolean).join(' · ')}
+          subtitle={dotted(tender.procuringEntity, tender.reference)}
           actions={
             <>
               <DocumentFormatSelect value={format} onChange={setFormat} disabled={busy} />
@@ -168,7 +169,11 @@ function TenderPrintMenu() {
   const title = l('Print / Download', 'Sohora')
   return (
     <Menu label={title} text={title}>
-      <fieldset className="tender-papers" aria-label={l('Available documents', 'Inyandiko zihari')} disabled={busy}>
+      <fieldset
+        className="bare tender-papers"
+        aria-label={l('Available documents', 'Inyandiko zihari')}
+        disabled={busy}
+      >
         {availableTenderDocuments(tender, access).map(({ kind, label, recordId }) => (
           <Button key={label[0]} look="text" onClick={() => exportPaper(kind, recordId)}>
             {l(...label)}

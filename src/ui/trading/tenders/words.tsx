@@ -1,7 +1,8 @@
 import type { TenderDelivery, TenderInvoiceBalance } from '../../../shared/tenders/records.ts'
 import type { TenderFulfilmentMode, TenderReadiness, TenderStatus } from '../../../shared/tenders/vocabulary.ts'
-import { Badge, useText } from '../../kit/index.ts'
+import { useText } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
+import { BadgeAmong, invoiceStates, labelAmong, type States } from '../words.tsx'
 import { type TenderText, tenderText } from './texts.ts'
 
 /** `say` takes the workspace's own texts by their English. */
@@ -10,13 +11,13 @@ export function useTenderText() {
   return { ...text, say: (english: TenderText) => tenderText(english, text.lang === 'rw') }
 }
 
-export const tenderStatusLabels: Readonly<Record<TenderStatus, Bilingual>> = {
+const tenderStatuses: States<TenderStatus> = {
   draft: ['Preparing', 'Gutegura'],
-  submitted: ['Submitted', 'Byatanzwe'],
-  evaluation: ['Evaluation', 'Birimo gusuzumwa'],
-  won: ['Won / To supply', 'Byatsindiwe / Gutanga'],
-  lost: ['Lost', 'Ntibyatsinzwe'],
-  cancelled: ['Cancelled', 'Byahagaritswe'],
+  submitted: ['Submitted', 'Byatanzwe', 'info'],
+  evaluation: ['Evaluation', 'Birimo gusuzumwa', 'info'],
+  won: ['Won / To supply', 'Byatsindiwe / Gutanga', 'good'],
+  lost: ['Lost', 'Ntibyatsinzwe', 'danger'],
+  cancelled: ['Cancelled', 'Byahagaritswe', 'danger'],
   closed: ['Closed', 'Byarangiye'],
 }
 
@@ -31,45 +32,25 @@ export const NON_CATALOG: Bilingual = ['Non-catalog physical requirement', 'Igik
 
 type Progress = TenderReadiness | TenderDelivery['status'] | TenderInvoiceBalance['status']
 
-const tenderProgressLabels: Readonly<Record<Progress, Bilingual>> = {
-  ready_for_delivery: ['Ready for delivery', 'Biteguye gutangwa'],
-  fully_available: ['Stock available', 'Birahari mu bubiko'],
-  partially_available: ['Partly available', 'Bimwe birahari'],
-  awaiting_supplier: ['Awaiting supply', 'Bitegereje kuboneka'],
-  fulfilled: ['Delivered', 'Byatanzwe'],
-  dispatched: ['Dispatched', 'Byoherejwe'],
-  accepted: ['Accepted', 'Byakiriwe'],
-  rejected: ['Rejected', 'Byanzwe'],
-  unpaid: ['Unpaid', 'Ntibirishyurwa'],
-  part_paid: ['Partly paid', 'Byishyuwe igice'],
-  paid: ['Paid', 'Byishyuwe'],
-  cancelled: ['Cancelled', 'Byahagaritswe'],
+const progressStates: States<Progress> = {
+  ready_for_delivery: ['Ready for delivery', 'Biteguye gutangwa', 'good'],
+  fully_available: ['Stock available', 'Birahari mu bubiko', 'info'],
+  partially_available: ['Partly available', 'Bimwe birahari', 'warn'],
+  awaiting_supplier: ['Awaiting supply', 'Bitegereje kuboneka', 'warn'],
+  fulfilled: ['Delivered', 'Byatanzwe', 'good'],
+  dispatched: ['Dispatched', 'Byoherejwe', 'info'],
+  accepted: ['Accepted', 'Byakiriwe', 'good'],
+  rejected: ['Rejected', 'Byanzwe', 'danger'],
+  ...invoiceStates,
+  cancelled: ['Cancelled', 'Byahagaritswe', 'danger'],
 }
 
-const tones: { readonly [code in TenderStatus | Progress]?: 'good' | 'warn' | 'danger' | 'info' } = {
-  submitted: 'info',
-  evaluation: 'info',
-  won: 'good',
-  lost: 'danger',
-  cancelled: 'danger',
-  ready_for_delivery: 'good',
-  fully_available: 'info',
-  partially_available: 'warn',
-  awaiting_supplier: 'warn',
-  fulfilled: 'good',
-  dispatched: 'info',
-  accepted: 'good',
-  rejected: 'danger',
-  unpaid: 'warn',
-  part_paid: 'warn',
-  paid: 'good',
-}
+const states = { ...tenderStatuses, ...progressStates }
 
-const stateLabels = { ...tenderStatusLabels, ...tenderProgressLabels }
+export const tenderStatusLabel = (status: TenderStatus, language: string) =>
+  labelAmong(tenderStatuses, status, language)
 
 /** Where a tender, a line, a delivery or an invoice stands. */
 export function StateBadge({ state }: { readonly state: TenderStatus | Progress }) {
-  const { l } = useText()
-  const label: Bilingual | undefined = stateLabels[state]
-  return <Badge tone={tones[state]}>{label ? l(...label) : state.replaceAll('_', ' ')}</Badge>
+  return <BadgeAmong states={states} state={state} />
 }

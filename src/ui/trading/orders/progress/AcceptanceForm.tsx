@@ -10,9 +10,10 @@ import {
   useApi,
   useFields,
 } from '../../../kit/index.ts'
+import { dotted } from '../../words.tsx'
 import { choices, Form, Task } from '../parts.tsx'
 import type { OrderLinks } from '../records.ts'
-import { dotted, measured, useOrderText } from '../words.tsx'
+import { measured, useOrderText } from '../words.tsx'
 import type { Progress } from './progress.ts'
 
 export interface Requirement {

@@ -14,10 +14,11 @@ import {
   usePageError,
   useSession,
 } from '../../../kit/index.ts'
-import { PagedTable } from '../../tenders/sections/parts.tsx'
+import { PagedTable } from '../../tables.tsx'
+import { dotted } from '../../words.tsx'
 import { Entries } from '../parts.tsx'
 import type { OrderBilling, OrderInvoice } from '../records.ts'
-import { dotted, invoiceMoney, OrderBadge, stateLabel, useOrderText } from '../words.tsx'
+import { invoiceMoney, OrderBadge, stateLabel, useOrderText } from '../words.tsx'
 import { InvoiceForm, PaymentForm } from './billingForms.tsx'
 import { CustomerOrderCorrectionsPanel } from './CorrectionsPanel.tsx'
 import type { Progress } from './progress.ts'

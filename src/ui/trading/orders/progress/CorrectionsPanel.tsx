@@ -1,10 +1,11 @@
 import { todayIsoDate } from '../../../kit/format/dates.ts'
 import { Field, NumberField, SelectField, toast, useApi, useFields } from '../../../kit/index.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
+import { dotted } from '../../words.tsx'
 import { parseInvoiceAmountMinor } from '../amounts.ts'
 import { choices, Form, Task } from '../parts.tsx'
 import type { OrderBilling } from '../records.ts'
-import { dotted, measured, useOrderText } from '../words.tsx'
+import { measured, useOrderText } from '../words.tsx'
 import { droppedByReading, type Progress } from './progress.ts'
 
 const typed = { quantity: '', reason: '', amount: '', reference: '' }

@@ -11,9 +11,10 @@ import {
   useSession,
 } from '../../../kit/index.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
+import { dotted } from '../../words.tsx'
 import { choices, Entries, Form, Task } from '../parts.tsx'
 import type { OrderReturns } from '../records.ts'
-import { dotted, measured, useOrderText } from '../words.tsx'
+import { measured, useOrderText } from '../words.tsx'
 import { type BuiltRequest, droppedByReading, type Progress, returnSources } from './progress.ts'
 
 type Action = 'return' | 'replacement' | 'writeoff' | 'repair_usable'

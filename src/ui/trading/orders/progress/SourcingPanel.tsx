@@ -1,8 +1,9 @@
 import { Field, NumberField, type Option, SelectField, useApi, useFields, useSession } from '../../../kit/index.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
+import { dotted } from '../../words.tsx'
 import { choices, Entries, Form, Task } from '../parts.tsx'
 import type { OrderSourcing } from '../records.ts'
-import { dotted, measured, stateLabel, useOrderText } from '../words.tsx'
+import { measured, stateLabel, useOrderText } from '../words.tsx'
 import { type BuiltRequest, droppedByReading, type Progress } from './progress.ts'
 
 type Action = 'assignSourcing' | 'updateSourcing' | 'linkReceipt'

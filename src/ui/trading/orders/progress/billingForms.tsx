@@ -2,10 +2,11 @@ import { minorToDecimalStringV24 } from '../../../../shared/money.ts'
 import { todayIsoDate } from '../../../kit/format/dates.ts'
 import { Checkbox, DateField, Field, NumberField, SelectField, toast, useApi, useFields } from '../../../kit/index.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
+import { dotted } from '../../words.tsx'
 import { parseInvoiceAmountMinor } from '../amounts.ts'
 import { choices, Form, Task } from '../parts.tsx'
 import type { OrderBilling } from '../records.ts'
-import { dotted, invoiceMoney, measured, useOrderText } from '../words.tsx'
+import { invoiceMoney, measured, useOrderText } from '../words.tsx'
 import { droppedByReading, type Progress } from './progress.ts'
 
 export function InvoiceForm({ order, lines, refresh }: Progress & Pick<OrderBilling, 'lines'>) {

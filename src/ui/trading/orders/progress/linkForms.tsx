@@ -1,10 +1,12 @@
 /** The forms that tie to an order what was recorded elsewhere: a tender's deliveries and invoices, and a till's sale. */
+
 import { useState } from 'react'
 import { formatDateTime } from '../../../kit/format/dates.ts'
 import { Button, Checkbox, Field, NumberField, SelectField, useApi, useFields } from '../../../kit/index.ts'
+import { dotted } from '../../words.tsx'
 import { choices, Form, Task } from '../parts.tsx'
 import type { OrderLinks } from '../records.ts'
-import { dotted, measured, useOrderText } from '../words.tsx'
+import { measured, useOrderText } from '../words.tsx'
 import { chosenLine, openLines, type Requirement, RequirementField } from './AcceptanceForm.tsx'
 import type { OpenTender, Progress } from './progress.ts'
 

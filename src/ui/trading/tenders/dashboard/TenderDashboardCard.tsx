@@ -73,7 +73,7 @@ function TradingSummaryPanel({ onOpen }: Props) {
         </>
       }
     >
-      <div className="stack">
+      <div className="stack tender-summary">
         {error !== undefined && <Notice message={messageOf(error) + stale} />}
         {data && <Snapshot {...data} />}
         {!data && loading && (

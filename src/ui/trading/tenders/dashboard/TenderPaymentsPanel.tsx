@@ -26,7 +26,7 @@ export function TenderPaymentsPanel({ summary, onOpen }: Props) {
       description={`${formatDay(summary.from)} → ${formatDay(summary.to)}`}
       actions={onOpen && <OpenTenders onOpen={onOpen} />}
     >
-      <div className="stack">
+      <div className="stack tender-summary">
         {summary.balances.map((balance) => (
           <Balance key={`${balance.currencyCode}:${balance.precision}`} {...balance} />
         ))}

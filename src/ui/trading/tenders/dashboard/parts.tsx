@@ -1,3 +1,4 @@
+import '../tenders.css'
 import { tenderAccessV24 } from '../../../../shared/tenders/access.ts'
 import type { LoginResult } from '../../../bridge.ts'
 import { Button, useText } from '../../../kit/index.ts'

@@ -3,10 +3,11 @@ import type { TenderDelivery } from '../../../../shared/tenders/records.ts'
 import type { DeliveryOutcome } from '../../../../tenders/supply/outcomes.ts'
 import { formatDateTime } from '../../../kit/format/dates.ts'
 import { Checkbox, type Column, Panel, useApi } from '../../../kit/index.ts'
+import { PagedTable } from '../../tables.tsx'
 import { StateBadge, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
 import { DispatchEditor } from './DispatchEditor.tsx'
-import { Command, ExportButton, PagedTable } from './parts.tsx'
+import { Command, ExportButton } from './parts.tsx'
 import { TransitLosses } from './TransitLosses.tsx'
 
 export function DeliverySection() {

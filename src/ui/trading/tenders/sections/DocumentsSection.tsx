@@ -3,9 +3,10 @@ import type { TenderSubmissionRecord } from '../../../../shared/tenders/submissi
 import { formatDateTime } from '../../../kit/format/dates.ts'
 import { Checkbox, type Column, Field, Panel, TwoLines, useApi, useFields } from '../../../kit/index.ts'
 import { OriginalList } from '../../intake/OriginalList.tsx'
+import { PagedTable } from '../../tables.tsx'
 import { useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
-import { Editor, ExportButton, PagedTable } from './parts.tsx'
+import { Editor, ExportButton } from './parts.tsx'
 
 export function DocumentsSection() {
   const { tender, access } = useWorkspace()

@@ -1,4 +1,4 @@
-import type { Ref } from 'react'
+import { type Ref, useState } from 'react'
 import { formatQuantity } from '../../../../shared/format/numbers.ts'
 import { TENDER_FULFILMENT_MODES, type TenderFulfilmentMode } from '../../../../shared/tenders/vocabulary.ts'
 import {
@@ -108,10 +108,14 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
   )
 }
 
-/** Open for a stored line: its plan holds figures, which don't follow a new quantity by themselves. */
+/**
+ * Opens for a stored line: its plan holds figures, which don't follow a new quantity by themselves. It stays open, since
+ * "New line" keeps them.
+ */
 function SupplyPlan({ form: { values, field } }: Props) {
   const { l, say } = useTenderText()
   const { tender, isOwner } = useWorkspace()
+  const [open, setOpen] = useState(false)
   const isService = values.fulfilmentMode === 'service_non_stock'
   const costs = [
     isService
@@ -122,7 +126,11 @@ function SupplyPlan({ form: { values, field } }: Props) {
   ] as const
   if (isService && !isOwner) return null
   return (
-    <Disclosure title={l('Supply plan & optional costs', 'Gahunda yo gutanga n’ikiguzi')} open={values.lineId !== ''}>
+    <Disclosure
+      title={l('Supply plan & optional costs', 'Gahunda yo gutanga n’ikiguzi')}
+      open={open || values.lineId !== ''}
+      onToggle={setOpen}
+    >
       {!isService && (
         <div className="fields three">
           <NumberField label={say('What we already have')} placeholder={say('Auto')} {...field('expectedStockQty')} />

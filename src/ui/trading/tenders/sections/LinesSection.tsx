@@ -3,18 +3,12 @@ import { formatMinorExact, formatQuantity } from '../../../../shared/format/numb
 import type { TenderLine } from '../../../../shared/tenders/records.ts'
 import { type Column, newRequestId, Panel, TwoLines, useApi, useFields } from '../../../kit/index.ts'
 import { RequirementIntakePanel } from '../../intake/RequirementIntakePanel.tsx'
+import { PagedTable } from '../../tables.tsx'
 import { NON_CATALOG, StateBadge, tenderFulfilmentLabels, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
 import { LineEditor } from './LineEditor.tsx'
 import { blankLine, lineValues } from './lineForm.ts'
-import { Command, PagedTable } from './parts.tsx'
-
-/** Fixed when the panel opens, so that a second try is the same import. */
-interface IntakeContext {
-  readonly tenderId: number
-  readonly expectedRevision: number
-  readonly importId: string
-}
+import { Command } from './parts.tsx'
 
 export function LinesSection() {
   const api = useApi()
@@ -22,10 +16,11 @@ export function LinesSection() {
   const { tender, access, busy, changed } = useWorkspace()
   const form = useFields(blankLine)
   const editor = useRef<HTMLFormElement>(null)
-  const [intake, setIntake] = useState<IntakeContext>()
+  /** Made when the panel opens, so that a second try is the same import. */
+  const [importId, setImportId] = useState<string>()
   const drafting = access.canDraft && tender.status === 'draft'
-  // A line saved while the panel is open would raise the revision, and the reviewed rows could never be imported.
-  const editable = !intake && (drafting || (tender.status === 'won' && access.canEditContract))
+  // A line saved while the panel is open would lead the guided view away from the rows under review.
+  const editable = !importId && (drafting || (tender.status === 'won' && access.canEditContract))
 
   const edit = (line: TenderLine) => {
     form.set(lineValues(line, tender))
@@ -61,14 +56,16 @@ export function LinesSection() {
   const title = l('Requirements', 'Ibikenewe')
   return (
     <>
-      {intake && (
+      {importId && (
         <RequirementIntakePanel
           currencyPrecision={tender.currencyPrecision}
           busy={busy}
-          onCancel={() => setIntake(undefined)}
+          onCancel={() => setImportId(undefined)}
           onImport={async (rows, sourceDocument) => {
-            const answer = await api.tenders.importRequirements({ ...intake, rows, sourceDocument })
-            setIntake(undefined)
+            // Of the tender as it is shown now: a document ticked meanwhile must not cost the reviewed rows.
+            const into = { tenderId: tender.id, expectedRevision: tender.revision }
+            const answer = await api.tenders.importRequirements({ ...into, importId, rows, sourceDocument })
+            setImportId(undefined)
             changed(l('Requirements and original saved locally', 'Ibikenewe n’umwimerere byabitswe hano'), answer)
           }}
         />
@@ -80,13 +77,7 @@ export function LinesSection() {
           description={tender.lines.length === 0 && l('No requirements yet.', 'Nta bikenewe birandikwa.')}
           actions={
             drafting && (
-              <Command
-                icon="folder"
-                disabled={intake !== undefined}
-                onClick={() =>
-                  setIntake({ tenderId: tender.id, expectedRevision: tender.revision, importId: newRequestId() })
-                }
-              >
+              <Command icon="folder" disabled={importId !== undefined} onClick={() => setImportId(newRequestId())}>
                 {l('Upload document / enter requirements', 'Shyiramo inyandiko / andika ibikenewe')}
               </Command>
             )

@@ -1,10 +1,11 @@
 import { formatMinorExact } from '../../../../shared/format/numbers.ts'
 import type { TenderInvoiceBalance } from '../../../../shared/tenders/records.ts'
-import { type Column, Panel } from '../../../kit/index.ts'
+import { type Column, Panel, TwoLines } from '../../../kit/index.ts'
+import { PagedTable } from '../../tables.tsx'
 import { StateBadge, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
 import { CollectionEditor, CorrectionEditor, InvoiceEditor } from './moneyEditors.tsx'
-import { ExportButton, PagedTable } from './parts.tsx'
+import { ExportButton } from './parts.tsx'
 
 export function MoneySection() {
   const { access, isOwner, guided } = useWorkspace()
@@ -32,9 +33,9 @@ function Invoices() {
         {say(text)} <span className="whole">{baseMoney(amount)}</span>
       </p>
     )
+  // Two columns hold two things each, or what is outstanding would be out of sight in a small window.
   const columns: Column<TenderInvoiceBalance>[] = [
     {
-      // One column: behind four amounts the status would be out of sight in a small window.
       title: `${say('Invoice')} / ${say('Status')}`,
       cell: (invoice) => (
         <>
@@ -46,11 +47,15 @@ function Invoices() {
       ),
     },
     {
-      title: say('Gross'),
+      title: `${say('Gross')} / ${say('Base value')}`,
       number: true,
-      cell: (invoice) => formatMinorExact(invoice.gross_minor, invoice.currency_code, invoice.currency_precision),
+      cell: (invoice) => (
+        <TwoLines
+          title={formatMinorExact(invoice.gross_minor, invoice.currency_code, invoice.currency_precision)}
+          detail={invoice.currency_code !== tender.baseCurrency && baseMoney(invoice.gross_base)}
+        />
+      ),
     },
-    { title: say('Base value'), number: true, cell: (invoice) => baseMoney(invoice.gross_base) },
     { title: say('Paid'), number: true, cell: (invoice) => baseMoney(invoice.paid_base) },
     { title: say('Outstanding'), number: true, cell: (invoice) => baseMoney(invoice.outstanding_base) },
     {

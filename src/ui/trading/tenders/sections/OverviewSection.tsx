@@ -5,10 +5,11 @@ import type { TenderLine } from '../../../../shared/tenders/records.ts'
 import { isWithBuyer, type TenderStatus, tenderStatusTransitions } from '../../../../shared/tenders/vocabulary.ts'
 import { type Column, Field, MetricCard, Panel, TwoLines, useApi } from '../../../kit/index.ts'
 import type { Bilingual } from '../../../text/texts.ts'
+import { PagedTable } from '../../tables.tsx'
 import { formatBpsPercent, outstandingOf } from '../amounts.ts'
-import { StateBadge, tenderFulfilmentLabels, tenderStatusLabels, useTenderText } from '../words.tsx'
+import { StateBadge, tenderFulfilmentLabels, tenderStatusLabel, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
-import { Command, Editor, ExportButton, PagedTable } from './parts.tsx'
+import { Command, Editor, ExportButton } from './parts.tsx'
 
 export function OverviewSection() {
   return (
@@ -105,11 +106,11 @@ const moves: { readonly [status in TenderStatus]?: Move } = {
 
 function Actions() {
   const api = useApi()
-  const { l, say } = useTenderText()
+  const { l, lang, say } = useTenderText()
   const { tender, access, guided, change, goTo } = useWorkspace()
   const { id: tenderId, revision: expectedRevision } = tender
   const moveTo = (status: TenderStatus) =>
-    change(l('Tender moved to ', 'Isoko ryimuriwe kuri ') + l(...tenderStatusLabels[status]), () =>
+    change(l('Tender moved to ', 'Isoko ryimuriwe kuri ') + tenderStatusLabel(status, lang), () =>
       api.tenders.setStatus({ tenderId, status, expectedRevision }),
     )
   const reserve = () => change(say('Stock commitments refreshed'), () => api.tenders.reserve({ tenderId }))

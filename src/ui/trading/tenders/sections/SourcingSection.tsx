@@ -12,13 +12,15 @@ import {
   SelectField,
   useApi,
 } from '../../../kit/index.ts'
+import { PagedTable } from '../../tables.tsx'
+import { dotted } from '../../words.tsx'
 import { parseTenderAmountMinor } from '../amounts.ts'
 import { goodsLines, quantityToBuy, suggestQuote, withId } from '../suggestions.ts'
 import { useSuggestedDraft } from '../useSuggestedDraft.ts'
 import { currencyTerms, precisionOf } from '../useTenderChoices.ts'
 import { useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
-import { CurrencyFields, Editor, knownRate, lineName, PagedTable } from './parts.tsx'
+import { CurrencyFields, Editor, knownRate, lineName } from './parts.tsx'
 
 export function SourcingSection() {
   const { l, say } = useTenderText()
@@ -91,7 +93,7 @@ function QuoteEditor() {
     })
   }
   const suppliers = choices.suppliers.map(
-    ({ id, name, preferredCurrency }): Option => [String(id), [name, preferredCurrency].filter(Boolean).join(' · ')],
+    ({ id, name, preferredCurrency }): Option => [String(id), dotted(name, preferredCurrency)],
   )
   return (
     <Editor

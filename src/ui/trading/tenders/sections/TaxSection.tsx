@@ -1,3 +1,4 @@
+import { formatTaxRate } from '../../../../shared/format/numbers.ts'
 import { emptyTaxProfile } from '../../../backoffice/settings/panels/taxProfileForm.ts'
 import { formatDay, utcTodayIsoDate } from '../../../kit/format/dates.ts'
 import {
@@ -12,11 +13,11 @@ import {
   useApi,
   useFields,
 } from '../../../kit/index.ts'
-import { formatTaxRate } from '../../quotations/words.ts'
+import { PagedTable } from '../../tables.tsx'
 import type { TenderChoices } from '../useTenderChoices.ts'
 import { useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
-import { Editor, PagedTable } from './parts.tsx'
+import { Editor } from './parts.tsx'
 
 export function TaxSection() {
   const { l, say } = useTenderText()

@@ -24,13 +24,16 @@ export function InvoiceEditor() {
   const { values, field, set, clearEdits } = useSuggestedDraft(tender, suggestInvoice)
   if (tender.status !== 'won' || !offers('invoice')) return null
 
-  const create = async () =>
-    api.tenders.invoice({
+  const create = async () => {
+    // An invoice can't be taken back, and one of nothing would let the tender be closed unbilled.
+    if (!values.gross.trim()) throw new Error('Enter a valid amount')
+    return api.tenders.invoice({
       tenderId: tender.id,
       grossMinor: parseTenderAmountMinor(values.gross, precisionOf(choices, values.currencyCode)),
       ...currencyTerms(choices, values),
       dueDate: values.dueDate || null,
     })
+  }
   return (
     <Editor
       title={say('Create invoice')}

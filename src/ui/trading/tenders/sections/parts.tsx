@@ -1,17 +1,8 @@
 /** What the sections of a tender are made of. */
-import type { ComponentProps, FormEvent, MouseEvent, ReactNode, Ref } from 'react'
+import type { ComponentProps, FormEvent, ReactNode, Ref } from 'react'
 import type { TenderLine } from '../../../../shared/tenders/records.ts'
 import type { TenderDocumentType } from '../../../../shared/tenders/vocabulary.ts'
-import {
-  Button,
-  DataTable,
-  NumberField,
-  type Option,
-  PaginationBar,
-  Panel,
-  SelectField,
-  usePaged,
-} from '../../../kit/index.ts'
+import { Button, NumberField, type Option, Panel, SelectField } from '../../../kit/index.ts'
 import { tenderRateText } from '../amounts.ts'
 import type { CurrencyValues } from '../suggestions.ts'
 import { useTenderText } from '../words.tsx'
@@ -21,10 +12,9 @@ import { useWorkspace, type Workspace } from '../workspace.ts'
  * A button that waits while any command runs. The next step is on the screen before a double click ends, so its second
  * half is ignored: it would pay the rest of an invoice, or accept goods that have only just left.
  */
-export function Command({ disabled, onClick, ...button }: ComponentProps<typeof Button>) {
+export function Command({ disabled, ...button }: ComponentProps<typeof Button>) {
   const { busy } = useWorkspace()
-  const press = (event: MouseEvent<HTMLButtonElement>) => (event.detail > 1 ? event.preventDefault() : onClick?.(event))
-  return <Button {...button} disabled={busy || disabled} onClick={press} />
+  return <Button {...button} disabled={busy || disabled} once />
 }
 
 interface ExportProps {
@@ -75,7 +65,7 @@ export function Editor(props: EditorProps) {
       onSubmit={submit}
     >
       <Panel {...head} flush>
-        <fieldset className="stack tender-fields" disabled={busy || locked}>
+        <fieldset className="stack bare tender-fields" disabled={busy || locked}>
           {children}
         </fieldset>
         <footer className="row wrap">
@@ -86,21 +76,6 @@ export function Editor(props: EditorProps) {
         </footer>
       </Panel>
     </form>
-  )
-}
-
-const PAGE_SIZE = 25
-
-export function PagedTable<Row extends { readonly id: number | string }>({
-  rows,
-  ...table
-}: Omit<ComponentProps<typeof DataTable<Row>>, 'rowKey'>) {
-  const { visible, bar } = usePaged(rows ?? [], PAGE_SIZE)
-  return (
-    <>
-      <DataTable {...table} rows={rows && visible} rowKey={({ id }) => id} />
-      {bar.total > PAGE_SIZE && <PaginationBar {...bar} />}
-    </>
   )
 }
 

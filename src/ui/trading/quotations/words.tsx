@@ -1,20 +1,23 @@
 import type { QuotationMoneySnapshot } from '../../../quotations/content.ts'
 import type { QuotationStatus } from '../../../shared/quotations.ts'
 import { formatCurrencyMinor } from '../../kit/format/numbers.ts'
+import { BadgeAmong, labelAmong, type States } from '../words.tsx'
 
-const quotationStatusLabels: Readonly<Record<QuotationStatus, readonly [english: string, kinyarwanda: string]>> = {
+const statuses: States<QuotationStatus> = {
   draft: ['Draft', 'Inyandiko y’agateganyo'],
-  presented: ['Presented', 'Yashyikirijwe umukiriya'],
-  accepted: ['Accepted', 'Yemejwe'],
-  rejected: ['Rejected', 'Yanzwe'],
-  expired: ['Expired', 'Yarengeje igihe'],
-  cancelled: ['Cancelled', 'Yahagaritswe'],
-  converted: ['Converted', 'Yahinduwe igurisha'],
+  presented: ['Presented', 'Yashyikirijwe umukiriya', 'info'],
+  accepted: ['Accepted', 'Yemejwe', 'good'],
+  rejected: ['Rejected', 'Yanzwe', 'danger'],
+  expired: ['Expired', 'Yarengeje igihe', 'warn'],
+  cancelled: ['Cancelled', 'Yahagaritswe', 'danger'],
+  converted: ['Converted', 'Yahinduwe igurisha', 'good'],
 }
 
-/** A newer device may know a status that this one doesn't. */
-export function quotationStatusLabel(status: QuotationStatus, language: string): string {
-  return quotationStatusLabels[status]?.[language === 'rw' ? 1 : 0] ?? status
+export const quotationStatusLabel = (status: QuotationStatus, language: string) =>
+  labelAmong(statuses, status, language)
+
+export function QuotationStatusBadge({ status }: { readonly status: QuotationStatus }) {
+  return <BadgeAmong states={statuses} state={status} icon={status === 'converted' ? 'check' : undefined} />
 }
 
 /** Another device's quotation is shown as it arrived, so an amount may be missing. */
@@ -28,5 +31,3 @@ export function formatOriginalAmount(money: Snapshot): string {
 export function formatSnapshotBaseMoney(money: Snapshot): string {
   return formatCurrencyMinor(money?.base_amount_minor, money?.base_precision, money?.base_currency)
 }
-
-export const formatTaxRate = (rateBps: number | undefined) => `${((rateBps ?? 0) / 100).toFixed(2)}%`

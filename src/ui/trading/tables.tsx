@@ -1,0 +1,82 @@
+/** Most of these lists are short, and a few have 500 lines. */
+import type { ComponentProps, ReactNode } from 'react'
+import { type Column, DataTable, IconButton, PaginationBar, usePaged, useText } from '../kit/index.ts'
+
+const USUAL_PAGE = 25
+
+/** Absent under a short list, unless smaller pages were chosen: it is then the only way to the other rows. */
+export function Pager(bar: ComponentProps<typeof PaginationBar>) {
+  return bar.total > Math.min(USUAL_PAGE, bar.pageSize) && <PaginationBar {...bar} />
+}
+
+/** Rows without an id are told apart by their place. */
+export function PagedTable<Row extends object>({
+  rows,
+  ...table
+}: Omit<ComponentProps<typeof DataTable<Row>>, 'rowKey'>) {
+  const { visible, bar } = usePaged(rows ?? [])
+  const rowKey = (row: Row) => String('id' in row ? row.id : rows?.indexOf(row))
+  return (
+    <>
+      <DataTable {...table} rows={rows && visible} rowKey={rowKey} />
+      <Pager {...bar} />
+    </>
+  )
+}
+
+export interface LineRow<Line> {
+  readonly line: Line
+  /** Its place in the whole draft. */
+  readonly index: number
+}
+
+interface FormLinesProps<Line> {
+  readonly title: string
+  readonly className: string
+  readonly lines: readonly Line[]
+  readonly onLines: (lines: readonly Line[]) => void
+  readonly columns: readonly Column<LineRow<Line>>[]
+  /** So many lines can't be removed. */
+  readonly fewest?: number
+  /** Beside the title. `grow` takes the lines with one more, and turns to it. */
+  readonly actions: (grow: (lines: readonly Line[]) => void) => ReactNode
+  /** Between the title and the table. */
+  readonly children: ReactNode
+}
+
+/** The lines of a quotation or an order while they are typed. */
+export function FormLines<Line>(props: FormLinesProps<Line>) {
+  const { title, className, lines, onLines, columns, fewest = 0, actions, children } = props
+  const { l } = useText()
+  const { visible, bar } = usePaged(lines.map((line, index) => ({ line, index })))
+  const grow = (longer: readonly Line[]) => {
+    onLines(longer)
+    bar.onPage(Math.ceil(longer.length / bar.pageSize))
+  }
+  const removal: Column<LineRow<Line>> = {
+    actions: true,
+    hidden: lines.length <= fewest,
+    cell: ({ index }) => (
+      <IconButton icon="close" label={l('Remove', 'Kuraho')} onClick={() => onLines(lines.toSpliced(index, 1))} />
+    ),
+  }
+  return (
+    <div className={className}>
+      <div className="form-part stack">
+        <div className="row wrap">
+          <h3 className="grow">{title}</h3>
+          {actions(grow)}
+        </div>
+        {children}
+      </div>
+      <DataTable
+        label={title}
+        columns={[...columns, removal]}
+        rows={visible}
+        rowKey={({ index }) => index}
+        empty={null}
+      />
+      <Pager {...bar} />
+    </div>
+  )
+}

@@ -1,0 +1,37 @@
+/** How quotations, tenders and orders say the same things. */
+import type { ComponentProps } from 'react'
+import { formatTaxRate } from '../../shared/format/numbers.ts'
+import { Badge, useText } from '../kit/index.ts'
+
+export const dotted = (...parts: readonly (string | false | null | undefined)[]) => parts.filter(Boolean).join(' · ')
+
+export const taxProfileName = ({ name, rateBps }: { readonly name: string; readonly rateBps: number }) =>
+  dotted(name, formatTaxRate(rateBps))
+
+type State = readonly [english: string, kinyarwanda: string, tone?: ComponentProps<typeof Badge>['tone']]
+export type States<Code extends string = string> = Readonly<Record<Code, State>>
+
+export const invoiceStates: States<'unpaid' | 'part_paid' | 'paid'> = {
+  unpaid: ['Unpaid', 'Ntibirishyurwa', 'warn'],
+  part_paid: ['Partly paid', 'Byishyuwe igice', 'warn'],
+  paid: ['Paid', 'Byishyuwe', 'good'],
+}
+
+/** A newer device may know a state that this one doesn't. */
+export function labelAmong(states: States, state: string, language: string): string {
+  return states[state]?.[language === 'rw' ? 1 : 0] ?? state.replaceAll('_', ' ')
+}
+
+interface BadgeProps extends Pick<ComponentProps<typeof Badge>, 'icon'> {
+  readonly states: States
+  readonly state: string
+}
+
+export function BadgeAmong({ states, state, icon }: BadgeProps) {
+  const { lang } = useText()
+  return (
+    <Badge tone={states[state]?.[2]} icon={icon}>
+      {labelAmong(states, state, lang)}
+    </Badge>
+  )
+}
