@@ -62,11 +62,10 @@ async function exchange(link: Link, steps: readonly PassStep[]): Promise<void> {
   const { db } = link
   if (!(await runStage(link, steps, 'gate'))) return
   if (isSyncStopped(db)) return
-  const { last_error_code } = syncState(db)
   setState(db, { status: 'syncing', last_attempt_at: sqlTime() })
   await refreshCloudSharingV24(link, deviceCall)
   await runStage(link, steps, 'afterPolicy')
-  if (last_error_code === 'transport_error') releaseBackOff(db)
+  releaseBackOff(db)
   await seedIfNeeded(link)
   await queuePublications(link)
   await pushPending(link)

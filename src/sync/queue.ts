@@ -89,6 +89,7 @@ export function backOff(db: Db, failure: string): void {
   )
 }
 
+/** Whenever the server has answered: while the first events wait, those that build on them would overtake. */
 export function releaseBackOff(db: Db): void {
   run(
     db,

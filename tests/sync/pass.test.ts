@@ -103,6 +103,12 @@ test('without a network the events wait longer each time, and go at once when it
   }
   cloud.cutOff.clear()
   assert.partialDeepStrictEqual(await desktop.sync(), { status: 'up_to_date', lastError: null })
+
+  await sell()
+  cloud.failNext('/cloud-sharing', faults.noConnection)
+  await desktop.sync()
+  await enrol(cloud, desktop)
+  assert.equal((await desktop.sync()).pending, 0, 'also when a new enrolment has cleared the failure')
 })
 
 test('a refused batch is sent one by one, and only what is refused alone is set aside', async () => {
