@@ -2,7 +2,8 @@ import { type Db, get, run, tx } from '../db/sql.ts'
 import type { SyncEventEnvelope } from '../journal/events.ts'
 import { MUTABLE_CONFLICT_TYPES, versionRefusals } from '../journal/masterVersions.ts'
 import type { OutboxRow } from '../journal/outbox.ts'
-import { applyEntry, type Entry } from './inbox.ts'
+import { canonicalJson } from '../shared/canonicalJson.ts'
+import { applyEntry, applyInbox, type Entry, type InboxFailure } from './inbox.ts'
 import { closeQuarantine } from './quarantine.ts'
 import { setState, unblocked } from './state.ts'
 
@@ -72,7 +73,7 @@ export function masterDataConflictDetailsV24(db: Db): MasterDataConflict | null 
   }
 }
 
-/** The refused edits, and those made on top of them since, are never sent. */
+/** The refused edits, and those made on top of them since, are never sent. The record then takes whatever arrives. */
 function supersedeEdits(db: Db, { entity_type, entity_id }: OfRecord): void {
   const edits = `SELECT o.event_id FROM ${editsOfRecord} WHERE ${ofRecord}
     AND (o.status = 'pending' OR (o.status = 'quarantined' AND o.last_error IN ${versionRefusals}))`
@@ -84,22 +85,29 @@ function supersedeEdits(db: Db, { entity_type, entity_id }: OfRecord): void {
     entity_type,
     entity_id,
   )
+  run(db, 'DELETE FROM v2_entity_versions WHERE entity_type = ? AND entity_id = ?', entity_type, entity_id)
+}
+
+/**
+ * Applies a pulled event, and settles a conflict in which both sides say the same. Those are everyday: saving a product
+ * counts as an edit of its category, and saving a conversion as one of its unit.
+ */
+export function applyOrAgree(db: Db, entry: Entry): InboxFailure | undefined {
+  const failure = applyInbox(db, entry)
+  const local = failure?.errorCode === 'stale_entity_version' && refusedEdit(db, entry.event)
+  if (!local || canonicalJson(JSON.parse(local.payload_json)) !== canonicalJson(entry.event.payload)) return failure
+  return tx(db, () => {
+    supersedeEdits(db, entry.event)
+    return applyInbox(db, entry)
+  })
 }
 
 /** Settles the oldest conflict with the other device's version, and answers the next one. */
 export function resolveMasterDataConflictUseRemoteV24(db: Db): MasterDataConflict | null {
   const entry = oldestConflict(db)
   if (!entry) throw new Error('No resolvable master-data conflict is waiting')
-  const { event } = entry
   tx(db, () => {
-    supersedeEdits(db, event)
-    // Without a version of its own the record takes whatever arrives.
-    run(
-      db,
-      'DELETE FROM v2_entity_versions WHERE entity_type = ? AND entity_id = ?',
-      event.entity_type,
-      event.entity_id,
-    )
+    supersedeEdits(db, entry.event)
     applyEntry(db, entry)
     setState(db, { ...unblocked, status: 'syncing', last_error: null })
   })
