@@ -85,6 +85,11 @@ test('a phone gets a year of the books from its first minute on, and every older
     paymentMethod: 'momo',
     expenseDate: '2026-03-02',
   })
+  for (const day of ['2025-12-01', '2025-12-02'])
+    shop.sql(
+      `INSERT INTO business_day_closings (business_date, summary_json, closed_by) VALUES (?, '{"revenue":9}', 1)`,
+      day,
+    )
 
   const { snapshot, key, answer } = await exported(shop)
   assert.deepEqual(
@@ -107,9 +112,13 @@ test('a phone gets a year of the books from its first minute on, and every older
     customerCreditPayments: [{ receivableId, saleId, amount: 3000, receivedByName: 'grace' }],
     stockReceiptItems: [{ productName: 'Radio', quantity: 2 }],
     supplierPayables: [{ supplierName: 'Lake Farms', outstanding: 12_000, settlementStatus: 'credit' }],
-    reportSnapshots: [{ reportType: 'business_update', periodStart: '2026-03-02' }],
+    reportSnapshots: [
+      { reportType: 'business_update', periodStart: '2026-03-02' },
+      { reportType: 'daily_closing', periodEnd: '2025-12-02', payload: { revenue: 9 } },
+    ],
     activityFeed: [{ actionLabel: 'Sale Completed', actorRole: 'salesperson' }],
   })
+  assert.equal(snapshot.reportSnapshots.length, 2)
   assert.partialDeepStrictEqual(answer.counts, { staff: 2, products: 3, sales: 3, receivables: 2, payables: 1 })
 
   // The same rows under the same ids, but under a new key.

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict'
+import { globSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { openShop, password, refuses } from '../support/business.ts'
 import { addProduct, stockAt } from '../support/cloud/branches.ts'
@@ -154,6 +156,9 @@ test('a recovery goes on from wherever it was interrupted, and sends what the lo
   await assert.rejects(computer.claim(approved.grant), /key|vault/i)
   assert.deepEqual([computer.shopName(), await computer.stage()], ['Stand-in', 'claimed'])
 
+  const sessionFile = join(computer.folder, globSync('**/v2-recovery-session.bin', { cwd: computer.folder })[0] ?? '')
+  const asClaimed = readFileSync(sessionFile)
+
   await computer.importKey()
   const { owner } = computer
   cloud.failNext('/bootstrap', faults.answer(503))
@@ -162,6 +167,8 @@ test('a recovery goes on from wherever it was interrupted, and sends what the lo
   await computer.restart()
   assert.deepEqual([computer.shopName(), await computer.stage()], ['Kigali Corner Shop', 'restored'])
 
+  // As if it had been killed before it could note the restore: there must be no second one.
+  writeFileSync(sessionFile, asClaimed)
   cloud.failNext('/sync/push', faults.answer(503))
   const waiting = await computer.resume()
   assert.partialDeepStrictEqual(waiting, {

@@ -101,7 +101,15 @@ export function TransfersTab({ transfers, products, reloadStock }: Props) {
         <TwoLines title={<span className="whole">{transferNumber}</span>} detail={transferId.slice(0, 8)} />
       ),
     },
-    { title: 'Route', cell: (row) => `${branch(row.sourceBranchId)} → ${branch(row.destinationBranchId)}` },
+    {
+      title: 'Route',
+      cell: ({ sourceBranchId, destinationBranchId }) => (
+        <>
+          <span className="whole">{branch(sourceBranchId)}</span>{' '}
+          <span className="whole">→ {branch(destinationBranchId)}</span>
+        </>
+      ),
+    },
     { title: 'Status', cell: ({ status }) => <Badge tone={tones[status]}>{status}</Badge> },
     {
       title: 'Items',
@@ -118,7 +126,7 @@ export function TransfersTab({ transfers, products, reloadStock }: Props) {
     { actions: true, cell: actionsOf },
   ]
   return (
-    <>
+    <div className="transfer-list">
       {otherBranches?.length === 0 && <Notice type="info" message={NOT_CONNECTED} />}
       <Panel
         fill
@@ -145,7 +153,7 @@ export function TransfersTab({ transfers, products, reloadStock }: Props) {
         {list && list.rows.length > 0 && <PaginationBar {...paged.bar} />}
       </Panel>
       {creating && <NewTransferDialog transfers={transfers} products={active} onClose={() => setCreating(false)} />}
-    </>
+    </div>
   )
 }
 
