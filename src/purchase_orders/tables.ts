@@ -1,5 +1,6 @@
 import { addColumns, immutable } from '../db/schema.ts'
 import type { Db } from '../db/sql.ts'
+import { addSendingDevice } from '../journal/copies.ts'
 
 const id = 'id INTEGER PRIMARY KEY'
 const fact = `${id}, entity_id TEXT NOT NULL UNIQUE`
@@ -166,5 +167,6 @@ export function migrateCustomerOrdersV24(db: Db): void {
   db.exec(`CREATE UNIQUE INDEX IF NOT EXISTS idx_customer_po_acceptance_proof_v24
     ON customer_po_acceptances_v24 (COALESCE(supplier_id, 0), proof_reference COLLATE NOCASE, proof_line_number)`)
   keepSupplierNames(db)
+  addSendingDevice(db, 'v24_customer_po_publications')
   guardFacts(db)
 }

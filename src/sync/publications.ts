@@ -1,8 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { now } from '../db/clock.ts'
-import type { InstallationIdentity } from '../db/identity.ts'
-import type { Db } from '../db/sql.ts'
-import { advancePublicationAllowedV12, queuePurchasingAdvanceProjectionsV12 } from '../finance/advances/projection.ts'
+import { type Db, tx } from '../db/sql.ts'
+import {
+  advancePublicationAllowedV12,
+  hasAdvances,
+  queuePurchasingAdvanceProjectionsV12,
+  tellsOfOwnAdvance,
+} from '../finance/advances/projection.ts'
+import { applyPurchasingAdvanceProjectionV12 } from '../finance/advances/received.ts'
+import { passes } from '../journal/copies.ts'
 import { identity } from '../journal/outbox.ts'
 import {
   hasInactiveQuotationQuarantineV24,
@@ -12,9 +18,14 @@ import {
   hasCustomerOrders,
   poPublicationAllowedV11,
   queueCustomerOrderProjectionsV11,
+  tellsOfOwnOrder,
 } from '../purchase_orders/peers/publication.ts'
+import { applyCustomerOrderProjectionV11 } from '../purchase_orders/peers/received.ts'
+import { isOwnEvent } from './inbox.ts'
+import { entriesAfter } from './pull.ts'
 import { closeQuarantine, openQuarantine, quarantine } from './quarantine.ts'
-import { type Link, messageOf, send } from './transport.ts'
+import { syncCursor } from './state.ts'
+import { inTurns, type Link, messageOf, PassEnded, send } from './transport.ts'
 
 /** Records that the pass itself turns into events, once the server says that every device of the branch takes them. */
 interface Publication {
@@ -23,7 +34,7 @@ interface Publication {
   /** Whether there is anything to ask the server for; always, if nothing is said. */
   readonly isNeeded?: (db: Db) => boolean
   readonly isAllowed: (bootstrap: unknown) => boolean
-  readonly queue: (db: Db, scope: InstallationIdentity) => unknown
+  readonly queue: (link: Link) => unknown
 }
 
 const publications: readonly Publication[] = [
@@ -31,12 +42,12 @@ const publications: readonly Publication[] = [
     label: 'CUSTOMER_PO_PUBLICATION',
     isNeeded: hasCustomerOrders,
     isAllowed: poPublicationAllowedV11,
-    queue: queueCustomerOrderProjectionsV11,
+    queue: (link) => queueCustomerOrderProjectionsV11(link.db, identity(link.db), (ids) => inTurns(link, ids)),
   },
   {
     label: 'ADVANCE_PUBLICATION',
     isAllowed: advancePublicationAllowedV12,
-    queue: queuePurchasingAdvanceProjectionsV12,
+    queue: ({ db }) => queuePurchasingAdvanceProjectionsV12(db, identity(db)),
   },
 ]
 
@@ -56,11 +67,13 @@ async function isActivated(link: Link, publication: Publication): Promise<boolea
 }
 
 /** A record that can't be published holds up nothing else: the owner is told, until it can. */
-function queueOrReport(db: Db, { label, queue }: Publication): void {
+async function queueOrReport(link: Link, { label, queue }: Publication): Promise<void> {
+  const { db } = link
   try {
-    queue(db, identity(db))
+    await queue(link)
     closeQuarantine(db, 'reason GLOB ?', `${label}: *`)
   } catch (error) {
+    if (error instanceof PassEnded) throw error
     const reason = `${label}: ${messageOf(error).slice(0, 240)}`
     if (openQuarantine(db, 'reason = ?', reason).length === 0)
       quarantine(db, { eventId: randomUUID(), source: 'outbox', reason, payload: {} })
@@ -74,9 +87,39 @@ async function releaseQuotations(link: Link): Promise<void> {
   if (answer.ok) recoverQuotationCapabilityQuarantineV24(link.db, answer.body)
 }
 
+const ownRecords = [
+  [tellsOfOwnOrder, applyCustomerOrderProjectionV11],
+  [tellsOfOwnAdvance, applyPurchasingAdvanceProjectionV12],
+] as const
+
+/** How far an open database has looked for lost revisions. Any of them may be a backup that was put back, also by hand. */
+const recalled = new WeakMap<Db, { position: string; isDone: boolean }>()
+
+/**
+ * A restored database doesn't know what was published after its backup, and would send something else under the same
+ * numbers. So before anything is published, those revisions are read from the journal and held as the others hold them.
+ */
+async function recallLostRevisions(link: Link): Promise<void> {
+  const { db } = link
+  const reading = recalled.get(db) ?? {
+    position: syncCursor(db).cursor,
+    isDone: !hasCustomerOrders(db) && !hasAdvances(db),
+  }
+  recalled.set(db, reading)
+  if (reading.isDone) return
+  for await (const { position, event } of entriesAfter(link, reading.position)) {
+    const [, hold] = ownRecords.find(([isOwn]) => isOwn(db, event)) ?? []
+    // What is refused here, the others don't hold either.
+    if (hold && !isOwnEvent(db, event)) passes(() => tx(db, () => hold(db, event, identity(db))))
+    reading.position = position
+  }
+  reading.isDone = true
+}
+
 export async function queuePublications(link: Link): Promise<void> {
+  await recallLostRevisions(link)
   await releaseQuotations(link)
   for (const publication of publications)
     if ((publication.isNeeded?.(link.db) ?? true) && (await isActivated(link, publication)))
-      queueOrReport(link.db, publication)
+      await queueOrReport(link, publication)
 }

@@ -2,13 +2,13 @@ import { type Db, tx, value } from '../db/sql.ts'
 import { asText, isRecord } from '../gateway/input.ts'
 import type { SyncEventEnvelope } from '../journal/events.ts'
 import { masterVersion } from '../journal/masterVersions.ts'
-import { applyEntry, applyInbox, type Entry, type InboxFailure, inboxRow, isOwnEvent } from './inbox.ts'
+import { applyOrAgree } from './conflicts.ts'
+import { applyEntry, type Entry, type InboxFailure, inboxRow, isOwnEvent } from './inbox.ts'
 import { pushRank } from './queue.ts'
 import { type SyncErrorCode, type SyncState, setCursor, setState, syncCursor, unblocked } from './state.ts'
-import { contractDemand, deviceCall, giveTurn, type Link } from './transport.ts'
+import { contractDemand, deviceCall, inTurns, type Link } from './transport.ts'
 
 const PAGE = 100
-const MILLISECONDS_A_TURN = 20
 
 function entryOf(given: unknown): Entry {
   const { position, event } = isRecord(given) ? given : ({} as Record<string, unknown>)
@@ -26,20 +26,22 @@ async function fetchPage(link: Link, after: string, until: string | null = null)
   return { entries: Array.isArray(entries) ? entries.map(entryOf) : [], hasMore: has_more === true }
 }
 
-/** Hands out the entries, and lets the till take its turn between two of them. */
-async function* inTurns(link: Link, entries: readonly Entry[]): AsyncGenerator<Entry> {
-  let start = performance.now()
-  for (const entry of entries) {
-    if (performance.now() - start > MILLISECONDS_A_TURN) {
-      await giveTurn(link)
-      start = performance.now()
-    }
-    yield entry
-  }
-}
-
 /** A page may repeat earlier entries: they never take a position back. */
 const later = (one: string, other: string) => (BigInt(other) > BigInt(one) ? other : one)
+
+/** The rest of the journal after a position. The cursor stays. */
+export async function* entriesAfter(link: Link, start: string): AsyncGenerator<Entry> {
+  let position = start
+  for (let goesOn = true; goesOn; ) {
+    const after = position
+    const page = await fetchPage(link, after)
+    for await (const entry of inTurns(link, page.entries)) {
+      yield entry
+      position = later(position, entry.position)
+    }
+    goesOn = page.hasMore && position !== after
+  }
+}
 
 function isKnownHere(db: Db, event: SyncEventEnvelope): boolean {
   return (
@@ -77,23 +79,18 @@ async function readAhead(link: Link, waiting: Entry): Promise<void> {
   let position = last?.eventId === eventId ? last.position : waiting.position
   let applied = false
   readInVain.delete(db)
-  for (let goesOn = true; goesOn; ) {
-    const after = position
-    const page = await fetchPage(link, after)
-    for await (const entry of inTurns(link, page.entries)) {
-      if (pushRank(entry.event.entity_type) < pushRank(entity_type) && applyEarly(db, entry)) applied = true
-      position = later(position, entry.position)
-    }
-    goesOn = page.hasMore && position !== after
+  for await (const entry of entriesAfter(link, position)) {
+    if (pushRank(entry.event.entity_type) < pushRank(entity_type) && applyEarly(db, entry)) applied = true
+    position = later(position, entry.position)
   }
   if (!applied) readInVain.set(db, { eventId, position })
 }
 
 async function applyOrFetchAhead(link: Link, entry: Entry): Promise<InboxFailure | undefined> {
-  const failure = applyInbox(link.db, entry)
+  const failure = applyOrAgree(link.db, entry)
   if (!failure?.retryable || !failure.again) return failure
   await readAhead(link, entry)
-  return applyInbox(link.db, entry)
+  return applyOrAgree(link.db, entry)
 }
 
 const standstills: Partial<Record<SyncErrorCode, Partial<SyncState>>> = {

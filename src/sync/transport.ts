@@ -88,6 +88,20 @@ export async function giveTurn(link: Link): Promise<void> {
   link.assertHeld()
 }
 
+const MILLISECONDS_A_TURN = 20
+
+/** Hands out the items, and lets the till take its turn between two of them. */
+export async function* inTurns<Item>(link: Link, items: Iterable<Item>): AsyncGenerator<Item> {
+  let start = performance.now()
+  for (const item of items) {
+    if (performance.now() - start > MILLISECONDS_A_TURN) {
+      await giveTurn(link)
+      start = performance.now()
+    }
+    yield item
+  }
+}
+
 /** A call as this device, whose answer is left to the caller. */
 export async function send(link: Link, path: string, call?: CloudCall): Promise<CloudAnswer> {
   try {

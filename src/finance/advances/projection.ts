@@ -1,8 +1,10 @@
-import { ensureEntityGlobalIdV24, mapId } from '../../db/globalIds.ts'
+import { ensureEntityGlobalIdV24, localId, mapId } from '../../db/globalIds.ts'
 import type { InstallationIdentity } from '../../db/identity.ts'
 import { all, type Db, get, run, tx } from '../../db/sql.ts'
 import { contentHash } from '../../gateway/fingerprint.ts'
-import { isRecord } from '../../gateway/input.ts'
+import { asText, isRecord } from '../../gateway/input.ts'
+import { nextRevision, type SentRevision } from '../../journal/copies.ts'
+import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { insertOutbox } from '../../journal/outbox.ts'
 import { ledgerCurrency } from '../ledger.ts'
 import {
@@ -17,6 +19,7 @@ import {
 } from './balances.ts'
 import { type ProjectedEvidence, type ProjectionBody, validatePurchasingAdvanceProjectionV12 } from './document.ts'
 import { evidenceKinds } from './evidence.ts'
+import { heldRevision } from './received.ts'
 
 const eventType = 'purchasing_advance.snapshot'
 
@@ -27,7 +30,13 @@ export function advancePublicationAllowedV12(bootstrap: unknown): boolean {
   return Number(revision) >= 12 && Array.isArray(types) && types.includes(eventType)
 }
 
-type GlobalId = (type: string, localId: number) => string
+export const hasAdvances = (db: Db) => get(db, 'SELECT 1 FROM purchasing_advances_v24') !== undefined
+
+export function tellsOfOwnAdvance(db: Db, { event_type, entity_id }: SyncEventEnvelope): boolean {
+  return event_type === eventType && localId(db, 'purchasing_advance', asText(entity_id)) !== undefined
+}
+
+type GlobalId = (type: string, id: number) => string
 
 function projectedEvidence(event: AdvanceEvent, globalId: GlobalId): ProjectedEvidence {
   const source = Object.values(evidenceKinds).find(({ column }) => event[column] !== null)
@@ -93,11 +102,13 @@ function publish(db: Db, advance: PurchasingAdvanceRow, scope: InstallationIdent
   run(
     db,
     `INSERT OR REPLACE INTO v24_advance_publications
-       (advance_id, business_id, branch_id, data_epoch, revision, content_hash) VALUES (?, ?, ?, ?, ?, ?)`,
+       (advance_id, business_id, branch_id, data_epoch, revision, content_hash, authority_device_id)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
     body.advance_id,
     ...scopeValues(scope),
     revision,
     payload.projection_hash,
+    scope.deviceId,
   )
 }
 
@@ -109,9 +120,10 @@ export function queuePurchasingAdvanceProjectionsV12(db: Db, scope: Installation
   const advances = advancesOf(db, scope).reverse()
   if (advances.length === 0) return 0
   refuseUnseen(db, scope)
-  const publications = all<{ id: string; revision: number; hash: string }>(
+  const publications = all<SentRevision & { id: string; hash: string }>(
     db,
-    `SELECT advance_id AS id, revision, content_hash AS hash FROM v24_advance_publications WHERE ${inScope}`,
+    `SELECT advance_id AS id, revision, authority_device_id AS deviceId, content_hash AS hash
+     FROM v24_advance_publications WHERE ${inScope}`,
     ...scopeValues(scope),
   )
   const published = new Map(publications.map((publication) => [publication.id, publication]))
@@ -121,7 +133,11 @@ export function queuePurchasingAdvanceProjectionsV12(db: Db, scope: Installation
     const body = bodyOf(advance, scope, (type, id) => mapId(db, type, id) ?? '')
     const last = published.get(body.advance_id)
     if (last?.hash === contentHash(body)) continue
-    tx(db, () => publish(db, advance, scope, (last?.revision ?? 0) + 1))
+    const held = heldRevision(db, body)
+    const revision = nextRevision(scope.deviceId, last, held)
+    // Where a restore has lost evidence that the others hold, they keep the advance as it was then.
+    if (!revision || held?.mayFollow === false) continue
+    tx(db, () => publish(db, advance, scope, revision))
     queued++
   }
   return queued

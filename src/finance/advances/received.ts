@@ -1,11 +1,13 @@
 import { activeRoleOf } from '../../auth/activeRole.ts'
 import { readIdentity } from '../../db/identity.ts'
 import { all, type Db, get, run } from '../../db/sql.ts'
+import { passes, type SentRevision } from '../../journal/copies.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
 import { balancesOf, inScope, isSameScope, localScope, type Scope, scopeValues } from './balances.ts'
 import {
   assertAdvanceTransitionV12,
+  type ProjectionBody,
   type PurchasingAdvanceProjection,
   validatePurchasingAdvanceProjectionV12,
 } from './document.ts'
@@ -63,6 +65,14 @@ function supersedes(payload: PurchasingAdvanceProjection, stored: Snapshot): boo
   }
   assertAdvanceTransitionV12(before, payload)
   return true
+}
+
+/** The latest revision of an advance that has come from the journal, and whether this body could follow it. */
+export function heldRevision(db: Db, next: ProjectionBody): (SentRevision & { mayFollow: boolean }) | undefined {
+  const held = get<Snapshot>(db, 'SELECT * FROM v2_advance_snapshots WHERE entity_id = ?', next.advance_id)
+  if (!held) return undefined
+  const mayFollow = passes(() => assertAdvanceTransitionV12(JSON.parse(held.payload_json), next))
+  return { revision: held.revision, deviceId: held.authority_device_id, mayFollow }
 }
 
 function remoteRow(snapshot: Snapshot) {

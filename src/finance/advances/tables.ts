@@ -1,5 +1,6 @@
 import { addColumns, immutable } from '../../db/schema.ts'
 import type { Db } from '../../db/sql.ts'
+import { addSendingDevice } from '../../journal/copies.ts'
 
 /** The advances that were handed out here, and what was shown for them. */
 export function migratePurchasingAdvancesV24(db: Db): void {
@@ -71,4 +72,5 @@ export function migratePurchasingAdvanceSyncV12(db: Db): void {
       source_event_id TEXT NOT NULL,
       updated_at TEXT NOT NULL
     );`)
+  addSendingDevice(db, 'v24_advance_publications')
 }

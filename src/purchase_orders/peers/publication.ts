@@ -5,11 +5,15 @@ import { ensureEntityGlobalIdV24 } from '../../db/globalIds.ts'
 import type { InstallationIdentity } from '../../db/identity.ts'
 import { all, type Db, get, run, tx, value } from '../../db/sql.ts'
 import { contentHash, fingerprintOf } from '../../gateway/fingerprint.ts'
+import { asText } from '../../gateway/input.ts'
+import { nextRevision, type SentRevision } from '../../journal/copies.ts'
+import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { insertOutbox, type OutboxEventInput } from '../../journal/outbox.ts'
 import { fieldsOf } from '../input.ts'
 import { getCustomerOrderV24, inScope, scopeValues } from '../orders.ts'
 import { PO_DOCUMENT_MAX_BYTES_V11, PO_SNAPSHOT_BYTES, splitCustomerOrderSnapshotV11 } from './chunks.ts'
 import { buildCustomerOrderProjectionV11, type CustomerOrderProjection } from './projection.ts'
+import { followsHeldCopy, heldRevisions } from './received.ts'
 import { validateCustomerOrderProjectionV11 } from './validation.ts'
 
 /** An older server would refuse the events, and hold up all that is queued behind them. */
@@ -20,6 +24,12 @@ export function poPublicationAllowedV11(bootstrap: unknown): boolean {
 }
 
 export const hasCustomerOrders = (db: Db) => get(db, 'SELECT 1 FROM customer_orders_v24') !== undefined
+
+export function tellsOfOwnOrder(db: Db, { event_type, entity_id, payload }: SyncEventEnvelope): boolean {
+  if (!asText(event_type).startsWith('customer_order.')) return false
+  const orderId = event_type === 'customer_order.chunk' ? fieldsOf(payload).document_id : entity_id
+  return get(db, 'SELECT 1 FROM customer_orders_v24 WHERE entity_id = ?', asText(orderId)) !== undefined
+}
 
 function eventsOf(projection: CustomerOrderProjection): Omit<OutboxEventInput, 'operation'>[] {
   const size = Buffer.byteLength(JSON.stringify(projection))
@@ -51,23 +61,30 @@ function publishIfChanged(db: Db, orderId: number, scope: InstallationIdentity):
   const hashed = { ...body, projection_hash: contentHash(body) }
   const hash = fingerprintOf(hashed)
   const key = [order.entityId, ...scopeValues(scope)]
-  const last = get<{ revision: number; hash: string }>(
+  const last = get<SentRevision & { hash: string }>(
     db,
-    `SELECT revision, content_hash AS hash FROM v24_customer_po_publications WHERE order_id = ? AND ${inScope}`,
+    `SELECT revision, authority_device_id AS deviceId, content_hash AS hash
+     FROM v24_customer_po_publications WHERE order_id = ? AND ${inScope}`,
     ...key,
   )
   if (last?.hash === hash) return 0
-  const revision = (last?.revision ?? 0) + 1
-  const events = eventsOf({ ...hashed, content_hash: hash, revision })
+  const revision = nextRevision(scope.deviceId, last, ...heldRevisions(db, order.entityId))
+  if (!revision) return 0
+  const projection = { ...hashed, content_hash: hash, revision }
+  // A restore has lost a delivery or a receipt that the others hold: they keep the order as it was then.
+  if (!followsHeldCopy(db, projection)) return 0
+  const events = eventsOf(projection)
   const actorId = ensureEntityGlobalIdV24(db, 'staff', order.createdBy)
   for (const event of events) insertOutbox(db, { ...event, operation: 'POST', actorId })
   run(
     db,
     `INSERT OR REPLACE INTO v24_customer_po_publications
-       (order_id, business_id, branch_id, data_epoch, revision, content_hash) VALUES (?, ?, ?, ?, ?, ?)`,
+       (order_id, business_id, branch_id, data_epoch, revision, content_hash, authority_device_id)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
     ...key,
     revision,
     hash,
+    scope.deviceId,
   )
   return events.length
 }
@@ -123,13 +140,20 @@ function* ordersToLookAt(db: Db, scope: InstallationIdentity, rota: Rota): Gener
   }
 }
 
-/** Answers how many events it queued. An order that fails holds up no other: the first failure is thrown at the end. */
-export function queueCustomerOrderProjectionsV11(db: Db, scope: InstallationIdentity): number {
+/**
+ * Answers how many events it queued. An order that fails holds up no other: the first failure is thrown at the end.
+ * `inTurns` lets the till in between two orders, for after a long time offline thousands may be due.
+ */
+export async function queueCustomerOrderProjectionsV11(
+  db: Db,
+  scope: InstallationIdentity,
+  inTurns: (orderIds: Iterable<number>) => AsyncIterable<number>,
+): Promise<number> {
   refuseUnseen(db)
   const rota = rotaOf(db)
   const failures: unknown[] = []
   let queued = 0
-  for (const orderId of ordersToLookAt(db, scope, rota)) {
+  for await (const orderId of inTurns(ordersToLookAt(db, scope, rota))) {
     try {
       queued += tx(db, () => publishIfChanged(db, orderId, scope))
       rota.due.delete(orderId)

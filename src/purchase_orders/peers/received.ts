@@ -2,6 +2,7 @@
 import { isUuid, readIdentity } from '../../db/identity.ts'
 import { all, type Db, get, insert, run, value } from '../../db/sql.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
+import { passes, type SentRevision } from '../../journal/copies.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
 import { fieldsOf, isId } from '../input.ts'
@@ -55,6 +56,21 @@ function checkSuccessor(before: CustomerOrderProjection, after: CustomerOrderPro
     const kept = new Set(after[list].map(canonicalJson))
     for (const entry of before[list]) demand(kept.has(canonicalJson(entry)), 'CUSTOMER_PO_EVIDENCE_REMOVAL')
   }
+}
+
+/** The latest revisions of an order that have come from the journal, whole or in part. */
+export function heldRevisions(db: Db, orderId: string): SentRevision[] {
+  return all(
+    db,
+    `SELECT revision, authority_device_id AS deviceId FROM v2_customer_order_snapshots WHERE entity_id = ?1
+     UNION SELECT document_revision, payload_json ->> 'authority_device_id' FROM v2_customer_order_chunks WHERE document_id = ?1`,
+    orderId,
+  )
+}
+
+export function followsHeldCopy(db: Db, next: CustomerOrderProjection): boolean {
+  const isHeld = get(db, 'SELECT 1 FROM v2_customer_order_snapshots WHERE entity_id = ?', next.order_id)
+  return !isHeld || passes(() => checkSuccessor(storedProjection(db, next.order_id), next))
 }
 
 function applySnapshot(db: Db, event: SyncEventEnvelope, scope: Scope): void {

@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
+import { basename } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { openShop, password } from '../support/business.ts'
+import { asDesktop, connect, type Desktop, joinCloud, settle } from '../support/cloud/desktops.ts'
+import { approveRecovery } from '../support/cloud/recovery.ts'
+import { DAY, openOrderingFirm } from '../support/customerOrders.ts'
+import { backUpToVault } from '../support/vault.ts'
+
+const send = (desktop: Desktop, group: string, method: string, input: object) =>
+  desktop.asOwner(group, method, { requestId: randomUUID(), reference: randomUUID(), confirmed: true, ...input })
+
+const pay = (desktop: Desktop, orderId: number, amountMinor: number) =>
+  send(desktop, 'customerOrders', 'collectInvoice', {
+    orderId,
+    invoiceId: orderId,
+    amountMinor,
+    paymentDate: DAY,
+    paymentMethod: 'bank',
+  })
+
+const issueAdvance = (desktop: Desktop, amountMinor: number) =>
+  send(desktop, 'purchasingAdvances', 'issue', { employeeId: 2, amountMinor, purpose: 'Market', method: 'bank' })
+
+const returnAdvance = (desktop: Desktop, amountMinor: number) =>
+  send(desktop, 'purchasingAdvances', 'reconcile', { advanceId: 1, kind: 'return', method: 'bank', amountMinor })
+
+/** Two invoiced orders, the first so long that it travels in pieces, and an advance. A second desktop has them all. */
+async function publishedFirm(t: TestContext) {
+  const { shop, ordered, paperLine, ...firm } = await openOrderingFirm()
+  const { cloud, desktop: a } = await connect(shop)
+  const long = await ordered({ lines: Array(4).fill({ ...paperLine, specification: 'x'.repeat(15_000) }) })
+  const short = await ordered()
+  for (const order of [long, short]) await order.dispatch(2).then(() => order.invoice(2))
+  await issueAdvance(a, 9000)
+  await settle(a)
+  const b = await joinCloud(cloud, { setup: { businessSubcategory: 'Tenders' } })
+  t.after(() => Promise.all([a.stop(), b.stop(), cloud.stop()]))
+
+  /** What the second desktop holds as paid of each order and as unsettled of each advance, once both have come to rest. */
+  async function seenWith(sender: Desktop) {
+    for (const { status, lastError } of await settle(sender, b))
+      assert.deepEqual([status, lastError], ['up_to_date', null])
+    const held = (table: string, amount: string, order: string) =>
+      b
+        .sql(`SELECT payload_json ->> '${amount}' AS n FROM ${table} ORDER BY payload_json ->> '${order}'`)
+        .map(({ n }) => n)
+    return {
+      paid: held('v2_customer_order_snapshots', '$.invoice.collected_base', '$.customer_reference'),
+      unsettled: held('v2_advance_snapshots', '$.unsettled_minor', '$.unsettled_minor'),
+    }
+  }
+  return { ...firm, cloud, a, short, paperLine, seenWith }
+}
+
+test('after a restore an order goes on from its last revision, and nothing goes out that would stop the others', async (t) => {
+  const { a, short, seenWith } = await publishedFirm(t)
+  const { path } = await a.asOwner('backup', 'create')
+  await pay(a, 1, 100)
+  await short.dispatch(1)
+  await returnAdvance(a, 1000)
+  assert.deepEqual(await seenWith(a), { paid: [100, 0], unsettled: [8000] })
+
+  await a.asOwner('backup', 'restoreFile', { name: basename(path), password })
+  // Before the first pass. The second order has lost a delivery, and the advance a return.
+  for (const orderId of [1, 2]) await pay(a, orderId, 700)
+  await returnAdvance(a, 3000)
+  assert.deepEqual(await seenWith(a), { paid: [700, 0], unsettled: [8000] })
+})
+
+test('a replacement publishes what is new, and leaves alone what the others hold from the lost device', async (t) => {
+  const { cloud, a, customerId, paperLine, seenWith } = await publishedFirm(t)
+  const keyFile = await backUpToVault(a)
+  await pay(a, 1, 100)
+  await seenWith(a)
+  const computer = asDesktop(await openShop())
+  t.after(() => computer.stop())
+  computer.platform.chooseFile(keyFile)
+  await computer.asOwner('continuity', 'importRecoveryKey')
+  const claim = { serverUrl: cloud.url, claimToken: approveRecovery(cloud, a.deviceId).grant, password }
+  assert.equal((await computer.asOwner('recoveryV24', 'claim', claim)).completed, true)
+
+  await pay(computer, 2, 700)
+  await issueAdvance(computer, 500)
+  const order = { customerId, customerReference: 'PO-NEW', orderDate: DAY, lines: [paperLine] }
+  await send(computer, 'customerOrders', 'create', order)
+  assert.deepEqual(await seenWith(computer), { paid: [100, 0, null], unsettled: [500, 9000] })
+})
