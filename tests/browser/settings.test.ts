@@ -165,7 +165,7 @@ test('a fresh start needs the password and the phrase of the page’s language, 
   await sound('reset')
   await dialog.locator('[type="password"]').fill(password)
   await reset.click()
-  await page.locator('.entry').waitFor()
+  // A poll that meets the ended session shows the sign-in screen for the moment before the page starts anew.
+  await page.locator('.entry:not(:has(input[autocomplete="current-password"]))').waitFor()
   assert.equal((await shop.call('bootstrap', 'get')).needsSetup, true)
-  assert.equal(await page.locator('input[autocomplete="current-password"]').count(), 0)
 })
