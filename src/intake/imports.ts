@@ -5,7 +5,6 @@ import { type Db, get, insert, tx } from '../db/sql.ts'
 import { fingerprintOf } from '../gateway/fingerprint.ts'
 import { isRecord } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
-import { syncSoon } from '../journal/syncSoon.ts'
 import type { OriginalSource } from '../shared/intake/files.ts'
 import { isRequirementQuantity, longestTexts, MOST_REQUIREMENTS, type TenderImportLine } from '../shared/intake/rows.ts'
 import { isMinorAmount } from '../shared/money.ts'
@@ -176,7 +175,6 @@ function write(db: Db, head: FullTenderHead, read: ReadImport, actor: Actor): Re
   recalcTender(db, head.id)
   const tender = getTenderV24(db, head.id)
   ensureTenderSnapshotSyncedV24(db, head.id, userId, tender)
-  syncSoon()
   const result = { tender: role === 'owner' ? tender : staffView(tender), importId, replayed: false, attachmentId }
   insert(db, 'v24_tender_intake_imports', {
     ...scope,

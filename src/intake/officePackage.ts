@@ -2,6 +2,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { crc32 } from 'node:zlib'
 import yauzl, { type Entry, type ZipFile } from 'yauzl'
+import { refuseDamaged } from './damaged.ts'
 import { type SourceRow, TableCollector } from './tables.ts'
 import { descendants, readXml, type XmlNode } from './xml.ts'
 
@@ -11,6 +12,17 @@ const LARGEST_PACKAGE = 20 * 1024 * 1024
 const STORED = 0
 const DEFLATED = 8
 const TOO_MUCH_TEXT = 'Extracted text is limited to 1 MiB'
+
+const damaged = refuseDamaged('Office document')
+
+/** Only the reader's failures come by here, not those of the loop that takes its pieces. */
+async function* undamaged<Piece>(pieces: AsyncIterable<Piece>): AsyncIterable<Piece> {
+  try {
+    yield* pieces
+  } catch (cause) {
+    damaged(cause)
+  }
+}
 
 export class OfficePackage {
   readonly found = new TableCollector(TOO_MUCH_TEXT)
@@ -30,7 +42,7 @@ export class OfficePackage {
   static async open(bytes: Buffer, time: number): Promise<OfficePackage> {
     const deadline = performance.now() + time
     // The reader's own tests of names and sizes would come before ours, in a programmer's words.
-    const zip = await yauzl.fromBufferPromise(bytes, { decodeStrings: false, validateEntrySizes: false })
+    const zip = await yauzl.fromBufferPromise(bytes, { decodeStrings: false, validateEntrySizes: false }).catch(damaged)
     const opened = new OfficePackage(zip, deadline)
     await opened.#listEntries()
     await opened.part('[Content_Types].xml')
@@ -74,7 +86,7 @@ export class OfficePackage {
   async #listEntries(): Promise<void> {
     if (this.#zip.entryCount > MOST_ENTRIES) throw new Error('ZIP entry limit is 500')
     let declared = 0
-    for await (const entry of this.#zip.eachEntry()) {
+    for await (const entry of undamaged(this.#zip.eachEntry())) {
       const name = entry.fileNameRaw.toString()
       if (/^\/|[\\\u0000-\u001f]/.test(name) || name.split('/').includes('..') || this.has(name))
         throw new Error('Unsafe or duplicate ZIP entry')
@@ -94,7 +106,7 @@ export class OfficePackage {
     const chunks: Buffer[] = []
     let size = 0
     let checksum = 0
-    for await (const chunk of await this.#zip.openReadStreamPromise(entry)) {
+    for await (const chunk of undamaged<Buffer>(await this.#zip.openReadStreamPromise(entry).catch(damaged))) {
       size += chunk.length
       this.#expanded += chunk.length
       if (size > LARGEST_PART || this.#expanded > LARGEST_PACKAGE)

@@ -22,6 +22,9 @@ export async function readXml(xml: string, pause: () => Promise<void>): Promise<
   const innermost = () => open.at(-1) ?? top
   let elements = 0
   const reader = new SaxesParser()
+  reader.on('error', (cause) => {
+    throw new Error('Malformed XML document', { cause })
+  })
   reader.on('opentagstart', () => {
     if (open.length === 1 && elements > 0) throw new Error('Malformed XML document')
     if (++elements > MOST_ELEMENTS || open.length > DEEPEST) throw new Error('XML resource limit exceeded')

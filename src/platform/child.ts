@@ -26,6 +26,8 @@ export function askChild<Reply>(
 ): Promise<{ readonly reply: Reply } | ChildFailure> {
   const options: ForkOptions & { windowsHide: boolean } = {
     execArgv: [`--max-old-space-size=${limits.heapMegabytes}`],
+    // As JSON, a file of 5 MiB would hold up this process five times as long.
+    serialization: 'advanced',
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
     // An installation has no console to share, so Windows would open one.
     windowsHide: true,

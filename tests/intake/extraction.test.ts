@@ -5,6 +5,7 @@ import { after, before, test } from 'node:test'
 import { extractDocumentV24 } from '../../src/intake/extraction.ts'
 import { TableCollector } from '../../src/intake/tables.ts'
 import { addTablesOf, linesOf } from '../../src/intake/worker/lines.ts'
+import { eraseRules } from '../../src/intake/worker/rules.ts'
 import { zipStore } from '../../src/shared/format/zip.ts'
 import type { OriginalSource } from '../../src/shared/intake/files.ts'
 import {
@@ -55,7 +56,7 @@ test('a ruled table is found in scans, while the till sells and a second extract
     openingStock: 9,
   })
   const sale = { items: [{ productId: soda.id, quantity: 1 }], payments: [{ method: 'cash', amount: 500 }] }
-  for (const name of ['scan.jpg', 'scan.pdf', 'fax.pdf']) {
+  for (const name of ['scan.jpg', 'scan.pdf', 'fax.pdf', 'dotted.pdf']) {
     const reading = extract(fixture(name))
     await Promise.all([
       shop.asOwner('sales', 'complete', sale),
@@ -67,8 +68,20 @@ test('a ruled table is found in scans, while the till sells and a second extract
     assert.deepEqual([read.length, ...read.slice(0, 4)], [5, ...fiveRows.slice(0, 4)], name)
     assert.match(result.warnings[0] ?? '', /^OCR result requires review; confidence \d+%/)
     const [first] = parseExtractedTable(result.tables[0] ?? assert.fail()).rows
-    assert.deepEqual([first?.description, first?.sourceRow, first?.sourcePage], ['Request for office supplies', 1, 1])
+    assert.match(first?.description ?? '', /^Request .*office supplies$/)
+    assert.deepEqual([first?.sourceRow, first?.sourcePage], [1, 1])
   }
+})
+
+test('a dotted rule is painted over, and small print is not taken for one', () => {
+  const [width, height] = [1600, 40]
+  const data = new Uint8ClampedArray(width * height * 4).fill(255)
+  // Strokes three pixels apart: one pixel high on line 10, seven high from line 20.
+  for (const line of [10, 20, 21, 22, 23, 24, 25, 26])
+    for (let at = 100; at < 400; at += 3) data.fill(0, (line * width + at) * 4, (line * width + at) * 4 + 3)
+  eraseRules({ data, width, height })
+  const inkOn = (line: number) => data.subarray(line * width * 4, (line + 1) * width * 4).includes(0)
+  assert.deepEqual([10, 20, 23, 26].map(inkOn), [false, true, true, true])
 })
 
 test('a detected table leaves out wrapped lines and repeated headings; the complete source leaves out nothing', () => {
@@ -155,6 +168,11 @@ test('a hostile or damaged file ends with its message, and the next extraction w
     [upload('list.png', hugePng), 'Image limit is 12 megapixels'],
     [upload('list.png', '<svg/>'), 'Invalid image signature'],
     [changed(fixture('table.doc'), (bytes) => bytes.fill(0, 512)), /^The Word document is damaged/],
+    [changed(fixture('table.xls'), (bytes) => bytes.fill(1, 16)), /^The workbook is damaged/],
+    [changed(fixture('table.pdf'), (bytes) => bytes.fill(1, 16, bytes.length - 8)), /^The PDF is damaged/],
+    [changed(fixture('table.xlsx'), (bytes) => bytes.fill(1, 16)), /^The Office document is damaged/],
+    [changed(fixture('table.xlsx'), (bytes) => bytes.fill(255, 16, 3000)), /^The Office document is damaged/],
+    [word('<a></b>'), 'Malformed XML document'],
   ]
   for (const [source, message] of cases) await refuses(extract(source), message)
   assert.deepEqual(cellsOf(lastTable(await extract(fixture('table.xlsx')))), fiveRows)

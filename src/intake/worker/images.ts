@@ -1,4 +1,5 @@
 import { hasSignature } from '../../shared/intake/files.ts'
+import { refuseDamaged } from '../damaged.ts'
 import { linesOf, type SourceLine } from './lines.ts'
 import { MOST_PIXELS, type Ocr, whitePaper } from './ocr.ts'
 
@@ -13,7 +14,7 @@ export async function readImage(bytes: Buffer, kind: 'png' | 'jpeg', ocr: Ocr): 
   // Before decoding: a file of some kilobytes can ask for gigabytes.
   refuseTooLarge(kind === 'png' ? pngSize(bytes) : jpegSize(bytes))
   const { loadImage } = await import('@napi-rs/canvas')
-  const image = await loadImage(bytes)
+  const image = await loadImage(bytes).catch(refuseDamaged('picture'))
   refuseTooLarge(image)
   const paper = await whitePaper(image.width, image.height)
   paper.getContext('2d').drawImage(image, 0, 0)

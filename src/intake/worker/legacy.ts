@@ -1,6 +1,7 @@
 /** Word and Excel files from before 2007. */
 import type { CellObject, WorkSheet } from '@e965/xlsx'
 import { hasSignature, TENDER_TEXT_LIMIT_V24 } from '../../shared/intake/files.ts'
+import { refuseDamaged } from '../damaged.ts'
 import { holdsText, MOST_TABLE_ROWS, type SourceRow, type TableCollector } from '../tables.ts'
 import { linesOf, type SourceLine } from './lines.ts'
 
@@ -17,10 +18,7 @@ function refuseOtherFile(bytes: Buffer): void {
 export async function readLegacyWord(bytes: Buffer, found: TableCollector): Promise<SourceLine[]> {
   refuseOtherFile(bytes)
   const { default: WordExtractor } = await import('word-extractor')
-  const document = await new WordExtractor().extract(bytes).catch((cause) => {
-    // The reader's own words are about offsets and buffers.
-    throw new Error('The Word document is damaged or protected; enter requirements manually', { cause })
-  })
+  const document = await new WordExtractor().extract(bytes).catch(refuseDamaged('Word document'))
   const body: unknown = document.getBody()
   if (typeof body !== 'string' || Buffer.byteLength(body) > TENDER_TEXT_LIMIT_V24)
     throw new Error('Legacy Word text resource limit exceeded')
@@ -37,7 +35,8 @@ export async function readLegacyWorkbook(bytes: Buffer, found: TableCollector): 
   // Without the code pages, the accents of the oldest files turn into other letters.
   reader.set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'))
   const leftOut = { cellHTML: false, cellStyles: false, cellText: false, bookVBA: false, bookFiles: false }
-  const { SheetNames, Sheets } = reader.read(bytes, { type: 'buffer', cellFormula: true, ...leftOut })
+  const read = async () => reader.read(bytes, { type: 'buffer', cellFormula: true, ...leftOut })
+  const { SheetNames, Sheets } = await read().catch(refuseDamaged('workbook'))
   if (SheetNames.length > MOST_SHEETS) throw new Error('Legacy workbook sheet limit is 32')
   for (const name of SheetNames) {
     const rows = rowsOf(Sheets[name] ?? {}, reader)

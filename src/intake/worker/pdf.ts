@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { isWholePdf } from '../../shared/intake/files.ts'
+import { refuseDamaged } from '../damaged.ts'
 import { linesOf, refuseTooManyLines, type SourceLine } from './lines.ts'
 import { MOST_PIXELS, type Ocr, whitePaper } from './ocr.ts'
 
@@ -8,6 +9,8 @@ const MOST_PAGES = 50
 const MOST_ITEMS = 50_000
 /** A page with fewer characters is a scan, perhaps with a stamp or a page number as text. */
 const LEAST_TEXT = 80
+
+const damaged = refuseDamaged('PDF')
 
 /** The reader wants the closing slash on Windows too. */
 const readersFolder = (name: string) =>
@@ -28,11 +31,11 @@ export async function readPdf(bytes: Buffer, ocr: Ocr): Promise<SourceLine[]> {
     useSystemFonts: false,
   })
   try {
-    const document = await opening.promise
+    const document = await opening.promise.catch(damaged)
     if (document.numPages > MOST_PAGES) throw new Error('PDF page limit is 50; split the original for extraction')
     let lines: SourceLine[] = []
     for (let number = 1; number <= document.numPages; number++) {
-      const page = await document.getPage(number)
+      const page = await document.getPage(number).catch(damaged)
       lines = lines.concat(linesOf((await writtenText(page)) ?? (await scannedText(page, ocr)), number))
       refuseTooManyLines(lines)
       page.cleanup()
@@ -45,7 +48,7 @@ export async function readPdf(bytes: Buffer, ocr: Ocr): Promise<SourceLine[]> {
 
 /** The page's own text, row by row from the top; nothing for a scan. */
 async function writtenText(page: PDFPageProxy): Promise<string | undefined> {
-  const items = (await page.getTextContent()).items
+  const items = (await page.getTextContent().catch(damaged)).items
     .filter((item) => 'str' in item)
     // The reader marks a line's end by an empty item on the next line, where it would count as one more column.
     .filter((item) => item.str)
@@ -63,6 +66,6 @@ async function scannedText(page: PDFPageProxy, ocr: Ocr): Promise<string> {
   const viewport = page.getViewport({ scale: 2 })
   if (viewport.width * viewport.height > MOST_PIXELS) throw new Error('Scanned PDF page exceeds 12 megapixels')
   const paper = await whitePaper(Math.ceil(viewport.width), Math.ceil(viewport.height))
-  await page.render({ canvas: paper as unknown as HTMLCanvasElement, viewport }).promise
+  await page.render({ canvas: paper as unknown as HTMLCanvasElement, viewport }).promise.catch(damaged)
   return ocr.read(paper)
 }

@@ -39,8 +39,10 @@ export function eraseRules({ data, width, height }: Picture): void {
       }
     },
   })
-  eraseRuns(view(height, width, width, 1))
-  eraseRuns(view(width, height, 1, width))
+  for (const direction of [view(height, width, width, 1), view(width, height, 1, width)]) {
+    eraseRuns(direction)
+    eraseDottedRuns(direction)
+  }
 }
 
 function eraseRuns(view: View): void {
@@ -50,10 +52,34 @@ function eraseRuns(view: View): void {
       if (to - from <= view.long) continue
       // A run with darkness beside it is part of a shaded row, whose words would go with it.
       if (isHalfDark(view, line - view.beside, from, to) || isHalfDark(view, line + view.beside, from, to)) continue
-      for (let at = from; at < to; at++) view.paint(line, at)
-      eraseCrumbs(view, line, from - 1, -1)
-      eraseCrumbs(view, line, to, 1)
+      eraseRule(view, line, from, to)
     }
+}
+
+/** In pixels: the dots of a rule are no thicker and no further apart, and no letter that can be read is as low. */
+const DOT = 3
+
+/** A rule may be all dots. Unlike the foot of a row of letters, it has no ink at all on either side. */
+function eraseDottedRuns(view: View): void {
+  // Small print is lower than a thick rule, so the nearer lines count too.
+  const offsets = [DOT, Math.max(DOT, Math.round(view.beside / 2)), view.beside]
+  const isAlone = (line: number, at: number) =>
+    !offsets.some((off) => view.isDark(line - off, at) || view.isDark(line + off, at))
+  for (let line = 0; line < view.lines; line++)
+    for (let from = 0; from < view.length; from++) {
+      if (!view.isDark(line, from)) continue
+      let to = from
+      for (let at = from; at < view.length && at - to <= DOT && isAlone(line, at); at++)
+        if (view.isDark(line, at)) to = at + 1
+      if (to - from > view.long) eraseRule(view, line, from, to)
+      from = to
+    }
+}
+
+function eraseRule(view: View, line: number, from: number, to: number): void {
+  for (let at = from; at < to; at++) view.paint(line, at)
+  eraseCrumbs(view, line, from - 1, -1)
+  eraseCrumbs(view, line, to, 1)
 }
 
 function isHalfDark(view: View, line: number, from: number, to: number): boolean {

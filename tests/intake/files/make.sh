@@ -23,3 +23,6 @@ convert "$work/page.pgm" -rotate 0.6 -blur 0x0.7 -seed 1 -attenuate 0.3 +noise G
 img2pdf --imgsize 200dpi scan.jpg -o scan.pdf
 convert scan.jpg -threshold 80% -compress Group4 "$work/fax.tiff"
 img2pdf --imgsize 200dpi "$work/fax.tiff" -o fax.pdf
+# Lighter, so that the rules fall apart into dots.
+convert "$work/page.pgm" -rotate 0.6 -blur 0x0.7 -seed 1 -attenuate 0.3 +noise Gaussian -threshold 60% -compress Group4 "$work/dotted.tiff"
+img2pdf --imgsize 200dpi "$work/dotted.tiff" -o dotted.pdf
