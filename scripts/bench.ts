@@ -20,6 +20,7 @@ import { openWindow } from '../tests/support/window.ts'
 import { slowestSaleDuringBackup } from './benchBackup.ts'
 import { measureManagedCheckout } from './benchManaged.ts'
 import { slowestSalesDuringSync } from './benchSync.ts'
+import { measureTenders } from './benchTenders.ts'
 import { slowestSaleDuring } from './benchTill.ts'
 import { History, type Written } from './history.ts'
 import { buildPage } from './page.ts'
@@ -199,6 +200,7 @@ for (const [name, slowest] of await slowestSalesDuringSync({ ...app, asOwner }, 
 await measure('syncV201.status', 20, () => asOwner('syncV201', 'status'))
 await measureTill(app)
 await app.stop()
+await measureTenders(measure)
 await measureManagedCheckout(measure)
 const history = new History(file, PRODUCTS)
 history.without(['trigger'], () => {

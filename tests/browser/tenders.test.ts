@@ -161,6 +161,10 @@ for (const language of ['en', 'rw'])
     await taskIs('Confirm delivery', 'Emeza ibyatanzwe')
     await button(say('Accept')).click()
     await taskIs('Create invoice', 'Kora fagitire')
+    await field(say('Gross amount')).fill('')
+    await button(say('Create invoice')).click()
+    await sees(say('Enter a valid amount'))
+    await field(say('Gross amount')).fill('649000')
     await button(say('Create invoice')).click()
     await taskIs('Record payment', 'Andika ubwishyu')
     // The rest is in the form before a double click ends.
@@ -252,6 +256,13 @@ test('an offer is revised, a won line amended, and dollars are credited and refu
   await taskIs('Review & submit')
   for (const status of ['submitted', 'won']) await shop.change('setStatus', { tenderId, status })
 
+  // A new line keeps the costs of the last, so they stay in sight.
+  await button('Edit').click()
+  await field('Expected service cost (RWF)').fill('500')
+  await button('New line').click()
+  await main.getByRole('form', { name: 'Add requirement' }).waitFor()
+  assert.equal(await field('Expected service cost (RWF)').count(), 1)
+
   await button('Edit').click()
   await field('Quoted unit price (USD)').fill('100.00')
   await button('Save requirement').click()
@@ -315,13 +326,18 @@ test('a tax profile saved in a tender is offered for the next one, and an inacti
 })
 
 test('a scan becomes the lines of a tender, once, and its original is given back', async () => {
-  const { id: tenderId } = await shop.draft([], { title: 'Scanned list' })
+  const { id: tenderId } = await shop.draft([], { title: 'Scanned list', mandatoryDocuments: ['Tax clearance'] })
   await enter('seller')
   await openTender('Scanned list')
   await button('Upload document / enter requirements').click()
   await main.getByLabel('Choose original document').setInputFiles(fixturePath('scan.jpg'))
   await field('Source table / sheet').selectOption('Detected table — verify against complete source')
   await field('Quantity row 3').fill('9')
+  // The tender's revision rises while its rows are under review.
+  await button('Documents & history').click()
+  await main.getByRole('checkbox', { name: 'Tax clearance' }).click()
+  await sees('Document marked complete')
+  await button('Current task').click()
   await main.getByLabel('I reviewed the descriptions').check()
   losesAnswerOf = 'importRequirements'
   await button('Import reviewed requirements').click()
