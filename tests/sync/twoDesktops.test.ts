@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { openShop, password } from '../support/business.ts'
+import { openShop, password, refuses } from '../support/business.ts'
 import { connect, type Desktop, joinCloud, settle } from '../support/cloud/desktops.ts'
 import { rowsOf } from '../support/purchases.ts'
 
@@ -58,6 +59,57 @@ test('of two prices set apart the owner takes the first, and the till sells mean
   await b.asOwner('syncV201', 'resolveMasterConflictUseRemote')
   await meet()
   onBoth('SELECT selling_price, stock_quantity FROM products', [600, 21])
+})
+
+test('edits made apart that say the same ask nobody: two products in one category, or in one unit', async (t) => {
+  const { a, b, meet, onBoth } = await twoDesktops(t)
+  const byTheTray = (desktop: Desktop, productId: number) =>
+    desktop.asOwner('products', 'saveUnitConversion', { productId, displayUnit: 'tray', factorToBase: 30 })
+  async function addDrink(desktop: Desktop, name: string): Promise<void> {
+    await byTheTray(desktop, (await desktop.asOwner('products', 'create', { name, category: 'Drinks' })).id)
+  }
+  await byTheTray(a, SODA)
+  await meet()
+  await addDrink(a, 'Juice')
+  await addDrink(b, 'Milk')
+  await addDrink(b, 'Water')
+  await meet()
+  await b.asOwner('categories', 'update', { id: 1, name: 'Cold drinks' })
+  await meet()
+  onBoth('SELECT name, (SELECT COUNT(*) FROM product_unit_conversions) FROM categories', ['Cold drinks', 4])
+})
+
+test('a count is not approved once a sale from elsewhere has moved its stock', async (t) => {
+  const { a, b, meet } = await twoDesktops(t)
+  const { id: countId } = await a.asOwner('control', 'createStockCount')
+  const [soda] = (await a.asOwner('control', 'getStockCount', countId)).items
+  await a.asOwner('control', 'updateStockCountItem', { itemId: soda.id, countedQty: '22' })
+  await a.asOwner('control', 'submitStockCount', { countId })
+  await sell(b, 1)
+  await meet()
+  await refuses(
+    a.asOwner('control', 'reconcileStockCount', { countId }),
+    /Stock changed after this count started \(Soda/,
+  )
+})
+
+test('an advance is shown on the other desktop as a copy to read', async (t) => {
+  const { a, b, meet } = await twoDesktops(t)
+  await a.staff('housekeeper')
+  await a.asOwner('purchasingAdvances', 'issue', {
+    employeeId: rowsOf(a, "SELECT id FROM users WHERE role = 'housekeeper'").flat()[0],
+    amountMinor: 30_000,
+    purpose: 'Food',
+    method: 'bank',
+    reference: 'MM-1',
+    confirmed: true,
+    requestId: randomUUID(),
+  })
+  await meet()
+  const advances = async (desktop: Desktop) => (await desktop.asOwner('purchasingAdvances', 'list')).rows
+  const [own, copies] = [await advances(a), await advances(b)]
+  assert.deepEqual([own.length, own[0].readOnlyProjection, copies.length], [1, undefined, 1])
+  assert.partialDeepStrictEqual(copies, [{ amount_minor: 30_000, readOnlyProjection: true, sourceDevice: a.deviceId }])
 })
 
 test('a delivery on debt is booked on one desktop and paid off on the other', async (t) => {
