@@ -81,7 +81,7 @@ export async function login(
   const managed = existingManagedStaffContextV24(db)
   if (!managed) return openSession(db, localPerson(db, username, input.password))
   const isHeld = holdDatabase(db)
-  await ensureManagedStaffAuthorityForLoginV24(managed, refreshStaff)
+  await ensureManagedStaffAuthorityForLoginV24(managed, username, refreshStaff)
   if (!isHeld()) throw new Error('Business workspace changed; sign in again')
   return openSession(db, loginManagedStaffV24(managed, username, asText(input.password)))
 }

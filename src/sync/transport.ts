@@ -18,6 +18,8 @@ export interface CloudAnswer {
   readonly isJson: boolean
   /** The server's word for a refusal, or the empty text. */
   readonly error: string
+  /** The server's clock, in milliseconds; not a number where it doesn't tell. */
+  readonly time: number
 }
 
 export interface CloudCall {
@@ -49,7 +51,9 @@ export async function request(
     timeLimit,
   }).catch(unreachable)
   const record = jsonRecord(answer.body)
-  return { status: answer.status, ok: answer.ok, body: record ?? {}, isJson: !!record, error: asText(record?.error) }
+  const { status, ok, headers } = answer
+  const time = Date.parse(headers.date ?? '')
+  return { status, ok, body: record ?? {}, isJson: !!record, error: asText(record?.error), time }
 }
 
 /** Ends a pass that has nothing more to write: its state stands already, or its business is gone. */

@@ -139,6 +139,29 @@ test('categories, taxes, rights and the tender policy arrive under this desktopâ
   )
 })
 
+test('a category that nobody made here holds no settings up, but one that the owner made does', async (context) => {
+  const { first, second } = await twoDesktops(context)
+  const arrives = async (amount: number) => {
+    await save(first, { cashVarianceTolerance: amount })
+    await second.sync()
+    return (await tolerance(second)) === amount
+  }
+  const { id } = await first.asOwner('finance', 'createCategory', { name: 'Generator fuel' })
+  await first.asOwner('finance', 'createExpense', { categoryId: id, amount: 900, paymentMethod: 'cash' })
+  await first.sync()
+  assert.equal((await second.sync()).businessConfiguration.last_error, null)
+  assert.equal(second.sql("SELECT 1 FROM expense_categories WHERE name = 'Generator fuel'").length, 1)
+  await first.asOwner('finance', 'updateCategory', { id: 1, name: 'Under a new name' })
+  assert.ok(await arrives(1))
+  // The default comes back under its old name.
+  await second.restart()
+  assert.ok(await arrives(2))
+
+  const own = await second.asOwner('finance', 'createCategory', { name: 'Night guard' })
+  await second.asOwner('finance', 'createExpense', { categoryId: own.id, amount: 900, paymentMethod: 'cash' })
+  assert.ok(!(await arrives(3)))
+})
+
 test('a snapshot that is forged, older, or would rebase the books changes nothing', async (context) => {
   const { cloud, first, second, sellSoda } = await twoDesktops(context)
   await sellSoda(await signInAt(first, 'till'))

@@ -154,6 +154,7 @@ export async function startCloud(business: Business, { secure = false } = {}): P
     const fault = call && faultFor(call)
     if (!fault || fault.cut === 'before the work') return void response.destroy()
     await fault.before?.(call, state)
+    if (state.staff.clock) response.setHeader('date', state.staff.clock.toUTCString())
     await deliver(response, fault.reply ?? answerBy(routes, call, state), fault)
   }
 

@@ -1,14 +1,12 @@
 import { getDb } from '../../db/connection.ts'
 import { type Db, value } from '../../db/sql.ts'
 import type { Session } from '../../shared/session.ts'
-import { offlineStaffDirectoryV24, worksHere } from './authority.ts'
+import { type LeaseRule, offlineStaffDirectoryV24, worksHere } from './authority.ts'
 import { existingManagedStaffContextV24, isManaged } from './marker.ts'
 import type { StaffMember } from './packages.ts'
 import { authenticateOfflineStaffV24 } from './passwordCheck.ts'
 import { prepareFinancialActorEventsV24 } from './proofs.ts'
 import { type ManagedStaffContext, readState } from './state.ts'
-
-const UNAVAILABLE = 'Shared staff access is unavailable'
 
 /** The signed member and the local row must both be active: the owner may disable somebody without a network. */
 function personOf(db: Db, member: StaffMember, userId: number): Omit<Session, 'staffGrant'> {
@@ -20,22 +18,28 @@ function personOf(db: Db, member: StaffMember, userId: number): Omit<Session, 's
 }
 
 /** None while the package doesn't count, whatever the reason. */
-function usableDirectory(context: ManagedStaffContext): readonly StaffMember[] | undefined {
+function usableDirectory(context: ManagedStaffContext, rule?: LeaseRule): readonly StaffMember[] | undefined {
   try {
-    return isManaged(context) ? offlineStaffDirectoryV24(context) : undefined
+    return isManaged(context) ? offlineStaffDirectoryV24(context, readState(context), rule) : undefined
   } catch {
     return undefined
   }
 }
 
-/** Before a sign-in: a package that is blocked or damaged gets one try at the cloud. One that has run out needs none. */
+/**
+ * Before a sign-in, a package under which this person couldn't work gets one try at the cloud: the passes may be held up
+ * by something that only a signed-in owner can settle. An owner works past the lease's end, and so needn't wait for it.
+ */
 export async function ensureManagedStaffAuthorityForLoginV24(
   context: ManagedStaffContext,
+  username: string,
   refresh: () => Promise<unknown>,
 ): Promise<void> {
-  if (!isManaged(context)) throw new Error(UNAVAILABLE)
-  if (usableDirectory(context)) return
+  const member = usableDirectory(context)?.find((known) => known.username.toLowerCase() === username.toLowerCase())
+  if (member?.role === 'owner' || usableDirectory(context, 'lease in force')) return
   await refresh().catch(() => {})
+  if (!context.db.isOpen) return
+  if (!isManaged(context)) throw new Error('Shared staff access is unavailable')
   if (!usableDirectory(context)) throw new Error('SHARED_STAFF_REFRESH_REQUIRED')
 }
 

@@ -1,8 +1,16 @@
-import { tx } from '../../db/sql.ts'
-import { assertCurrent, offlineStaffDirectoryV24, readPackage, type StaffPackage, storedPackage } from './authority.ts'
+import { type Db, tx } from '../../db/sql.ts'
+import {
+  assertCurrent,
+  type LeaseRule,
+  offlineStaffDirectoryV24,
+  readPackage,
+  type StaffPackage,
+  storedPackage,
+} from './authority.ts'
+import { cacheBusinessConfigurationAuthorityV24 } from './configuration.ts'
 import type { SignedAuthority } from './envelope.ts'
 import { keepLocalUser } from './localUsers.ts'
-import { enableManagedMode } from './marker.ts'
+import { enableManagedMode, hasSharedStaffMarker, isManaged, managedStaffContextV24 } from './marker.ts'
 import { assertHashes, assertMembers, isCount, isSameMember, type StaffCredential } from './packages.ts'
 import { type ManagedStaffContext, nowMs, openOwn, readState, saveState } from './state.ts'
 import { replaceVerifiers } from './verifiers.ts'
@@ -25,13 +33,13 @@ function openCredentials(context: ManagedStaffContext, { envelope, header }: Sta
   return credentials
 }
 
-function applyOfflineStaffProvisioningV24(context: ManagedStaffContext, offered: unknown): Installed {
+function applyOfflineStaffProvisioningV24(context: ManagedStaffContext, offered: unknown, rule: LeaseRule): Installed {
   const state = readState(context)
   const staffPackage = readPackage(state, offered)
   const { header, digest } = staffPackage
   const { revision, issuedAt, expiresAt, members } = header
   const { payload, signature } = offered as SignedAuthority
-  assertCurrent(context, state, header, 'lease in force')
+  assertCurrent(context, state, header, rule)
   if (digest === state.digest) {
     if (state.blocked) throw new Error('Offline staff authority requires a renewed package')
     if (!state.signed) saveState(context, { signed: { payload, signature } })
@@ -67,12 +75,16 @@ function bindOfflineStaffUsersV24(
 }
 
 /** All of a package or nothing. The first one makes the desktop a managed one, for good. */
-export function installManagedStaffPackageV24(context: ManagedStaffContext, signed: unknown): Installed {
+export function installManagedStaffPackageV24(
+  context: ManagedStaffContext,
+  signed: unknown,
+  rule: LeaseRule = 'lease in force',
+): Installed {
   return tx(context.db, () => {
     const state = readState(context)
     const earlier = state.signed ? storedPackage(state).header.members : []
     const before = new Map(earlier.map((member) => [member.staff_id, member]))
-    const installed = applyOfflineStaffProvisioningV24(context, signed)
+    const installed = applyOfflineStaffProvisioningV24(context, signed, rule)
     const bindings = offlineStaffDirectoryV24(context).map((member) => {
       const known = { boundId: state.userIds?.[member.staff_id], before: before.get(member.staff_id) }
       return [member.staff_id, keepLocalUser(context.db, member, known)] as const
@@ -83,4 +95,27 @@ export function installManagedStaffPackageV24(context: ManagedStaffContext, sign
     enableManagedMode(context)
     return installed
   })
+}
+
+/**
+ * Call before a backup takes the database's place, and the answer with the restored one. The staff of today are
+ * installed over the backup's, which the marker refuses: else nobody could sign in until the cloud can be reached.
+ */
+export function keepSharedStaff(live: Db): (restored: Db) => void {
+  const context = hasSharedStaffMarker() && managedStaffContextV24(live)
+  if (!context || !isManaged(context)) return () => {}
+  const { signed, configuration, blocked } = readState(context)
+  return (db) => {
+    if (blocked) return
+    const restored = { ...context, db }
+    try {
+      tx(db, () => {
+        if (configuration) cacheBusinessConfigurationAuthorityV24(restored, configuration.signed)
+        installManagedStaffPackageV24(restored, signed, 'lease may be over')
+      })
+    } catch (error) {
+      // The restore stands all the same, and the next sign-in asks the cloud.
+      console.error('Quillmart shared staff after a restore:', error)
+    }
+  }
 }

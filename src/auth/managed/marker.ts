@@ -10,6 +10,7 @@ import {
   type AuthorityWatermark,
   CLOCK_SAVED_EVERY,
   CLOCK_TOLERANCE,
+  forgetLaterClock,
   hasRecipient,
   type ManagedStaffContext,
   nowMs,
@@ -80,7 +81,7 @@ function assertNoOlderConfiguration(before: AuthorityWatermark, after: Authority
     throw new Error('Shared staff configuration authority rollback; refresh shared configuration')
 }
 
-/** Call after every change of the package, the bindings or the cached configuration: until then nobody can work. */
+/** Call after every change of the package or the bindings: until then nobody can work. */
 export function enableManagedMode(context: ManagedStaffContext): void {
   const before = readMarker(context.db)
   const time = nowMs()
@@ -90,6 +91,27 @@ export function enableManagedMode(context: ManagedStaffContext): void {
   if (before) assertNoOlderConfiguration(before.watermark, watermark)
   if (!isDeepStrictEqual(marker, before) || time - marker.lastWall >= CLOCK_SAVED_EVERY)
     writeMarker({ ...marker, lastWall: Math.max(time, marker.lastWall) })
+}
+
+/**
+ * Call once a configuration has been cached and committed: until then nobody can work. It vouches for no other package
+ * than the marker names, or an older database would get its dismissed staff back with the next settings.
+ */
+export function renewMarker(db: Db): void {
+  const context = existingManagedStaffContextV24(db)
+  if (context && readMarker(db)?.watermark.digest === readState(context).digest) enableManagedMode(context)
+}
+
+/**
+ * A clock that once stood in the future would keep everybody out until that time has come. Where the cloud's own clock
+ * agrees with this one, the later times that were seen here were wrong.
+ */
+export function confirmClock(context: ManagedStaffContext, cloudTime: number): void {
+  const time = nowMs()
+  if (!(Math.abs(cloudTime - time) <= CLOCK_TOLERANCE)) return
+  forgetLaterClock(context, time)
+  const marker = readMarker(context.db)
+  if (marker && marker.lastWall > time + CLOCK_TOLERANCE) writeMarker({ ...marker, lastWall: time })
 }
 
 /** Under the marker, a backup that knows no shared staff would let nobody in, and could not even fetch them. */

@@ -1,7 +1,15 @@
 import { type Db, get, run } from '../../db/sql.ts'
 import { installedHeader, worksHere } from './authority.ts'
 import { isStaffUsername, type StaffMember } from './packages.ts'
-import { isClockSetBack, type ManagedStaffContext, noteClock, nowMs, type RecipientState, readState } from './state.ts'
+import {
+  CLOCK_TOLERANCE,
+  isClockSetBack,
+  type ManagedStaffContext,
+  noteClock,
+  nowMs,
+  type RecipientState,
+  readState,
+} from './state.ts'
 import { acceptsPassword, digestOf, findVerifier } from './verifiers.ts'
 
 const WRONG = 'Invalid username or password'
@@ -13,6 +21,12 @@ interface Throttle {
   readonly failures: number
   readonly window_ms: number
   readonly locked_until: number
+}
+
+/** A row from the future was written while the clock was wrong, and would keep its name out for years. */
+function throttleOf(db: Db, key: string, time: number): Throttle | undefined {
+  const query = 'SELECT * FROM offline_staff_throttle_v24 WHERE username_key = ? AND MAX(window_ms, locked_until) <= ?'
+  return get<Throttle>(db, query, key, time + CLOCK_TOLERANCE + LOCK_MS)
 }
 
 function countFailure(db: Db, key: string, before: Throttle | undefined, time: number): void {
@@ -53,7 +67,7 @@ export function authenticateOfflineStaffV24(
   if (!isStaffUsername(username)) throw new Error(WRONG)
   const state = readState(context)
   const key = username.toLowerCase()
-  const throttle = get<Throttle>(db, 'SELECT * FROM offline_staff_throttle_v24 WHERE username_key = ?', key)
+  const throttle = throttleOf(db, key, time)
   if (throttle && throttle.locked_until > time) throw new Error('Offline staff too many attempts; try again later')
   const member = memberWith(context, state, key, password)
   if (isClockSetBack(db, state, time)) throw new Error('Offline staff clock rollback')

@@ -118,6 +118,12 @@ export function noteClock(context: ManagedStaffContext, state: RecipientState, t
   if (lastClock - state.lastClock >= (when ? 1 : CLOCK_SAVED_EVERY)) saveState(context, { lastClock })
 }
 
+export function forgetLaterClock(context: ManagedStaffContext, time: number): void {
+  if (!isClockSetBack(context.db, readState(context), time)) return
+  seenClock.set(context.db, time)
+  saveState(context, { lastClock: time })
+}
+
 /** What the marker remembers of the state: an older database, put back under it, doesn't match. */
 export interface AuthorityWatermark {
   readonly revision: number

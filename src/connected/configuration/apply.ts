@@ -3,10 +3,11 @@ import {
   cacheBusinessConfigurationAuthorityV24,
   verifyBusinessConfigurationSignatureV24,
 } from '../../auth/managed/configuration.ts'
-import { enableManagedMode, existingManagedStaffContextV24 } from '../../auth/managed/marker.ts'
 import type { ManagedStaffContext } from '../../auth/managed/state.ts'
 import { settledName } from '../../business/settings/sharedName.ts'
-import { type Db, tx } from '../../db/sql.ts'
+import { localId, mapId } from '../../db/globalIds.ts'
+import { type Db, tx, value } from '../../db/sql.ts'
+import { hasOutboxEvent } from '../../journal/outbox.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
 import { pendingStaffBusinessJoinV24 } from '../staff/joinProgress.ts'
 import { readDocument } from './check.ts'
@@ -36,7 +37,15 @@ export function isRollback(db: Db, { revision, digest }: SignedSnapshot): boolea
 const named = (document: BusinessConfigurationSnapshot, shop_name: unknown) =>
   ({ ...document, profile: { ...document.profile, shop_name } }) as BusinessConfigurationSnapshot
 
-/** Whether the settings were edited here since the baseline. A name that came by its own way is no such edit. */
+/** Nobody here made a default category that came back at a start, nor one that another desktop's expense brought. */
+function cameByItself(db: Db, categoryId: string): boolean {
+  const id = localId(db, 'expense_category', categoryId)
+  if (value(db, 'SELECT 1 FROM expense_categories WHERE id = ? AND created_by IS NULL', id)) return true
+  const first = value<number | null>(db, 'SELECT MIN(id) FROM expenses WHERE category_id = ?', id)
+  return !!first && !hasOutboxEvent(db, 'expense', mapId(db, 'expense', first) ?? '', 'expense.posted')
+}
+
+/** Whether the settings were edited here since the baseline. What came by a way of its own is no such edit. */
 function hasDrifted(db: Db): boolean {
   const { applied_digest, applied_json } = configurationState(db)
   if (!applied_digest) return false
@@ -45,6 +54,9 @@ function hasDrifted(db: Db): boolean {
     const baseline: BusinessConfigurationSnapshot = JSON.parse(applied_json)
     if (!baseline.taxDelegations) local = { ...local, taxDelegations: undefined }
     if (settledName(db) === local.profile.shop_name) local = named(local, baseline.profile.shop_name)
+    const known = new Set(baseline.expenseCategories.map(({ id }) => id))
+    const expenseCategories = local.expenseCategories.filter(({ id }) => known.has(id) || !cameByItself(db, id))
+    local = { ...local, expenseCategories }
   }
   return digest(local) !== applied_digest
 }
@@ -60,12 +72,6 @@ export function adoptSnapshot({ context, signed, revision, body }: SignedSnapsho
     const { applied_json, applied_digest } = baselineOf(revision, canonicalJson(exportBusinessConfigurationV24(db)))
     setConfigurationState(db, { ...baselineOf(revision, body), applied_json, applied_digest, last_error: null })
   })
-}
-
-/** The marker names the cached configuration: until it follows, nobody can work. Call after the commit. */
-export function renewMarker(db: Db): void {
-  const managed = existingManagedStaffContextV24(db)
-  if (managed) enableManagedMode(managed)
 }
 
 /** Takes a newer revision, unless that would write over an edit which the owner has not published. */

@@ -1,12 +1,12 @@
 /** What every sync pass does for the settings and the name, with nobody signed in. */
-import { existingManagedStaffContextV24, managedStaffContextV24 } from '../../auth/managed/marker.ts'
+import { existingManagedStaffContextV24, managedStaffContextV24, renewMarker } from '../../auth/managed/marker.ts'
 import { hasRecipient } from '../../auth/managed/state.ts'
 import type { Db } from '../../db/sql.ts'
 import type { PassStep } from '../../sync/pass.ts'
 import { isShared, refreshCloudSharingV24, sharingLocalV24 } from '../../sync/sharing.ts'
 import { type Link, messageOf, PassEnded, send } from '../../sync/transport.ts'
 import { pendingStaffBusinessJoinV24 } from '../staff/joinProgress.ts'
-import { applyBusinessConfigurationV24, renewMarker, stageInitialJoinCurrencyV24, verified } from './apply.ts'
+import { applyBusinessConfigurationV24, stageInitialJoinCurrencyV24, verified } from './apply.ts'
 import { syncBusinessNameV24 } from './name.ts'
 import { businessConfigurationStatusV24, isConfigured, setConfigurationState } from './state.ts'
 

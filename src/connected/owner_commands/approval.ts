@@ -1,8 +1,9 @@
+import { activeRoleOf } from '../../auth/activeRole.ts'
 import { sha256 } from '../../auth/managed/envelope.ts'
 import { now } from '../../db/clock.ts'
 import { ensureEntityGlobalIdV24 } from '../../db/globalIds.ts'
 import type { InstallationIdentity } from '../../db/identity.ts'
-import { type Db, get, tx } from '../../db/sql.ts'
+import { type Db, tx } from '../../db/sql.ts'
 import type { Session } from '../../shared/session.ts'
 import { decode, FRESH_FOR, sameScope } from './delivery.ts'
 import { kindOf, type OwnerCommand, type OwnerCommandKind, OwnerRequestRejected, rejectUnless } from './kinds.ts'
@@ -46,8 +47,7 @@ export function approveOwnerCommandV1(
   { id, reject }: { readonly id: string; readonly reject: boolean },
 ): OwnerCommandReceipt {
   assertCurrentIdentity(db, identity)
-  if (!get(db, "SELECT 1 FROM users WHERE id = ? AND role = 'owner' AND is_active = 1", session.userId))
-    throw new Error('local_owner_required')
+  if (activeRoleOf(db, session.userId) !== 'owner') throw new Error('local_owner_required')
   const stored = storedCommand(db, id)
   const command = stored && sha256(stored.command_json) === stored.command_hash && decode(stored.command_json)
   if (!command || !sameScope(command, identity)) throw new Error('command_target_mismatch')

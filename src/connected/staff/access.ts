@@ -1,6 +1,6 @@
 import { invalidateOfflineStaffAuthorityV24 } from '../../auth/managed/authority.ts'
 import { type Installed, installManagedStaffPackageV24 } from '../../auth/managed/install.ts'
-import { managedStaffContextV24 } from '../../auth/managed/marker.ts'
+import { confirmClock, managedStaffContextV24 } from '../../auth/managed/marker.ts'
 import { createOfflineStaffRecipientV24, hasRecipient, nowMs } from '../../auth/managed/state.ts'
 import { holdDatabase } from '../../db/hold.ts'
 import type { Db } from '../../db/sql.ts'
@@ -48,7 +48,7 @@ export async function refreshSharedStaffAccessV24(db: Db): Promise<SharedStaffAc
   const link = openLink(db)
   if (!link) return { ready: false, offline: true }
   const isHeld = holdDatabase(db)
-  const { ok, status, error, body } = await request(link, '/staff-provisioning')
+  const { ok, status, error, body, time } = await request(link, '/staff-provisioning')
   if (!isHeld()) return { ready: false, workspaceChanged: true }
   const context = managedStaffContextV24(db)
   if (!ok) {
@@ -58,6 +58,7 @@ export async function refreshSharedStaffAccessV24(db: Db): Promise<SharedStaffAc
   }
   if (asNumber(body.data_epoch) !== context.scope.dataEpoch)
     throw new Error('Staff provisioning epoch differs from this workspace')
+  confirmClock(context, time)
   return { ready: true, ...installManagedStaffPackageV24(context, body.signed) }
 }
 

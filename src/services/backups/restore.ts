@@ -1,5 +1,7 @@
+import { keepSharedStaff } from '../../auth/managed/install.ts'
 import { assertBackupFitsMarker } from '../../auth/managed/marker.ts'
 import { destroyAllSessions } from '../../auth/sessions.ts'
+import { getDb } from '../../db/connection.ts'
 import { type ExpectedIdentity, restoreDatabaseFromBackup } from '../../db/restore.ts'
 import { type Db, value } from '../../db/sql.ts'
 import type { Session } from '../../shared/session.ts'
@@ -11,8 +13,10 @@ export const CHANGED_BEFORE_RESTORE = 'Business changed before the restore could
  * else can fail: in the restored database a session's user id may be somebody else's.
  */
 export function restoreBusiness(file: string, expected: ExpectedIdentity | undefined): { safetyBackupPath: string } {
+  const installStaff = keepSharedStaff(getDb())
   const restored = restoreDatabaseFromBackup(file, expected, assertBackupFitsMarker)
   destroyAllSessions()
+  installStaff(getDb())
   return restored
 }
 

@@ -29,6 +29,10 @@ test('the first desktop publishes its staff unasked, sells without a network, an
 
   cloud.cutOff.clear()
   await desktop.runJob('sync')
+  assert.equal(cloud.staff.packages.get(desktop.deviceId)?.issuedAt, cloud.staff.clock?.getTime())
+  await sellSoda(await signInAt(desktop, 'till'))
+  // No pass gets as far as the renewal while an event is stuck.
+  later(25 * 60)
   await sellSoda(await signInAt(desktop, 'till'))
   await stop()
 })
@@ -102,14 +106,63 @@ test('on a managed desktop no edit of the database and no older copy gives anybo
   later(1.5)
   await sellSoda(till)
 
-  const olderPackage = await backup()
+  // Yesterday's staff are put back by hand, and a pass brings the settings but no package.
+  const [{ protected_state: older }] = desktop.sql('SELECT protected_state FROM offline_staff_recipient_v24')
   renewPackages(cloud)
   await desktop.asOwner('users', 'refreshSharedAccess')
-  await restore(olderPackage)
-  await refuses(signInAt(desktop, 'owner'), /watermark mismatch/)
+  desktop.sql('UPDATE offline_staff_recipient_v24 SET protected_state = ?', older)
+  cloud.failNext('/staff-provisioning', faults.noConnection)
   await desktop.runJob('sync')
+  cloud.cutOff.add(desktop.deviceId)
+  await refuses(signInAt(desktop, 'owner'), /watermark mismatch/)
+  cloud.cutOff.clear()
+  cloud.clearFaults()
   await signInAt(desktop, 'owner')
   await shared.stop()
+})
+
+test('last week’s backup opens without a network, and to the staff of today', async () => {
+  const { cloud, desktop, account, userId, sellSoda, later, stop } = await openSharedShop()
+  await desktop.runJob('sync')
+  const { path } = await desktop.asOwner('backup', 'create')
+  later(7 * 24 * 60)
+  await desktop.asOwner('users', 'create', { fullName: 'Nadia', username: 'nadia', role: 'salesperson', password })
+  await desktop.asOwner('users', 'setActive', { userId: userId('till'), isActive: false })
+  await desktop.asOwner('users', 'publishDirectory', account)
+  desktop.sql('UPDATE business_settings SET cash_variance_tolerance = 300')
+  await desktop.asOwner('syncV201', 'publishConfiguration', {})
+  await desktop.runJob('sync')
+
+  cloud.cutOff.add(desktop.deviceId)
+  for (const [hours, seller] of [
+    [1, 'nadia'],
+    [25, 'owner'],
+  ] as const) {
+    later(hours * 60)
+    desktop.platform.chooseFile(path)
+    await desktop.asOwner('backup', 'restore', { password })
+    await refuses(signInAt(desktop, 'till'), 'Invalid username or password')
+    await sellSoda(await signInAt(desktop, seller))
+  }
+  cloud.cutOff.clear()
+  assert.partialDeepStrictEqual((await desktop.sync()).businessConfiguration, { revision: 2, last_error: null })
+  assert.equal((await desktop.asOwner('settings', 'get')).cashVarianceTolerance, 300)
+  await stop()
+})
+
+test('a clock that stood in the future is forgiven once the cloud shows the same time, and only then', async () => {
+  const { cloud, desktop, sellSoda, later, stop } = await openSharedShop()
+  desktop.at(new Date('2036-03-02T08:00:00Z'))
+  for (let guess = 0; guess < 5; guess++) await refuses(signInAt(desktop, 'owner', 'a guess'), /^Invalid username/)
+
+  desktop.at(new Date('2026-03-02T09:00:00Z'))
+  await refuses(signInAt(desktop, 'owner'), 'Shared staff clock rollback')
+  later(60)
+  cloud.cutOff.add(desktop.deviceId)
+  await refuses(signInAt(desktop, 'owner'), 'Shared staff clock rollback')
+  cloud.cutOff.clear()
+  await sellSoda(await signInAt(desktop, 'owner'))
+  await stop()
 })
 
 test('guessing is slowed, and a package that the cloud has withdrawn lets nobody in until the next', async () => {

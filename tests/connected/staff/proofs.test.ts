@@ -21,6 +21,11 @@ test('money moves only under the proof of who moved it, once the cloud asks for 
   await refuses(voidSale('a guess'), 'Invalid username or password')
   await voidSale(password)
   const rent = { categoryId: 1, amount: 900, paymentMethod: 'cash' }
+  const { id: twice } = await desktop.asOwner('finance', 'createExpense', rent)
+  const voidExpense = (password: string) =>
+    desktop.asOwner('finance', 'voidExpense', { id: twice, reason: 'Entered twice', password })
+  await refuses(voidExpense('a guess'), 'Invalid username or password')
+  await voidExpense(password)
   const { id } = await desktop.asOwner('finance', 'createExpense', rent)
   await desktop.asOwner('finance', 'updateExpense', { ...rent, id, amount: 800, reason: 'Mistyped' })
   desktop.sql('UPDATE business_settings SET debts_enabled = 1')
@@ -52,12 +57,15 @@ test('money moves only under the proof of who moved it, once the cloud asks for 
     'sale.void_posted': 'Rung twice',
     'expense.reversed': 'Correction · Mistyped',
   })
+  assert.ok(approved.some(([type, reason]) => type === 'expense.reversed' && reason === 'Entered twice'))
   const byNobody = () => desktop.sql("UPDATE expenses SET status = 'voided' WHERE status = 'posted'")
   assert.throws(byNobody, { message: 'Financial event requires authenticated request authority' })
 
   later(25 * 60)
+  cloud.cutOff.add(desktop.deviceId)
   await refuses(sellSoda(await signInAt(desktop, 'till')), 'Financial event actor authority mismatch')
   assert.deepEqual(desktop.sql('SELECT stock_quantity AS stock FROM products'), [{ stock: 24 }])
+  cloud.cutOff.clear()
 
   for (const [policy, refusal] of [
     [true, 'Financial actor authority requires protected credentials'],
