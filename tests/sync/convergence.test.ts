@@ -6,9 +6,9 @@ import assert from 'node:assert/strict'
 import { describe, test } from 'node:test'
 import { connect, type Desktop, joinCloud, settle } from '../support/cloud/desktops.ts'
 import { faults, type TestCloud } from '../support/cloud.ts'
+import { type Dice, dice } from '../support/dice.ts'
 import { openBuyingShop, rowsOf } from '../support/purchases.ts'
 import { assertSameBooks } from './convergence/books.ts'
-import { type Dice, dice } from './convergence/dice.ts'
 import { type Accepted, NothingToWorkOn, workAt } from './convergence/work.ts'
 
 const STEPS = 300

@@ -1,6 +1,6 @@
 import { password } from '../../support/business.ts'
 import type { Desktop } from '../../support/cloud/desktops.ts'
-import type { Dice } from './dice.ts'
+import type { Dice } from '../../support/dice.ts'
 
 /** The money that the desktops took on, whatever was voided later. */
 export interface Accepted {
