@@ -12,7 +12,7 @@ import { signIn } from '../support/signIn.ts'
 import { openWindow } from '../support/window.ts'
 
 // One firm: each test goes on where the last one ended.
-const { shop, paper, customerId, accepted } = await openQuotingFirm()
+const { shop, paper, customerId, accepted, product } = await openQuotingFirm()
 await shop.staff('housekeeper', 'keeper')
 const { id: supplierId } = await shop.asOwner('suppliers', 'create', { name: 'Lake Paper' })
 let losesAnswerOf: string | undefined
@@ -55,9 +55,12 @@ async function enter(username: string, place = 'Tenders'): Promise<void> {
   if (place === 'Tenders') await main.getByRole('tab', { name: 'Customer POs' }).click()
 }
 
+// The whole cell: a random order number may begin with "CPO-17".
+const pick = (reference: string) => main.getByRole('cell', { name: reference, exact: true }).click()
+
 async function openOrder(username: string, reference: string): Promise<void> {
   await enter(username)
-  await main.getByRole('row', { name: reference }).click()
+  await pick(reference)
   await sees('Accepted delivery')
 }
 
@@ -328,4 +331,108 @@ test('another device’s order shows its evidence, and nothing that would change
   await sees('Inspected return · RT-1')
   assert.deepEqual(await main.getByRole('tabpanel').getByRole('button').allInnerTexts(), ['All customer POs'])
   await sound()
+})
+
+test('the dashboard shows the owner what the orders still owe', async () => {
+  await enter('owner', 'Dashboard')
+  await main.locator('.metric', { hasText: /Customer PO receivables · RWF\s*23,600 RWF/ }).waitFor()
+})
+
+test('a refused draft is edited with all its lines, and one that was saved unseen is not saved twice', async () => {
+  await enter('owner')
+  await press('Capture customer PO')
+  await fill(main, { Customer: 1, 'Customer PO reference': 'PO-17' })
+  await press('Upload / paste order lines')
+  const rows = Array.from({ length: 26 }, (_, at) => `Item ${at + 1},pcs,1,100`)
+  const buffer = Buffer.from(['Description,Unit,Quantity,Unit price', ...rows].join('\n'))
+  await page.locator('input[type=file]').setInputFiles({ name: 'long.csv', mimeType: 'text/csv', buffer })
+  await page.getByLabel('I reviewed the descriptions').check()
+  await press('Import reviewed requirements')
+  await press('Add line')
+  await fill(main, {
+    'Description line 27': 'Last',
+    'Unit line 27': 'box',
+    'Actual quantity line 27': '2',
+    'Unit price line 27': '50',
+  })
+  await press('Save customer PO locally')
+  await sees('Customer PO reference already exists for this customer')
+  await sound()
+
+  losesAnswerOf = 'create'
+  for (const [reference, outcome] of [
+    ['PO-22', 'The answer was lost'],
+    ['PO-23', 'This order was already saved'],
+  ] as const) {
+    await press('Edit draft')
+    await fill(main, { 'Customer PO reference': reference })
+    await press('Save customer PO locally')
+    await sees(outcome)
+  }
+  await press('Cancel draft')
+  await pick('PO-22')
+  await sees('3,186 RWF')
+  assert.deepEqual(shop.sql("SELECT id FROM customer_orders_v24 WHERE customer_reference = 'PO-23'"), [])
+})
+
+test('a quotation’s goods are bought, delivered, come back damaged and are replaced, and its service is accepted', async () => {
+  const toner = await product('Toner', { costPrice: 20_000, sellingPrice: 40_000 })
+  const fitting = { kind: 'service', description: 'Fitting', unit: 'job', quantity: 1, unitPrice: 9000 }
+  await accepted({ lines: [{ productId: toner, quantity: 5 }, { productId: paper, quantity: 1 }, fitting] })
+  const items = [toner, paper].map((productId) => ({ productId, quantity: 6, unitCost: '900' }))
+  await shop.asOwner('control', 'createReceipt', { supplierId, items })
+  await enter('owner')
+  await press('Capture customer PO')
+  await fill(main, { Origin: 'quotation', 'Source offer': 1, 'Customer PO reference': 'PO-24' })
+  await fill(main, { 'Actual quantity line 1': '4' })
+  await press('Save customer PO locally')
+
+  const sourcing = await task('Staff sourcing')
+  await fill(sourcing, { Action: 'assignSourcing', 'PO requirement': 1, 'Assigned staff': 1, Quantity: '4' })
+  await press('Save sourcing record')
+  await sees('Needed')
+  // The receipt's paper, which is listed first, is not offered for the toner.
+  await fill(sourcing, { Action: 'linkReceipt', Assignment: 1, Quantity: '4', 'Posted warehouse receipt': 1 })
+  await press('Save sourcing record')
+  await sees('Received: 4')
+
+  await deliver('4', 'DN-7')
+  await row(/Toner 4 pcs 4 pcs 0 pcs/)
+  await fill(await task('Record accepted delivery'), {
+    'PO requirement': 2,
+    'Accepted quantity': '1',
+    'Acceptance document reference': 'JOB-1',
+    'Goods dispatched / service completed and recipient accepted': true,
+  })
+  await press('Record acceptance')
+  await row(/Fitting 1 job 1 job 0 job/)
+
+  const returns = await task('Returns, quarantine')
+  const damaged = { 'Accepted delivery': 1, 'Receiving inspector': 'Eric', 'Inspected condition': 'damaged' }
+  for (const [Action, Quantity, outcome, inStock] of [
+    ['return', '2', 'Replaced: 0 · Still quarantined: 2', 2],
+    ['replacement', '2', 'Replaced: 2 · Still quarantined: 2', 0],
+    ['writeoff', '1', 'Still quarantined: 1', 0],
+    ['repair_usable', '1', 'Still quarantined: 0', 1],
+  ] as const) {
+    await fill(returns, {
+      Action,
+      ...(Action === 'return' ? damaged : { 'Return receipt': 1 }),
+      Quantity,
+      'Evidence reference': Action,
+      Reason: 'Cracked',
+      'Physical action completed and evidence verified': true,
+    })
+    await press('Record completed action')
+    await sees(outcome)
+    assert.deepEqual(shop.sql('SELECT stock_quantity AS inStock FROM products WHERE id = ?', toner), [{ inStock }])
+  }
+
+  await press('Issue invoice')
+  await row(/199,420 RWF 0 RWF 199,420 RWF Unpaid/)
+  await fill(main, { 'Document format': 'csv' })
+  shop.platform.chooseFile(join(shop.folder, 'invoice'))
+  await press('Download CSV')
+  await sees('Document saved.')
+  assert.match(readFileSync(join(shop.folder, 'invoice.csv'), 'utf8'), /Toner.*Fitting.*RWF 199420/s)
 })

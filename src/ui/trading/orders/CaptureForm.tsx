@@ -47,7 +47,7 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
   const api = useApi()
   const { settings } = useSession()
   const { l, say } = useOrderText()
-  const { clearError } = usePageError()
+  const { error, clearError } = usePageError()
   const [run, saving] = useAction()
   const baseCurrency = sources.currencies.find(({ isBase }) => isBase)?.code ?? settings.currency
   const form = useFields(() => newOrderDraft(newRequestId(), baseCurrency))
@@ -59,8 +59,16 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
   const uncertain = request.locked && !saving
 
   const save = async () => {
-    const { id } = await request.send(() => validateCustomerOrderDraft(draft, precision, baseCurrency))
-    onCaptured(id)
+    try {
+      onCaptured((await request.send(() => validateCustomerOrderDraft(draft, precision, baseCurrency))).id)
+    } catch (cause) {
+      if (!(cause as Error).message.includes('request replay')) throw cause
+      const saved = l(
+        'This order was already saved as it stood before your changes. Cancel the draft and open the order from the list.',
+        'Iyi komande yamaze kubikwa uko yari imeze mbere y’impinduka zawe. Hagarika ibyandikwa maze uyifungure ku rutonde.',
+      )
+      throw new Error(saved, { cause })
+    }
   }
   const setImporting = (open: boolean) => setIntake({ ...intake, open })
   const takeImport = (rows: readonly TenderImportLine[], sourceDocument: OriginalSource | undefined) => {
@@ -76,6 +84,7 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
   return (
     <form className="line-form" onSubmit={(event) => event.preventDefault()}>
       <Panel flush title={say('capture')}>
+        <Notice message={error} />
         {uncertain && (
           <Notice
             type="warning"
@@ -107,6 +116,8 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
           <Button disabled={saving} onClick={onCancel}>
             {l('Cancel draft', 'Hagarika ibyandikwa')}
           </Button>
+          {/* Safe also where only the answer was lost: the draft keeps its request id, which is taken once. */}
+          {uncertain && <Button onClick={request.drop}>{l('Edit draft', 'Hindura ibyandikwa')}</Button>}
           <Button
             look="primary"
             busy={saving}

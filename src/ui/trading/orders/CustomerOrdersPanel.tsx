@@ -7,6 +7,7 @@ import {
   Button,
   type Column,
   EmptyState,
+  PageErrorProvider,
   Panel,
   toast,
   useAction,
@@ -55,9 +56,20 @@ function CustomerOrdersRegister({ access, onOpenTender }: Props & { readonly acc
     toast.success(l('Customer PO captured locally.', 'Komande y’umukiriya yabitswe kuri iki gikoresho.'))
     reload()
   }
+  const cancelled = () => {
+    show()
+    // A save whose answer was lost may have been recorded.
+    reload()
+  }
   const title = l('Customer POs', 'Komande z’abakiriya')
   const columns = useColumns()
-  if (sources) return <CaptureForm sources={sources} onCaptured={captured} onCancel={() => show()} />
+  if (sources)
+    return (
+      // Its refusals stay in the form: the page's error line offers a retry that would save nothing.
+      <PageErrorProvider>
+        <CaptureForm sources={sources} onCaptured={captured} onCancel={cancelled} />
+      </PageErrorProvider>
+    )
   return (
     <>
       {chosen !== undefined && (

@@ -43,6 +43,7 @@ export function CustomerOrderReturnsPanel({ order, links, returns = [], refresh 
   const sources = returnSources({ order, links })
   const source = sources.find(({ id }) => id === values.source)?.input
   const receiving = action === 'return'
+  const describe = (lineId: number) => order.lines.find(({ id }) => id === lineId)?.description
 
   const build = (requestId: string) => {
     const head = { orderId: order.id, requestId, quantity: Number(quantity), reference, eventDate, reason }
@@ -79,6 +80,7 @@ export function CustomerOrderReturnsPanel({ order, links, returns = [], refresh 
         entries={returns.map((one) => ({
           title: dotted(one.reference, measured(one.quantity)),
           detail: dotted(
+            describe(one.lineId),
             `${say('replaced')}: ${measured(one.replacedQuantity)}`,
             `${l('Still quarantined', 'Biri ukwabyo')}: ${measured(one.quarantinedQuantity)}`,
           ),
@@ -103,11 +105,7 @@ export function CustomerOrderReturnsPanel({ order, links, returns = [], refresh 
             <SelectField
               label={l('Accepted delivery', 'Ibyatanzwe bikemerwa')}
               options={choices(l('Choose delivery proof', 'Hitamo gihamya y’itangwa'), sources, (one) =>
-                dotted(
-                  one.name,
-                  measured(one.quantity),
-                  order.lines.find(({ id }) => id === one.input.lineId)?.description,
-                ),
+                dotted(one.name, measured(one.quantity), describe(one.input.lineId)),
               )}
               {...field('source')}
             />
@@ -115,7 +113,7 @@ export function CustomerOrderReturnsPanel({ order, links, returns = [], refresh 
             <SelectField
               label={l('Return receipt', 'Inyemezabwishyu y’ibyasubijwe')}
               options={choices(l('Choose return', 'Hitamo ibyagarutse'), returns, (one) =>
-                dotted(one.reference, measured(one.quantity)),
+                dotted(one.reference, measured(one.quantity), describe(one.lineId)),
               )}
               {...field('returnId')}
             />

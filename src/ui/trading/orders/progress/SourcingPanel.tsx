@@ -23,8 +23,8 @@ const blank = {
 
 const required: Readonly<Record<Action, readonly (keyof typeof blank)[]>> = {
   assignSourcing: ['lineId', 'assignedUserId', 'quantity'],
-  updateSourcing: ['assignmentId', 'reference', 'notes'],
-  linkReceipt: ['assignmentId', 'receiptItemId', 'quantity'],
+  updateSourcing: ['reference', 'notes'],
+  linkReceipt: ['quantity'],
 }
 
 interface Props extends Progress {
@@ -64,10 +64,15 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
     ['updateSourcing', l('Report supplier progress', 'Andika aho gushaka ibikenewe bigeze')],
     user.role !== 'salesperson' && ['linkReceipt', l('Link received purchase', 'Huza ibyaguzwe byakiriwe')],
   ]
-  const describe = (lineId: number) => order.lines.find(({ id }) => id === lineId)?.description
+  const lineOf = (lineId?: number) => order.lines.find(({ id }) => id === lineId)
+  const describe = (lineId: number) => lineOf(lineId)?.description
   const assignments = sourcing?.assignments ?? []
   const offered = assignments.filter((one) => owner || action === 'linkReceipt' || one.assignedUserId === user.id)
-  const chosen = action === 'assignSourcing' || offered.some(({ id }) => id === Number(values.assignmentId))
+  const assignment = offered.find(({ id }) => id === Number(values.assignmentId))
+  // The items of one receipt read alike, so only those of the assignment's product are offered.
+  const items = sourcing?.receiptItems.filter(({ productId }) => productId === lineOf(assignment?.lineId)?.productId)
+  const hasItem = action !== 'linkReceipt' || items?.some(({ id }) => id === Number(values.receiptItemId))
+  const chosen = action === 'assignSourcing' || Boolean(assignment && hasItem)
   const title = l('Staff sourcing & supplier receipts', 'Abakozi bashaka ibikenewe n’ibyakiriwe ku batanga ibicuruzwa')
   return (
     <Task
@@ -120,10 +125,8 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
             <SelectField
               label={l('Posted warehouse receipt', 'Inyemezabwishyu y’ibyakiriwe muri stock')}
               wide
-              options={choices(
-                l('Choose receipt item', 'Hitamo ibyanditswe ku nyemezabwishyu'),
-                sourcing?.receiptItems,
-                (item) => dotted(item.receiptNumber, item.supplierName, measured(item.quantity)),
+              options={choices(l('Choose receipt item', 'Hitamo ibyanditswe ku nyemezabwishyu'), items, (item) =>
+                dotted(item.receiptNumber, item.supplierName, measured(item.quantity)),
               )}
               {...field('receiptItemId')}
             />

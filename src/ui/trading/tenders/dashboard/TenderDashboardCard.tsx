@@ -32,10 +32,11 @@ export function TenderDashboardCard(props: Props) {
 }
 
 async function loadTradingSnapshot(api: ReturnType<typeof useApi>) {
-  const [dashboard, tenders, currencies] = await Promise.all([
+  const [dashboard, tenders, currencies, poBilling] = await Promise.all([
     api.tenders.dashboard(),
     api.tenders.list(),
     api.trading.currencies(),
+    api.customerOrders.billingSummary(),
   ])
   const base = currencies.find(({ isBase }) => isBase)
   if (!base || !Number.isInteger(base.decimalPrecision)) throw new Error('Base currency information is unavailable')
@@ -44,6 +45,7 @@ async function loadTradingSnapshot(api: ReturnType<typeof useApi>) {
     currency: base.code,
     precision: base.decimalPrecision,
     loadedAt: new Date().toISOString(),
+    poBilling,
   }
 }
 
@@ -86,7 +88,7 @@ function TradingSummaryPanel({ onOpen }: Props) {
   )
 }
 
-function Snapshot({ summary, currency, precision, loadedAt }: TradingSnapshot) {
+function Snapshot({ summary, currency, precision, loadedAt, poBilling }: TradingSnapshot) {
   const { l, lang } = useSession()
   return (
     <>
@@ -99,6 +101,7 @@ function Snapshot({ summary, currency, precision, loadedAt }: TradingSnapshot) {
           value={formatMinorExact(summary.receivableBase, currency, precision)}
         />
       </div>
+      <OrderReceivables {...poBilling} />
       <div>
         <h3>{l('Upcoming tender deadlines', 'Amatariki ntarengwa y’amasoko')}</h3>
         <Facts
@@ -122,6 +125,36 @@ function Snapshot({ summary, currency, precision, loadedAt }: TradingSnapshot) {
           'Impinduka z’ibikoresho bihujwe zigaragara nyuma yo guhuza amakuru; vugurura wongere usome amakuru ari hano.',
         )}
       </p>
+    </>
+  )
+}
+
+function OrderReceivables({ invoiceCount, balances }: TradingSnapshot['poBilling']) {
+  const { l } = useSession()
+  const refundsDue = l('Customer refunds due', 'Amafaranga yo gusubiza abakiriya')
+  return (
+    <>
+      <p className="muted small">
+        {l(
+          'Customer PO invoices below are stored on this device and are not yet shared with other devices.',
+          'Fagitire za komande zikurikira zibitswe kuri iki gikoresho gusa; ntiziratangazwa ku bindi bikoresho.',
+        )}
+      </p>
+      <div className="metrics">
+        <MetricCard label={l('Local Customer PO invoices', 'Fagitire za komande ziri hano')} value={invoiceCount} />
+        {balances.map(({ currencyCode, precision, outstandingBase, refundDueBase }) => (
+          <MetricCard
+            key={`${currencyCode}:${precision}`}
+            label={`${l('Customer PO receivables', 'Amafaranga ategerejwe kuri komande')} · ${currencyCode}`}
+            value={formatMinorExact(outstandingBase, currencyCode, precision)}
+            caption={
+              refundDueBase > 0
+                ? `${refundsDue}: ${formatMinorExact(refundDueBase, currencyCode, precision)}`
+                : undefined
+            }
+          />
+        ))}
+      </div>
     </>
   )
 }
