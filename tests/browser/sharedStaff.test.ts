@@ -5,8 +5,8 @@ import { faults } from '../support/cloud.ts'
 import { signIn } from '../support/signIn.ts'
 import { openWindow } from '../support/window.ts'
 
-test('the owner reviews and publishes the staff, and resets a shared password', async () => {
-  const { cloud, desktop, account, userId, stop } = await openSharedShop()
+test('the owner reviews and publishes the staff, resets a shared password, and a cashier is told when the lease is over', async () => {
+  const { cloud, desktop, account, userId, later, stop } = await openSharedShop()
   await desktop.asOwner('users', 'update', { userId: userId('stock'), fullName: 'Eric Mugisha', role: 'salesperson' })
   cloud.staff.revision++
   const { page, close } = await openWindow(desktop)
@@ -33,6 +33,12 @@ test('the owner reviews and publishes the staff, and resets a shared password', 
   await page.keyboard.press('Enter')
   await page.getByText('Password changed. Connect to renew staff access on this device.').waitFor()
   await signInAt(desktop, 'till', 'a new secret')
+
+  cloud.cutOff.add(desktop.deviceId)
+  later(25 * 60)
+  await page.reload()
+  await signIn(page, 'stock')
+  await page.getByText('Staff access on this device needs renewal').first().waitFor()
   await close()
   await stop()
 })

@@ -16,7 +16,6 @@ import {
   useText,
 } from '../kit/index.ts'
 import { type Translate, translations } from '../text/index.ts'
-import type { Bilingual } from '../text/texts.ts'
 import { AccessHelp } from './AccessHelp.tsx'
 import { Brand, EntryCard, LanguageChoice } from './EntryCard.tsx'
 
@@ -43,7 +42,7 @@ function SignIn({
   onSignedIn,
   onLanguage,
 }: LoginScreenProps & { readonly onLanguage: (language: Language) => void }) {
-  const { t, l } = useText()
+  const { t } = useText()
   const [username, setUsername] = useState('')
   const [password, setPassword] = useState('')
   const { error } = usePageError()
@@ -71,7 +70,7 @@ function SignIn({
       subtitle={t('secureSignIn')}
     >
       {error ? (
-        <Notice message={refusalText(error, t, l)} />
+        <Notice message={refusalText(error, t)} />
       ) : (
         expired && <Notice type="info" message={t('sessionExpired')} />
       )}
@@ -132,43 +131,9 @@ const throttled = new RegExp(
   `^${translations.en.tooManyAttempts.replaceAll('.', '\\.').replace('{seconds}', '(\\d+)')}$`,
 )
 
-/** What somebody can do whom a desktop with shared staff turns away. */
-const sharedStaffAdvice: readonly (readonly [RegExp, Bilingual])[] = [
-  [
-    /^SHARED_STAFF_REFRESH_REQUIRED$|authority watermark mismatch/,
-    [
-      'Staff access on this device needs renewal. Connect to the Internet and sign in again; if it continues, ask the Owner to review access.',
-      'Uburenganzira bwo gukorera kuri iki gikoresho bukeneye kuvugururwa. Huza Internet wongere winjire; niba bikomeje, saba nyir’ubucuruzi gusuzuma uburenganzira.',
-    ],
-  ],
-  [
-    /staff clock rollback$/,
-    [
-      'This computer’s clock has been set back. Correct its date and time; if they are right, connect to the Internet and sign in again.',
-      'Isaha y’iyi mudasobwa yasubijwe inyuma. Kosora itariki n’isaha; niba ari byo, huza Internet wongere winjire.',
-    ],
-  ],
-  [
-    /^Shared staff identity is disabled/,
-    [
-      'This account is disabled on this computer. Ask the Owner.',
-      'Iyi konti yahagaritswe kuri iyi mudasobwa. Baza nyir’ubucuruzi.',
-    ],
-  ],
-  [
-    /^Offline staff too many attempts/,
-    [
-      'Too many sign-in attempts. Try again in half a minute.',
-      'Wagerageje kwinjira inshuro nyinshi. Ongera ugerageze nyuma y’amasegonda 30.',
-    ],
-  ],
-]
-
 /** The back end refuses in English; what users meet daily is said in the screen's language. */
-function refusalText(failure: unknown, t: Translate, l: (english: string, kinyarwanda: string) => string): string {
+function refusalText(failure: unknown, t: Translate): string {
   const message = messageOf(failure)
-  const advice = sharedStaffAdvice.find(([words]) => words.test(message))?.[1]
-  if (advice) return l(...advice)
   if (message === 'Invalid username or password') return t('invalidCredentials')
   const seconds = throttled.exec(message)?.[1]
   return seconds ? t('tooManyAttempts').replace('{seconds}', seconds) : message

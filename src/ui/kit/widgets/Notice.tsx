@@ -1,4 +1,6 @@
 import { useEffect, useRef } from 'react'
+import { adviceFor } from '../format/advice.ts'
+import { useText } from '../hooks/text.tsx'
 import { Icon } from './Icon.tsx'
 
 /** A failure in the user's words: without the marks of the request channel, of errors and of the database. */
@@ -19,7 +21,9 @@ interface NoticeProps {
 
 export function Notice({ message, type = 'error' }: NoticeProps) {
   const element = useRef<HTMLDivElement>(null)
-  const text = messageOf(message)
+  const { l } = useText()
+  const advice = adviceFor(messageOf(message))
+  const text = advice ? l(...advice) : messageOf(message)
   // A failure below the fold would look like a button that does nothing.
   useEffect(() => {
     if (text && type === 'error') element.current?.scrollIntoView({ block: 'nearest' })

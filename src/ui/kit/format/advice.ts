@@ -1,0 +1,36 @@
+import type { Bilingual } from '../../text/texts.ts'
+
+/** A desktop with shared staff may turn any request away, on any screen, in words that tell nobody what to do. */
+const sharedStaffAdvice: readonly (readonly [RegExp, Bilingual])[] = [
+  [
+    /^(SHARED_STAFF_REFRESH_REQUIRED$|Shared staff authority watermark|Offline staff authority (expired|requires connected)|Financial event actor authority mismatch)/,
+    [
+      'Staff access on this device needs renewal. Connect to the Internet and sign in again; if it continues, ask the Owner to review access.',
+      'Uburenganzira bwo gukorera kuri iki gikoresho bukeneye kuvugururwa. Huza Internet wongere winjire; niba bikomeje, saba nyir’ubucuruzi gusuzuma uburenganzira.',
+    ],
+  ],
+  [
+    /^(Shared|Offline) staff clock rollback/,
+    [
+      'This computer’s clock has been set back. Correct its date and time; if they are right, connect to the Internet and sign in again.',
+      'Isaha y’iyi mudasobwa yasubijwe inyuma. Kosora itariki n’isaha; niba ari byo, huza Internet wongere winjire.',
+    ],
+  ],
+  [
+    /^Shared staff identity is disabled/,
+    [
+      'This account is disabled on this computer. Ask the Owner.',
+      'Iyi konti yahagaritswe kuri iyi mudasobwa. Baza nyir’ubucuruzi.',
+    ],
+  ],
+  [
+    /^Offline staff too many attempts/,
+    [
+      'Too many sign-in attempts. Try again in half a minute.',
+      'Wagerageje kwinjira inshuro nyinshi. Ongera ugerageze nyuma y’amasegonda 30.',
+    ],
+  ],
+]
+
+/** What to say in place of such a refusal. */
+export const adviceFor = (message: string) => sharedStaffAdvice.find(([words]) => words.test(message))?.[1]
