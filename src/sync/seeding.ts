@@ -7,9 +7,9 @@ import { isShared, sharingLocalV24 } from './sharing.ts'
 import { proposeHighWater, setState, syncState } from './state.ts'
 import { deviceCall, giveTurn, type Link } from './transport.ts'
 
-const ROWS_AT_ONCE = 100
+const ROWS_AT_ONCE = 20
 /** Moving its events ahead and the commit take as long again, and a sale may wait for all of it. */
-const MILLISECONDS_A_SLICE = 20
+const MILLISECONDS_A_SLICE = 10
 const FIRST_ROW_ID = -(2 ** 40)
 
 const lastRowId = (db: Db, condition = 'true') =>
