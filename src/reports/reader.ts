@@ -1,6 +1,5 @@
 /**
- * No index makes a year's rows few, and one thread serves the till. So the long readings run in a thread of their own,
- * one after another.
+ * No index makes a year's rows few, and one thread serves the till. So the long readings run in threads of their own.
  */
 import { Worker } from 'node:worker_threads'
 import { now } from '../db/clock.ts'
@@ -17,34 +16,42 @@ type ReadingAnswer<Name extends ReadingName> = ReturnType<Readings[Name]>
 
 const TOO_LARGE = 'This period holds too many records for one report. Choose a shorter one.'
 
-let thread: Worker | undefined
-let lastReading: Promise<unknown> = Promise.resolve()
+/** A thread, started at need, and the readings that it takes one after another. */
+interface Lane {
+  thread: Worker | undefined
+  last: Promise<unknown>
+}
+
+/** The reports page has its own: the dashboard and the mails must not stand behind a year's report. */
+const periodLane: Lane = { thread: undefined, last: Promise.resolve() }
+const commonLane: Lane = { ...periodLane }
 
 /** Answers as JSON: a long report as objects would hold this thread while they are rebuilt and written out again. */
 export function read<Name extends ReadingName>(
   name: Name,
   ...input: ReadingInput<Name>
 ): Promise<ReadyJson<ReadingAnswer<Name>>> {
-  const reading = lastReading.then(() =>
-    withSecondConnection(() => ask({ name, input, file: getDatabasePath(), time: now() })),
+  const lane = name === 'periodReport' ? periodLane : commonLane
+  const reading = lane.last.then(() =>
+    withSecondConnection(() => ask(lane, { name, input, file: getDatabasePath(), time: now() })),
   )
   // Not the reading itself, which would keep its answer in memory until the next one.
-  lastReading = reading.then(
+  lane.last = reading.then(
     () => {},
     () => {},
   )
   return reading.then((bytes) => new ReadyJson(bytes))
 }
 
-function startThread(): Worker {
+function startThread(lane: Lane): Worker {
   const started = new Worker(new URL('./readerThread.ts', import.meta.url))
   // Whoever waits is told below. The next reading gets a new thread.
-  return started.on('error', () => {}).on('exit', () => (thread = undefined))
+  return started.on('error', () => {}).on('exit', () => (lane.thread = undefined))
 }
 
-async function ask(order: Order): Promise<Uint8Array> {
-  thread ??= startThread()
-  const reader = thread
+async function ask(lane: Lane, order: Order): Promise<Uint8Array> {
+  lane.thread ??= startThread(lane)
+  const reader = lane.thread
   const { promise, resolve } = Promise.withResolvers<Outcome>()
   let failure: Outcome = { error: 'The report could not be read. Try again.' }
   const failed = (error: NodeJS.ErrnoException) => {
