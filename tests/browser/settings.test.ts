@@ -68,12 +68,14 @@ test('a save keeps what has changed since the sign-in, and a refused one shows w
   await page.getByLabel('Stock variance alert threshold').fill('12.7')
   await page.getByLabel('Cash variance tolerance').fill('-5')
   await button('Cash & payments').dblclick()
+  // Arrives from another desktop while the page is open.
+  shop.sql('UPDATE business_settings SET refund_approval_threshold = 15000')
   await button('Save').click()
   await page.getByText('Settings saved').waitFor()
   const now = await stored()
   assert.deepEqual(
     [now.refundApprovalThreshold, now.stockVarianceApprovalThreshold, now.cashVarianceTolerance],
-    [20000, 12, 0],
+    [15000, 12, 0],
   )
   assert.deepEqual(now.closingReportSections, ['performance', 'purchases', 'control', 'staff', 'cash'])
 })

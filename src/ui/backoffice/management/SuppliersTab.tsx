@@ -78,7 +78,7 @@ export function SuppliersTab({ view, status, onStatus }: Props) {
           <Button look="text" onClick={() => setDrawer({ supplier })}>
             {t('edit')}
           </Button>
-          <Button look="text" onClick={once(() => toggle(supplier))}>
+          <Button look="text" className="supplier-toggle" onClick={once(() => toggle(supplier))}>
             {t(supplier.isActive ? 'archive' : 'reactivate')}
           </Button>
           {supplier.receiptCount === 0 && (

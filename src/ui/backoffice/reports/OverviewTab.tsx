@@ -111,7 +111,7 @@ function LowStock({ products }: { readonly products: PeriodReport['lowStock'] })
 function PreparedMenu({ lines }: { readonly lines: PeriodReport['preparedMenu'] }) {
   const session = useSession()
   const { t, l } = session
-  const { text, code, quantity } = columnKinds(session)
+  const { text, day, quantity } = columnKinds(session)
   const title = l('Prepared, sold, remaining & waste', 'Ibisigaye, ibyagurishijwe n’ibyangiritse')
   const dispositions: Readonly<Record<string, string>> = {
     expires_today: l('Same-day perishable', 'Birangira uwo munsi'),
@@ -132,7 +132,7 @@ function PreparedMenu({ lines }: { readonly lines: PeriodReport['preparedMenu'] 
         label={title}
         rows={lines.slice(0, 80)}
         columns={[
-          code(t('date'), 'businessDate'),
+          day(t('date'), 'businessDate'),
           {
             title: l('Menu item', 'Menu'),
             cell: ({ name, disposition }) => (

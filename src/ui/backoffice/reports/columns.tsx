@@ -1,7 +1,7 @@
 /** The columns of the report's lists, as the screen shows them. */
 import type { ReactNode } from 'react'
 import { formatFxRate, formatQuantity } from '../../../shared/format/numbers.ts'
-import { formatDateTime } from '../../kit/format/dates.ts'
+import { formatDateTime, formatDay } from '../../kit/format/dates.ts'
 import { type Debt, debtState, debtTones } from '../../kit/format/debts.ts'
 import { formatCurrencyMinor, signedMoney } from '../../kit/format/numbers.ts'
 import { paymentMethodLabel } from '../../kit/format/words.ts'
@@ -19,10 +19,10 @@ type Numbers<Field extends string> = Readonly<Record<Field, number>>
 /** The kinds of column, each made of its title and the field that it shows. */
 export function columnKinds({ t, lang, money }: Session) {
   const words =
-    (look?: string) =>
+    (look?: string, show = (text: string) => text) =>
     <Field extends string>(title: string, field: Field): Column<Texts<Field>> => ({
       title,
-      cell: (row) => <span className={look}>{row[field] || '—'}</span>,
+      cell: (row) => <span className={look}>{show(row[field] ?? '') || '—'}</span>,
     })
   const figures =
     (show: (value: number) => ReactNode) =>
@@ -35,6 +35,7 @@ export function columnKinds({ t, lang, money }: Session) {
     text: words(),
     name: words('strong'),
     code: words('whole'),
+    day: words('whole', formatDay),
     count: figures(String),
     quantity: figures(formatQuantity),
     amount: figures(money),
@@ -156,7 +157,7 @@ function debtStatus({ t }: Session): Column<Debt> {
 
 function receivableColumns(session: Session): Columns<'receivables'> {
   const { t } = session
-  const { code, amount, balance, date } = columnKinds(session)
+  const { code, day, amount, balance, date } = columnKinds(session)
   return [
     { title: t('customer'), cell: (row) => <TwoLines title={row.customerName || '—'} detail={row.customerPhone} /> },
     code(t('saleNumber'), 'saleNumber'),
@@ -166,14 +167,14 @@ function receivableColumns(session: Session): Columns<'receivables'> {
     amount(t('adjusted'), 'adjusted'),
     balance(t('outstanding'), 'outstanding'),
     amount(t('periodPayments'), 'periodPayments'),
-    code(t('dueDate'), 'dueDate'),
+    day(t('dueDate'), 'dueDate'),
     debtStatus(session),
   ]
 }
 
 function payableColumns(session: Session): Columns<'payables'> {
   const { t, l, money } = session
-  const { text, name, code, amount, balance, exchange, date } = columnKinds(session)
+  const { text, name, code, day, amount, balance, exchange, date } = columnKinds(session)
   const invoice = (row: Lists['payables'][number]) => {
     const { invoiceOriginalAmountMinor: minor, invoiceCurrency: currency, invoiceBaseCurrency: base } = row
     if (minor === null) return money(row.originalAmount)
@@ -206,7 +207,7 @@ function payableColumns(session: Session): Columns<'payables'> {
     balance(t('outstanding'), 'outstanding'),
     { title: t('periodPayments'), number: true, cell: payments },
     exchange(l('Period FX difference', 'FX y’igihe'), 'periodFxDifference'),
-    code(t('dueDate'), 'dueDate'),
+    day(t('dueDate'), 'dueDate'),
     debtStatus(session),
   ]
 }

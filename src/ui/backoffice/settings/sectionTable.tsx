@@ -49,7 +49,7 @@ function ofForm(Fields: (props: { readonly form: SettingsForm }) => ReactNode): 
 }
 
 /** A new section adds its row here and is in both layouts and in the search. */
-const rows: { readonly [Key in SettingsSection]?: Row } = {
+const rows: Readonly<Record<SettingsSection, Row>> = {
   business: {
     icon: 'settings',
     title: 'settingsBusinessAppearance',
@@ -184,7 +184,7 @@ export function useSections(): (keys: readonly SettingsSection[]) => Section[] {
   return (keys) =>
     keys.flatMap((key) => {
       const row = rows[key]
-      if (!row || (row.ownerOnly && user.role !== 'owner')) return []
+      if (row.ownerOnly && user.role !== 'owner') return []
       const { icon, content, title, description, link = title } = row
       return { key, icon, content, title: say(title), description: say(description), link: say(link) }
     })

@@ -59,8 +59,10 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
     }
     const enabledCurrencies = currencies.filter(({ isEnabled }) => isEnabled)
     if (base) await api.trading.configureCurrencies({ baseCurrency: base.code, enabledCurrencies })
-    const currency = base?.code ?? values.currency
-    const { cloudSettingsNotice, ...saved } = await api.settings.update({ ...values, currency })
+    // The page may have stood open for hours: what the owner did not touch is saved as it is stored now.
+    const latest = { ...values, ...(await api.settings.get()), ...edits }
+    const currency = base?.code ?? latest.currency
+    const { cloudSettingsNotice, ...saved } = await api.settings.update({ ...latest, currency })
     adopt(saved)
     if (base) catalogue.show(await api.trading.currencies())
     if (cloudSettingsNotice) toast.info(cloudSettingsNotice)
