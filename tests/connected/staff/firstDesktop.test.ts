@@ -107,10 +107,11 @@ test('on a managed desktop no edit of the database and no older copy gives anybo
   await sellSoda(till)
 
   // Yesterday's staff are put back by hand, and a pass brings the settings but no package.
-  const [{ protected_state: older }] = desktop.sql('SELECT protected_state FROM offline_staff_recipient_v24')
+  const vault = ['offline_staff_recipient_v24', 'offline_staff_vault_v24']
+  for (const table of vault) desktop.sql(`CREATE TABLE older_${table} AS SELECT * FROM ${table}`)
   renewPackages(cloud)
   await desktop.asOwner('users', 'refreshSharedAccess')
-  desktop.sql('UPDATE offline_staff_recipient_v24 SET protected_state = ?', older)
+  for (const table of vault) desktop.sql(`INSERT OR REPLACE INTO ${table} SELECT * FROM older_${table}`)
   cloud.failNext('/staff-provisioning', faults.noConnection)
   await desktop.runJob('sync')
   cloud.cutOff.add(desktop.deviceId)
