@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import { join } from 'node:path'
 import { prepare } from './packages.mjs'
 
 await prepare()
@@ -7,7 +8,9 @@ const { provideBrowser } = await import('./tools.ts')
 provideBrowser()
 buildPage()
 const files = process.argv.length > 2 ? process.argv.slice(2) : ['tests/**/*.test.ts']
-// A test that fails with its window open must not keep the run from ending.
-const options = ['--test', '--test-timeout=120000', '--test-force-exit']
+// A test that fails with its window open must not keep the run from ending. The limit leaves room for a busy machine.
+const options = ['--test', '--test-timeout=300000', '--test-force-exit']
+// The tests start the whole back end hundreds of times: it is compiled for the first of them only.
+process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, '../node_modules/.cache/compiled')
 const { status } = spawnSync(process.execPath, [...options, ...files], { stdio: ['ignore', 'inherit', 'inherit'] })
 process.exit(status ?? 1)
