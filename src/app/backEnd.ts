@@ -1,5 +1,6 @@
 import { guardSession } from '../auth/managed/access.ts'
 import { setSessionAuthorityGuardV24 } from '../auth/sessions.ts'
+import { finishInterruptedRestore } from '../connected/recovery/recovery.ts'
 import { initDatabase } from '../db/open.ts'
 import { offerOperations, trustPage } from '../gateway/gateway.ts'
 import { schedule } from '../gateway/scheduler.ts'
@@ -11,6 +12,7 @@ import { registry } from './operations.ts'
 /** Opens the business and hands the lists that name every subject to the floors that run them. No timer starts here. */
 export function startBackEnd(folder: string, page: OwnPage): void {
   initDatabase(folder, chain)
+  finishInterruptedRestore()
   setSessionAuthorityGuardV24(guardSession)
   offerOperations(registry)
   for (const job of jobs) schedule(job)

@@ -1,6 +1,6 @@
 import { configurationSteps } from '../connected/configuration/refresh.ts'
 import { ownerRequestsStep } from '../connected/owner_commands/channel.ts'
-import { recoveredStaffStep } from '../connected/recovery/adoption.ts'
+import { recoveredStaffSteps } from '../connected/recovery/adoption.ts'
 import { staffAccessStep } from '../connected/staff/access.ts'
 import type { Job } from '../gateway/scheduler.ts'
 import { reportsJob } from '../reports/mail/scheduler.ts'
@@ -10,7 +10,12 @@ import { noticesJob } from '../services/notices/sender.ts'
 import { type PassStep, syncJob } from '../sync/pass.ts'
 
 /** What the connected mode adds to every sync pass. */
-const passSteps: readonly PassStep[] = [recoveredStaffStep, ownerRequestsStep, staffAccessStep, ...configurationSteps]
+const passSteps: readonly PassStep[] = [
+  ...recoveredStaffSteps,
+  ownerRequestsStep,
+  staffAccessStep,
+  ...configurationSteps,
+]
 
 /** What runs in the background, in the order in which it is started: sync, vault, mailed backups, reports, notices. */
 export const jobs: readonly Job[] = [syncJob(passSteps), continuityJob, mailedBackupsJob, reportsJob, noticesJob]

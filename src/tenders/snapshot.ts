@@ -168,6 +168,10 @@ function queuedRevision(db: Db, globalId: string): number | undefined {
   )
 }
 
+/** A replacement has received what the lost computer sent after its backup. Those numbers are taken, by other contents. */
+const isTaken = (db: Db, globalId: string, revision: number) =>
+  value(db, 'SELECT 1 FROM v2_tender_snapshots WHERE entity_id = ? AND revision >= ?', globalId, revision) !== undefined
+
 /**
  * Queues the tender's present revision unless it is queued, and answers its global id. Whoever has just read the owner's
  * view hands it in.
@@ -180,7 +184,7 @@ export function ensureTenderSnapshotSyncedV24(
 ): string {
   const { revision, updatedAt } = read ?? tenderRow(db, tenderId)
   const globalId = ensureEntityGlobalIdV24(db, 'tender', tenderId)
-  if (queuedRevision(db, globalId) !== revision)
+  if (queuedRevision(db, globalId) !== revision && !isTaken(db, globalId, revision))
     insertOutbox(db, {
       entityType: 'tender',
       entityId: globalId,

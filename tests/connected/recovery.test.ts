@@ -1,15 +1,17 @@
 import assert from 'node:assert/strict'
-import { globSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { openShop, password, refuses } from '../support/business.ts'
-import { addProduct, stockAt } from '../support/cloud/branches.ts'
-import { asDesktop, connect, settle } from '../support/cloud/desktops.ts'
+import { addProduct, openBranches, stockAt } from '../support/cloud/branches.ts'
+import { asDesktop, connect, joinCloud, settle } from '../support/cloud/desktops.ts'
 import type { Json } from '../support/cloud/model.ts'
 import { approveRecovery } from '../support/cloud/recovery.ts'
-import { openEnrolledShop, signInAt } from '../support/cloud/sharedShop.ts'
+import { joinSharedShop, openEnrolledShop, openSharedShop, signInAt } from '../support/cloud/sharedShop.ts'
 import { faults, type TestCloud } from '../support/cloud.ts'
+import { temporaryFolder } from '../support/folder.ts'
 import { rowsOf } from '../support/purchases.ts'
+import { openTradingShop } from '../support/tenders.ts'
 import { backUpToVault } from '../support/vault.ts'
 
 /** A new installation with an owner of its own. Its clock stands in the middle of a second. */
@@ -27,6 +29,7 @@ async function newComputer(context: TestContext, cloud: TestCloud, keyFile: stri
       computer.asOwner('recoveryV24', 'claim', { serverUrl: cloud.url, claimToken, password, ...input }),
     resume: () => computer.asOwner('recoveryV24', 'resume', { password }),
     stage: async () => (await computer.asOwner('recoveryV24', 'status')).stage,
+    fileNamed: (name: string) => join(computer.folder, globSync(`**/${name}`, { cwd: computer.folder })[0] ?? ''),
     shopName: (): string => computer.sql('SELECT shop_name FROM business_settings')[0].shop_name,
   })
 }
@@ -98,6 +101,8 @@ test('a managed shop comes back on a new computer with what was sold since its b
     businessConfiguration: { last_error: null },
   })
   assert.deepEqual(await computer.asOwner('recoveryV24', 'status'), { active: false })
+  // The next theft finds a backup of the replacement, under the same key.
+  await computer.asOwner('continuity', 'backupNow')
   const [{ logged }] = computer.sql('SELECT group_concat(details) AS logged FROM audit_logs')
   assert.ok(!logged.includes(cloud.devices.get(replacementId)?.token))
 })
@@ -156,7 +161,7 @@ test('a recovery goes on from wherever it was interrupted, and sends what the lo
   await assert.rejects(computer.claim(approved.grant), /key|vault/i)
   assert.deepEqual([computer.shopName(), await computer.stage()], ['Stand-in', 'claimed'])
 
-  const sessionFile = join(computer.folder, globSync('**/v2-recovery-session.bin', { cwd: computer.folder })[0] ?? '')
+  const sessionFile = computer.fileNamed('v2-recovery-session.bin')
   const asClaimed = readFileSync(sessionFile)
 
   await computer.importKey()
@@ -182,4 +187,92 @@ test('a recovery goes on from wherever it was interrupted, and sends what the lo
   assert.deepEqual([stockAt(computer), downloads(), await computer.stage()], [{ Soda: 21 }, 2, undefined])
   assert.equal(cloud.journal.filter(({ event_type }) => event_type === 'sale.posted').length, 2)
   assert.deepEqual(rowsOf(computer, 'SELECT COUNT(*) FROM v2_remote_event_provenance'), [[0]])
+})
+
+test('a computer that dies with the backup in place, but still under the lost identity, goes on when it starts again', async (context) => {
+  const shared = await openSharedShop()
+  context.after(shared.stop)
+  const { cloud, desktop: lost } = shared
+  await settle(lost)
+  const computer = await newComputer(context, cloud, await backUpToVault(lost))
+  const backup = join(temporaryFolder(), 'backup.db')
+  lost.sql('VACUUM INTO ?', backup)
+  await shared.sellSoda(await signInAt(lost, 'till'), 2)
+  await settle(lost)
+
+  // Without the key the restore begins and fails. The file is put in place by hand, as if it had come that far.
+  const approved = approveRecovery(cloud, lost.deviceId)
+  await assert.rejects(computer.claim(approved.grant), /key|vault/i)
+  const [{ file }] = computer.sql('PRAGMA database_list')
+  await computer.stop()
+  for (const log of ['-wal', '-shm']) rmSync(file + log, { force: true })
+  copyFileSync(backup, file)
+  await computer.restart()
+
+  cloud.staff.packages.set(approved.replacementId ?? '', {})
+  await computer.runJob('sync')
+  assert.partialDeepStrictEqual(await computer.resume(), { completed: true, databaseReplaced: false })
+  assert.deepEqual(stockAt(computer), { Soda: 22 })
+})
+
+test('a replacement whose pull stops at a conflict still fetches its staff, so that the owner can settle it', async (context) => {
+  const shared = await openSharedShop()
+  context.after(shared.stop)
+  const { cloud, desktop: lost } = shared
+  await settle(lost)
+  const other = await joinSharedShop(shared)
+  const soda = { productId: shared.soda, name: 'Soda', category: 'Drinks', costPrice: 300 }
+  await lost.asOwner('products', 'update', { ...soda, sellingPrice: 550 })
+  const computer = await newComputer(context, cloud, await backUpToVault(lost))
+  await other.call('products', 'update', await signInAt(other, 'owner'), { ...soda, sellingPrice: 600 })
+  await other.runJob('sync')
+
+  await computer.importKey()
+  const approved = approveRecovery(cloud, lost.deviceId)
+  assert.equal((await computer.claim(approved.grant)).completed, false)
+  cloud.staff.packages.set(approved.replacementId ?? '', {})
+  await computer.runJob('sync')
+  assert.equal((await computer.status()).lastErrorCode, 'stale_entity_version')
+  await computer.asOwner('syncV201', 'resolveMasterConflictUseRemote')
+  assert.equal((await computer.resume()).completed, true)
+})
+
+test('beside a busier branch, a replacement catches up with its own sales and transfers and with no other', async (context) => {
+  const { cloud, a, b, branchB, soda, cola } = await openBranches()
+  context.after(() => Promise.all([cloud.stop(), a.stop(), b.stop()]))
+  const items = [{ productId: soda, quantity: 10 }]
+  const { transferId } = await a.asOwner('transfers', 'create', { destinationBranchId: branchB, items })
+  const computer = await newComputer(context, cloud, await backUpToVault(a))
+  await a.asOwner('transfers', 'dispatch', { transferId })
+  await settle(a, b)
+  await b.asOwner('transfers', 'linkItem', { transferId, lineNo: 1, productId: cola })
+  await b.asOwner('transfers', 'receive', { transferId })
+  await b.asOwner('sales', 'complete', { items: [{ productId: cola, quantity: 3 }] })
+  await settle(b)
+
+  await computer.importKey()
+  assert.equal((await computer.claim(approveRecovery(cloud, a.deviceId).grant)).completed, true)
+  assert.deepEqual(stockAt(computer), { Soda: 14 })
+  assert.deepEqual(rowsOf(computer, 'SELECT status FROM v2_stock_transfers'), [['received']])
+})
+
+test('a tender that the lost computer changed after its backup stops no other desktop when it is changed again', async (context) => {
+  const firm = await openTradingShop()
+  const { id: tenderId } = await firm.draft([{ quantity: 1 }])
+  const { cloud, desktop: lost } = await connect(firm)
+  await settle(lost)
+  const other = await joinCloud(cloud)
+  context.after(() => Promise.all([cloud.stop(), lost.stop(), other.stop()]))
+  const computer = await newComputer(context, cloud, await backUpToVault(lost))
+  const line = (quantity: number) => ({ tenderId, productId: firm.paper, quotedUnitPriceMinor: 5500, quantity })
+  await lost.asOwner('tenders', 'saveLine', line(2))
+  await settle(lost, other)
+
+  await computer.importKey()
+  await computer.claim(approveRecovery(cloud, lost.deviceId).grant)
+  for (const quantity of [3, 4]) {
+    await computer.asOwner('tenders', 'saveLine', line(quantity))
+    for (const { status } of await settle(computer, other)) assert.equal(status, 'up_to_date')
+  }
+  assert.deepEqual(rowsOf(other, "SELECT json_array_length(payload_json, '$.lines') FROM v2_tender_snapshots"), [[3]])
 })

@@ -8,8 +8,9 @@ import { credential, removeCredential, saveCredential } from '../../sync/credent
 import type { PassStep } from '../../sync/pass.ts'
 import { isPausedForRecovery } from '../../sync/recoveryPause.ts'
 import { normalizeSyncServerUrl } from '../../sync/serverUrl.ts'
-import { setCursor, setState, unblocked } from '../../sync/state.ts'
+import { isSyncStopped, setCursor, setState, syncState, unblocked } from '../../sync/state.ts'
 import { statusV201 } from '../../sync/status.ts'
+import type { Link } from '../../sync/transport.ts'
 import { prepareSharedStaffAccessV24, refreshSharedStaffAccessV24 } from '../staff/access.ts'
 import { isPosition, type RecoverySession } from './session.ts'
 
@@ -52,14 +53,22 @@ export function adoptRecoveredIdentityV201(db: Db, session: RecoverySession): vo
 }
 
 /** Nobody can sign in to ask for it, so every pass tries until the cloud's package has replaced the vault. */
-export const recoveredStaffStep: PassStep = {
-  stage: 'afterPolicy',
-  async run({ db }) {
-    if (hasSharedStaffMarker() || !get(db, 'SELECT 1 FROM offline_staff_vault_v24 LIMIT 1')) return
-    await prepareSharedStaffAccessV24(db)
-    await refreshSharedStaffAccessV24(db)
-  },
+async function fetchRecoveredStaff({ db }: Link): Promise<void> {
+  if (hasSharedStaffMarker() || !get(db, 'SELECT 1 FROM offline_staff_vault_v24 LIMIT 1')) return
+  await prepareSharedStaffAccessV24(db)
+  await refreshSharedStaffAccessV24(db)
 }
+
+/** A pass that is stopped ends at its gates, and only an owner who can sign in could start it again. */
+async function fetchStaffWhileStopped(link: Link): Promise<true> {
+  if (isSyncStopped(link.db) && !syncState(link.db).auth_paused) await fetchRecoveredStaff(link).catch(() => {})
+  return true
+}
+
+export const recoveredStaffSteps: readonly PassStep[] = [
+  { stage: 'gate', run: fetchStaffWhileStopped },
+  { stage: 'afterPolicy', run: fetchRecoveredStaff },
+]
 
 const cursorAtLeast = (current: string, target: string) =>
   isPosition(current) && isPosition(target) && BigInt(current) >= BigInt(target)

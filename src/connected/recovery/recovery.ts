@@ -142,12 +142,41 @@ async function restoreBackup(session: RecoverySession, stillAllowed: () => void)
     assertFitForRecovery()
     pauseSyncForRecoveryV201()
     try {
+      writeSession({ ...session, replacedDeviceId: identity().deviceId })
       replaceDatabase(session, backup.file, checksum)
       return markRestored(session)
     } finally {
       resumeSyncAfterRecoveryV201()
     }
   })
+}
+
+/** Where the backup is in place already, a second restore would take away what was sold since. */
+function finishRestore(session: RecoverySession): RecoverySession {
+  if (session.stage !== 'claimed') return session
+  const { deviceId } = identity()
+  if (isSameIdentity(identity(), session)) return markRestored(session)
+  if (deviceId === (session.replacedDeviceId ?? deviceId)) return session
+  pauseSyncForRecoveryV201()
+  try {
+    adoptRecoveredIdentityV201(getDb(), session)
+    return markRestored(session)
+  } finally {
+    resumeSyncAfterRecoveryV201()
+  }
+}
+
+/**
+ * At the start. A process killed between the restore and the adoption leaves the lost device's database without a
+ * token; where that had shared staff, nobody could ever sign in to resume.
+ */
+export function finishInterruptedRestore(): void {
+  try {
+    const session = readSession()
+    if (session) finishRestore(session)
+  } catch (error) {
+    console.error('Quillmart recovery:', error)
+  }
 }
 
 /** Before the first pass, so that catching up is measured against the cloud as it stands after the restore. */
@@ -180,8 +209,7 @@ const STILL_CATCHING_UP =
 async function resumeDesktopRecoveryV24(stillAllowed: () => void) {
   let session = readSession()
   if (!session) throw new Error('No pending Orvanta recovery session was found')
-  // Killed between the adoption and its note: a second restore would take away what was sold since.
-  if (session.stage === 'claimed' && isSameIdentity(identity(), session)) session = markRestored(session)
+  session = finishRestore(session)
   const databaseReplaced = session.stage === 'claimed'
   if (databaseReplaced) session = await restoreBackup(session, stillAllowed)
   if (!session.targetHighWater) session = await captureTarget(session)

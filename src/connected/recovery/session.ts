@@ -19,6 +19,8 @@ export interface RecoverySession extends InstallationIdentity {
   /** The position in the server's journal after which this device goes on. */
   readonly resumeAfter: string
   readonly createdAt: string
+  /** The device id of the database that the restore set out to replace: any other shows that it has done so. */
+  readonly replacedDeviceId?: string
   readonly restoredAt?: string
   /** The end of that journal, as it stood after the restore. */
   readonly targetHighWater?: string

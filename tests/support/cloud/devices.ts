@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { highWaterOf } from './journal.ts'
 import { type CloudState, type Device, type Json, ok, type Reply, type Route, refusal } from './model.ts'
 
 const identityOf = ({ business }: CloudState, device: Device) => ({
@@ -60,7 +61,7 @@ export const deviceRoutes = (state: CloudState): Route[] => [
         protocol_version: 2,
         ...state.contract,
         start_cursor: '0',
-        high_water: String(state.journal.length),
+        high_water: highWaterOf(state, device),
         initial_domain_seed: state.seeded.has(device.branchId) ? 'complete' : 'required',
       }),
   },

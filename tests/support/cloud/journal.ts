@@ -40,6 +40,10 @@ const concerns = ({ branch_id, entity_type, payload }: Json, { branchId }: Devic
   branch_id === branchId ||
   (entity_type === 'stock_transfer' && [payload.source_branch_id, payload.destination_branch_id].includes(branchId))
 
+/** The last position that a device can be given. */
+export const highWaterOf = ({ journal }: CloudState, device: Device) =>
+  String(journal.findLastIndex((event) => concerns(event, device)) + 1)
+
 function pull({ journal }: CloudState, device: Device, query: URLSearchParams): Reply {
   const after = Number(query.get('after'))
   const limit = Number(query.get('limit'))
