@@ -1,6 +1,16 @@
 import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
 import { after, test } from 'node:test'
+import { sha256 } from '../../src/auth/managed/envelope.ts'
+import { approveOwnerCommandV1 } from '../../src/connected/owner_commands/approval.ts'
+import { decode } from '../../src/connected/owner_commands/delivery.ts'
+import { receiveOwnerCommandsV1 } from '../../src/connected/owner_commands/store.ts'
+import { setClock } from '../../src/db/clock.ts'
+import { setDb } from '../../src/db/connection.ts'
+import { ensureEntityGlobalIdV24 } from '../../src/db/globalIds.ts'
+import { value } from '../../src/db/sql.ts'
+import { identity } from '../../src/journal/outbox.ts'
+import type { Session } from '../../src/shared/session.ts'
 import { openShop, refuses } from '../support/business.ts'
 import { testCertificate } from '../support/certificate.ts'
 import { addProduct, stockAt } from '../support/cloud/branches.ts'
@@ -9,6 +19,7 @@ import type { Json } from '../support/cloud/model.ts'
 import { type IssuedCommand, issueCommand } from '../support/cloud/ownerCommands.ts'
 import { renewPackages, signInAt } from '../support/cloud/sharedShop.ts'
 import { faults } from '../support/cloud.ts'
+import { memoryDatabase } from '../support/database.ts'
 import { rowsOf } from '../support/purchases.ts'
 
 // One shop, whose staff the cloud manages: every test goes on where the last one ended.
@@ -133,6 +144,17 @@ test('stock is written off by the very quantity, and a failing database leaves t
   assert.deepEqual([(await decide(tooFine)).reason, stockAt(shop).Flour], ['local_result_mismatch', 5])
 })
 
+test('a delivery that is no longer fresh is not carried out, and can be decided after the next', async () => {
+  // The desktop's clock stands still in a test, so the delivery is made to look older.
+  shop.sql(`CREATE TEMP TRIGGER earlier AFTER INSERT ON v2_owner_commands
+    BEGIN UPDATE v2_owner_commands SET received_at_ms = received_at_ms - 15001 WHERE id = NEW.id; END`)
+  const command = adjustment(-1)
+  await refuses(decide(command), 'fresh_connected_approval_required')
+  shop.sql('DROP TRIGGER earlier')
+  assert.deepEqual([command.receipt, stockAt(shop).Soda], [undefined, 21])
+  assert.equal((await decide(command, true)).state, 'rejected')
+})
+
 test('a suspended salesperson is signed out, and no refresh of the staff lets him back in', async () => {
   const token = await signInAt(shop, 'till')
   assert.equal(
@@ -227,6 +249,32 @@ test('a device that the cloud refuses can be forgotten, and sends its receipt on
   await enrol(cloud, desktop)
   assert.partialDeepStrictEqual(await desktop.sync(), { enrolled: true, authPaused: false })
   assert.equal(command.receipt?.state, 'applied')
+})
+
+test('a request whose time runs out while it is carried out is undone, with an "expired" receipt', (context) => {
+  const db = memoryDatabase()
+  setDb(db)
+  setClock(time)
+  context.after(() => setClock(undefined))
+  const own = identity(db)
+  const { text: command_json, id } = ask(
+    'staff_suspend',
+    { staff_id: ensureEntityGlobalIdV24(db, 'staff', 2), reason: 'Missing cash' },
+    { business_id: own.businessId, branch_id: own.branchId, device_id: own.deviceId },
+  )
+  const command = decode(command_json)
+  const delivered = { command_json, command_hash: sha256(command_json), receipt_token: 'token' }
+  receiveOwnerCommandsV1(db, { command, ...delivered, server_time: time.toISOString() }, own, time.getTime())
+  db.function('expire', () => setClock(new Date(command.expires_at)) ?? null)
+  db.exec('CREATE TEMP TRIGGER slow AFTER UPDATE OF is_active ON users BEGIN SELECT expire(); END')
+
+  const receipt = approveOwnerCommandV1(db, { userId: 1 } as Session, own, { id, reject: false })
+  assert.partialDeepStrictEqual(receipt, {
+    state: 'expired',
+    reason: 'command_expired',
+    executed_at: time.toISOString(),
+  })
+  assert.equal(value(db, 'SELECT is_active FROM users WHERE id = 2'), 1)
 })
 
 test('no request travels over plain HTTP, whatever development allows', async () => {

@@ -1,7 +1,7 @@
 import type { OwnerRequest } from '../../../connected/owner_commands/operations.ts'
 import { askConfirm, Button, messageOf, Notice, toast, useApi, useText } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
-import type { SectionProps } from './connection.ts'
+import { isCode, type SectionProps } from './connection.ts'
 import { Part } from './parts.tsx'
 
 /** What the request would change, beside how it stands here. */
@@ -43,6 +43,21 @@ const outcomes = {
   ],
 } as const satisfies Record<string, Bilingual>
 
+/** Why a request could not be decided. It stays as it was. */
+function failureOf(error: unknown): Bilingual {
+  const message = messageOf(error)
+  if (!isCode(message)) return [message, message]
+  if (/^(command_expired|fresh_connected)/.test(message))
+    return [
+      'The request has expired, or this computer’s clock is wrong. Check its date and time, and try again.',
+      'Icyifuzo cyarengeje igihe, cyangwa isaha y’iyi mudasobwa si yo. Genzura itariki n’isaha, wongere ugerageze.',
+    ]
+  return [
+    `The request could not be verified, and nothing was changed. Code for support: ${message}`,
+    `Icyifuzo nticyashoboye kugenzurwa, kandi nta cyahindutse. Kode ya support: ${message}`,
+  ]
+}
+
 function RequestCard({
   connection: { run, busy, refresh },
   request,
@@ -74,7 +89,7 @@ function RequestCard({
           'Emeza iki cyifuzo kuri iki gikoresho ukoresheje igenzura risanzwe ry’ubucuruzi?',
         )
     if (await askConfirm({ title, message, confirmLabel: reject ? rejectLabel : approveLabel, danger: reject }))
-      await run(() => send(reject).catch((error) => toast.error(messageOf(error))))
+      await run(() => send(reject).catch((error) => toast.error(l(...failureOf(error)))))
   }
 
   return (

@@ -4,6 +4,7 @@ import {
   Button,
   Disclosure,
   Field,
+  messageOf,
   Notice,
   PasswordField,
   toast,
@@ -11,7 +12,8 @@ import {
   useFields,
   useText,
 } from '../../kit/index.ts'
-import type { SectionProps } from './connection.ts'
+import type { Bilingual } from '../../text/texts.ts'
+import { isCode, type SectionProps } from './connection.ts'
 import { Part } from './parts.tsx'
 
 /** Ends the enrolment on this desktop. It is also the way to a new one, once the cloud refuses the device. */
@@ -39,6 +41,29 @@ export function ForgetConnection({ connection: { run, busy, show } }: SectionPro
   )
 }
 
+/** With the next step, where the back end's words leave that open. */
+function failureOf(error: unknown): Bilingual {
+  const message = messageOf(error)
+  if (message === 'The imported recovery key does not match this backup')
+    return [
+      'This computer does not hold the recovery key of this backup. Import it under Data protection & reports → Business Continuity, then resume the recovery.',
+      'Iyi mudasobwa ntifite recovery key y’iyi kopi. Yishyiremo muri Kubika amakuru & raporo → Business Continuity, hanyuma ukomeze gusubizaho amakuru.',
+    ]
+  if (!isCode(message)) return [message, message]
+  return [
+    `Velkor did not accept this step of the recovery. Try again, or give Velkor support this code: ${message}`,
+    `Velkor ntiyemeye iyi ntambwe yo gusubizaho amakuru. Ongera ugerageze, cyangwa uhe support ya Velkor iyi kode: ${message}`,
+  ]
+}
+
+const outcomes = {
+  completed: ['Replacement-device recovery completed.', 'Gusubizaho amakuru ku gikoresho gishya byarangiye.'],
+  catchingUp: [
+    'The backup is restored, but synchronization has not caught up yet. Resume the recovery once it has.',
+    'Kopi yasubijweho, ariko guhuza amakuru ntibirarangira. Komeza gusubizaho amakuru nibirangira.',
+  ],
+} as const satisfies Record<string, Bilingual>
+
 /** Makes this computer the successor of a lost one. */
 export function RecoverySection({ connection }: SectionProps) {
   const api = useApi()
@@ -60,13 +85,15 @@ export function RecoverySection({ connection }: SectionProps) {
     run(async () => {
       setStarted(way)
       const outcome = way === 'claim' ? api.recoveryV24.claim(claim) : api.recoveryV24.resume({ password })
-      const { databaseReplaced, completed } = await outcome.finally(() => setStarted(undefined))
+      const { databaseReplaced, completed } = await outcome
+        .catch((error) => Promise.reject(new Error(l(...failureOf(error)))))
+        .finally(() => setStarted(undefined))
       set({ grant: '', password: '' })
       // Everybody is signed out: the next poll leads to the sign-in screen.
       if (databaseReplaced) return
       await refresh()
-      if (completed)
-        toast.success(l('Replacement-device recovery completed.', 'Gusubizaho amakuru ku gikoresho gishya byarangiye.'))
+      if (completed) toast.success(l(...outcomes.completed))
+      else toast.info(l(...outcomes.catchingUp))
     })
   async function claimRecovery(): Promise<void> {
     const message = l(
@@ -88,7 +115,7 @@ export function RecoverySection({ connection }: SectionProps) {
           'Koresha kode y’igihe gito nyuma yo kwinjiza urufunguzo rw’umutekano rw’umukiriya. ORVANTA ibanza kubika kopi y’umutekano, igasubizaho amakuru arinzwe, igaha igikoresho indangamuntu nshya kandi igahuza kugeza ku rwego rwemejwe na seriveri.',
         )}
       >
-        {status.recovering && (
+        {status.recovering && !started && (
           <Notice
             type="warning"
             message={l(

@@ -75,3 +75,6 @@ export function useConnection(): Connection | undefined {
 export const untilRestart = (request: Promise<unknown>) => request.then(() => new Promise(() => {}))
 
 export const sharesSettings = ({ cloudSharing }: SyncStatus) => !!cloudSharing?.enabled && cloudSharing.domains.settings
+
+/** A refusal that is a word for programs, and no sentence. */
+export const isCode = (message: string) => /^[a-z\d]+(_[a-z\d]+)+$/.test(message)

@@ -10,6 +10,13 @@ const sharedStaffAdvice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
+    /^Shared staff marker is missing/,
+    [
+      'This computer has no staff sign-ins from the Cloud yet. After a recovery they arrive by themselves: stay connected to the Internet and try again in a minute. If it continues, contact Velkor support.',
+      'Iyi mudasobwa ntirabona konti z’abakozi zivuye kuri Cloud. Nyuma yo gusubizaho amakuru ziza ubwazo: guma kuri Internet wongere ugerageze nyuma y’umunota. Niba bikomeje, menyesha support ya Velkor.',
+    ],
+  ],
+  [
     /^(Shared|Offline) staff clock rollback/,
     [
       'This computer’s clock has been set back. Correct its date and time; if they are right, connect to the Internet and sign in again.',
