@@ -14,7 +14,7 @@ import { createDatabaseBackup } from '../services/backups/local.ts'
 import { assertBusinessResetSafeV201, clearCredentialAfterBusinessResetV201 } from '../sync/resetGuards.ts'
 import { emptiedTables, keptTables } from './resetTables.ts'
 
-export interface BusinessResetResult {
+interface BusinessResetResult {
   readonly ok: true
   readonly backupPath: string
   readonly previousDataEpoch: number

@@ -12,7 +12,7 @@ import { type OpenRequest, openOperation, type Untrusted } from '../gateway/oper
 import { describeWorkspaces, type WorkspaceSummary } from './workspaces.ts'
 
 /** What the page must know to choose its first screen. */
-export interface BootstrapPayload {
+interface BootstrapPayload {
   readonly needsSetup: boolean
   readonly settings: BusinessSettings | null
   readonly workspace: WorkspaceSummary
@@ -29,7 +29,7 @@ function startState({ db }: OpenRequest): BootstrapPayload {
   }
 }
 
-export interface OwnerSetup {
+interface OwnerSetup {
   readonly fullName: string
   readonly username: string
   readonly password: string

@@ -5,7 +5,7 @@ import type { AppWindow } from '../platform/window.ts'
 import { registry } from './operations.ts'
 
 /** Serves one request: plain data, or a failure whose message goes to the page. */
-export type Serve = (sender: Sender, group: string, method: string, args: unknown[]) => Promise<unknown>
+type Serve = (sender: Sender, group: string, method: string, args: unknown[]) => Promise<unknown>
 
 /** Brings the page into the window, with its bridge to the back end. */
 export function showPage(window: AppWindow, page: OwnPage, serve: Serve): Promise<void> {

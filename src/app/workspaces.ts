@@ -18,7 +18,7 @@ export interface WorkspaceRecord {
   readonly label?: string
 }
 
-export interface WorkspaceRegistry {
+interface WorkspaceRegistry {
   readonly schema: 1
   readonly activeId: string
   readonly workspaces: readonly WorkspaceRecord[]
@@ -37,7 +37,7 @@ const registryName = 'orvanta-workspaces.json'
 const modes: ReadonlySet<unknown> = new Set<WorkspaceMode>(['existing', 'start', 'join'])
 const MAX_LABEL = 120
 
-export function getInstallDataRoot(): string {
+function getInstallDataRoot(): string {
   return platform().folders.dataRoot
 }
 
@@ -119,7 +119,7 @@ function validated(content: unknown, root: string): WorkspaceRegistry {
 }
 
 /** A registry that can't be read is never replaced: a guessed one could open the wrong business. */
-export function readWorkspaceRegistry(root: string = getInstallDataRoot()): WorkspaceRegistry {
+function readWorkspaceRegistry(root: string = getInstallDataRoot()): WorkspaceRegistry {
   mkdirSync(root, { recursive: true })
   const path = join(root, registryName)
   if (!existsSync(path)) {
@@ -176,7 +176,7 @@ function summaryOf(record: WorkspaceRecord, activeId: string, root: string): Wor
   return { ...record, active: record.id === activeId, businessId, businessName, configured }
 }
 
-export function listWorkspaces(root: string = getInstallDataRoot()): WorkspaceSummary[] {
+function listWorkspaces(root: string = getInstallDataRoot()): WorkspaceSummary[] {
   const registry = readWorkspaceRegistry(root)
   return registry.workspaces.map((record) => summaryOf(record, registry.activeId, root))
 }

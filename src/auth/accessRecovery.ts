@@ -24,7 +24,7 @@ const RECOVERY_PREFIX = 'ORVREC1'
 const REQUEST_MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000
 const APPROVAL_MAX_SPAN_MS = 48 * 60 * 60 * 1000
 
-export interface AccessRecoveryRequest {
+interface AccessRecoveryRequest {
   readonly schema: 1
   readonly kind: 'orvanta-access-recovery-request'
   readonly product: 'Orvanta'
@@ -44,7 +44,7 @@ interface AccessRecoveryApproval {
   readonly passwordHash: string
 }
 
-export function accessRecoveryInfoV24(db: Db) {
+function accessRecoveryInfoV24(db: Db) {
   return {
     product: 'Orvanta',
     businessName: getSettings(db)?.shopName ?? 'ORVANTA',
@@ -56,7 +56,7 @@ export function accessHelp({ db }: OpenRequest) {
   return { ...accessRecoveryInfoV24(db), version: platform().version }
 }
 
-export function createAccessRecoveryRequestV24(db: Db, version: string): AccessRecoveryRequest {
+function createAccessRecoveryRequestV24(db: Db, version: string): AccessRecoveryRequest {
   const { product, businessName, installationId } = accessRecoveryInfoV24(db)
   const owners = all<{ id: number; fullName: string }>(
     db,
@@ -167,7 +167,7 @@ function readApproval(text: string): AccessRecoveryApproval {
   }
 }
 
-export function consumeAccessRecoveryArtifactV24(db: Db, text: string) {
+function consumeAccessRecoveryArtifactV24(db: Db, text: string) {
   const approval = readApproval(text)
   const installationId = getInstallationId()
   if (approval.installationId !== installationId)

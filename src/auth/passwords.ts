@@ -2,7 +2,7 @@ import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto'
 import { asText } from '../gateway/input.ts'
 
 export const PASSWORD_MIN_LENGTH = 8
-export const PASSWORD_MAX_LENGTH = 256
+const PASSWORD_MAX_LENGTH = 256
 
 /** A password as it is stored: salt and hash as hexadecimal text. */
 export interface StoredPassword {
@@ -43,7 +43,7 @@ export function verifyPassword(password: string, salt: string, expectedHash: str
  * Checked in place of an account that doesn't exist, so that the answer's time never tells which names do. Ready made:
  * to hash it at every start would take longer than to open the database.
  */
-export const DUMMY_LOGIN_CREDENTIAL: StoredPassword = {
+const DUMMY_LOGIN_CREDENTIAL: StoredPassword = {
   salt: '6f1d0c5b92e84a37b0c9d2e7f4a81536',
   hash: '9b73570635aa2726917104e519818fb1c119c1cc5c43910c9a7b437b751c61591c12eb8387821056760c42c81942f26a5bbecdd25195d37c8624fccc11919211',
 }

@@ -4,8 +4,8 @@ import { requestContext } from '../gateway/context.ts'
 import type { UserRole } from '../shared/roles.ts'
 import { SESSION_EXPIRED, type Session } from '../shared/session.ts'
 
-export const SESSION_MAX_AGE_MS = 12 * 60 * 60 * 1000
-export const SESSION_IDLE_MS = 4 * 60 * 60 * 1000
+const SESSION_MAX_AGE_MS = 12 * 60 * 60 * 1000
+const SESSION_IDLE_MS = 4 * 60 * 60 * 1000
 
 interface OpenSession {
   readonly session: Session

@@ -8,7 +8,7 @@ import { REMOTE_STAFF_USERNAME } from '../sync/inbound/mapping.ts'
 import { hashPassword, type StoredPassword } from './passwords.ts'
 import { destroySessionsForUser } from './sessions.ts'
 
-export interface UserAccount {
+interface UserAccount {
   readonly id: number
   readonly fullName: string
   readonly username: string

@@ -4,7 +4,7 @@ import { audit } from '../gateway/audit.ts'
 import { idOf, optionalAmount, requiredAmount, safeText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
 
-export interface PriceChange {
+interface PriceChange {
   readonly id: number
   readonly productId: number
   readonly productName: string
@@ -16,7 +16,7 @@ export interface PriceChange {
   readonly createdAt: string
 }
 
-export interface ProductPrice {
+interface ProductPrice {
   readonly productId: number
   readonly oldPrice: number
   readonly newPrice: number

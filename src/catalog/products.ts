@@ -12,7 +12,7 @@ import type { ItemType, ProductInput } from './productInput.ts'
 import { readSelection, type Selection, selected } from './selection.ts'
 import { disableUnit, listUnits, type PricedUnit, saveUnit, withoutPurchaseCost } from './unitConversions.ts'
 
-export interface ProductListRow {
+interface ProductListRow {
   readonly id: number
   readonly sku: string | null
   readonly barcode: string | null
@@ -119,7 +119,7 @@ function deleteUnusedProduct({ db, session }: Request, input: Untrusted<{ produc
   })
 }
 
-export interface ProductReceipt {
+interface ProductReceipt {
   readonly id: number
   readonly createdAt: string
   readonly quantity: number

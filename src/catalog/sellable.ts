@@ -7,7 +7,7 @@ import { readSelection, type Selection, selected } from './selection.ts'
 import { type PricedUnit, withoutPurchaseCost } from './unitConversions.ts'
 
 /** What the till may sell. Salespeople get no costs, and stock figures only where the business shows them. */
-export interface SellableItem {
+interface SellableItem {
   readonly id: number
   readonly sku: string | null
   readonly barcode: string | null

@@ -5,7 +5,7 @@ import { type CloudSharingPolicy, refreshCloudSharingV24 } from '../sync/sharing
 import { openLink, request } from '../sync/transport.ts'
 import { publishAfterSharingChange } from './staff/firstDesktop.ts'
 
-export interface CloudSharingChange extends Pick<CloudSharingPolicy, 'enabled' | 'domains'> {
+interface CloudSharingChange extends Pick<CloudSharingPolicy, 'enabled' | 'domains'> {
   /** The revision that the owner saw. */
   readonly expectedRevision: number
 }

@@ -183,7 +183,7 @@ export function wasEverConnected(db: Db): boolean {
   )
 }
 
-export interface FreshPeerEligibility {
+interface FreshPeerEligibility {
   readonly eligible: boolean
   readonly connected: boolean
   readonly populated: readonly { readonly table: string; readonly count: number }[]

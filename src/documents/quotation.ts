@@ -43,7 +43,7 @@ interface Payload extends Amounts {
   readonly lines: readonly Line[]
 }
 
-export interface QuotationPapers {
+interface QuotationPapers {
   readonly quote: { readonly status: string; readonly createdAt: string; readonly payload: Payload }
   readonly company: Company
 }

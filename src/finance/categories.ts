@@ -4,7 +4,7 @@ import { audit } from '../gateway/audit.ts'
 import { idOf, safeText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
 
-export interface ExpenseCategory {
+interface ExpenseCategory {
   readonly id: number
   readonly name: string
   readonly isActive: 0 | 1

@@ -124,7 +124,7 @@ function voidExpense(
   })
 }
 
-export interface ExpenseRevision {
+interface ExpenseRevision {
   readonly id: number
   readonly oldValues: ExpenseValues
   readonly newValues: ExpenseValues
@@ -144,7 +144,7 @@ function listRevisions({ db }: Request, expenseId: unknown): ExpenseRevision[] {
   ).map((row) => ({ ...row, oldValues: JSON.parse(row.oldValues), newValues: JSON.parse(row.newValues) }))
 }
 
-export interface ExpenseListRow {
+interface ExpenseListRow {
   readonly id: number
   readonly expenseDate: string
   readonly amount: number

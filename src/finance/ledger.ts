@@ -21,7 +21,7 @@ export interface ExpenseValues {
   readonly description: string | null
 }
 
-export interface Expense {
+interface Expense {
   readonly id: number
   readonly values: ExpenseValues
   readonly status: 'posted' | 'voided'

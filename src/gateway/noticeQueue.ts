@@ -59,7 +59,7 @@ export function isNoticeAction(action: unknown): action is NoticeAction {
 }
 
 /** What an audit entry tells the notices. */
-export interface TransactionNotificationInput {
+interface TransactionNotificationInput {
   readonly auditId: number
   readonly userId: number | null
   readonly action: string

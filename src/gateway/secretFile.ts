@@ -5,7 +5,7 @@ import { getDatabasePath } from '../db/open.ts'
 import { platform } from '../platform/platform.ts'
 import { isRecord } from './input.ts'
 
-export interface SecretFile<Secrets> {
+interface SecretFile<Secrets> {
   /** Empty when the file is missing, or can't be opened by this user on this computer. */
   read(): Partial<Secrets>
   /** Replaces the whole file. */

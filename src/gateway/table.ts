@@ -9,7 +9,7 @@ export interface Table {
   readonly members: readonly (readonly [name: string, values: Values])[]
 }
 
-export type Values =
+type Values =
   | { readonly all: unknown }
   | { readonly each: readonly unknown[] }
   /** Each record holds a list of records; here they stand one behind the other. */

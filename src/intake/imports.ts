@@ -28,7 +28,7 @@ export interface RequirementImportRequest {
   readonly sourceDocument?: OriginalSource | undefined
 }
 
-export interface RequirementImportResult {
+interface RequirementImportResult {
   /** As it stood right after the import. */
   readonly tender: TenderDetail
   readonly importId: string

@@ -5,7 +5,7 @@ import type { SyncEntityType, SyncEventType, SyncOperation } from './events.ts'
 import { insertOutbox } from './outbox.ts'
 
 /** A column of the row under its own name, or a name with the SQL text of its value. In the order of the wire. */
-export type PayloadField = string | readonly [name: string, sql: string]
+type PayloadField = string | readonly [name: string, sql: string]
 
 /** A type under which the row gets a global id, or a type with the local id of another row. */
 type Minted = SyncEntityType | readonly [type: SyncEntityType, id: string]
@@ -239,7 +239,7 @@ export function captureRecord(db: Db, record: SharedRecord): void {
 }
 
 /** Rows that need a global id of their own beside the ones that every mapped table gives. */
-export interface Identified {
+interface Identified {
   readonly trigger: string
   readonly table: string
   readonly after?: string

@@ -44,7 +44,7 @@ export const SUPPORTED_EVENT_TYPES_V9 = [
   'quotation.snapshot',
 ] as const
 
-export const SUPPORTED_EVENT_TYPES_V11 = [
+const SUPPORTED_EVENT_TYPES_V11 = [
   ...SUPPORTED_EVENT_TYPES_V9,
   'customer_order.snapshot',
   'customer_order.chunk',

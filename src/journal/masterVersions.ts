@@ -17,7 +17,7 @@ export const MUTABLE_CONFLICT_TYPES: ReadonlySet<string> = new Set([
 export const versionRefusals = "('stale_entity_version', 'entity_version_conflict')"
 
 /** Whether the server refused a change made here because somebody else had changed the record first. */
-export function hasRejectedLocalMasterConflict(
+function hasRejectedLocalMasterConflict(
   db: Db,
   entityType: string,
   entityId: string,

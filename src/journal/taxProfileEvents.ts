@@ -10,7 +10,7 @@ function taxProfileRevisionV7(db: Db, updatedAt: string): number {
   return seconds * 1_000_000 + (lastEntry % 1_000_000)
 }
 
-export function ensureTaxProfileSnapshotSyncedV24(db: Db, id: number, userId?: number): void {
+function ensureTaxProfileSnapshotSyncedV24(db: Db, id: number, userId?: number): void {
   const profile = get<{ updated_by: number | null; updated_at: string }>(
     db,
     `SELECT name, rate_bps, price_mode, effective_from, effective_to, is_default, is_active, updated_by, updated_at

@@ -8,7 +8,7 @@ import { protectedStorage, systemKeyring } from './secrets.ts'
 import { windowsProgram } from './windows.ts'
 
 /** What the platform needs of the window, which opens later than the platform is there. */
-export interface DesktopWindow {
+interface DesktopWindow {
   sessionExpired(token: string): void
   /** Ends the application, as when the person closes the window. */
   close(): void

@@ -9,7 +9,7 @@ import { hasDisplay } from './display.ts'
 export type Fields = Record<string, any>
 
 /** What is done when the engine tells of something, by the name of the event. */
-export type Listeners = Readonly<Record<string, (params: Fields) => void>>
+type Listeners = Readonly<Record<string, (params: Fields) => void>>
 
 /**
  * A running web engine, spoken to over a pipe: no port is open, and the engine ends with this process. What names a

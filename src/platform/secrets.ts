@@ -6,7 +6,7 @@ import type { DpapiBindings } from '@primno/dpapi'
 import type { ProtectedStorage } from './platform.ts'
 
 /** Where the system keeps the one key: its keyring for the current user. */
-export interface Keyring {
+interface Keyring {
   getPassword(): string | null
   setPassword(key: string): void
 }

@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url'
 import { type Engine, type Fields, startEngine } from './engine.ts'
 import { fileAddress, isOwnAddress, type OwnPage, type Sender } from './page.ts'
 
-export interface WindowOptions {
+interface WindowOptions {
   readonly profile: string
   /** Without a display the same window runs unseen. */
   readonly headless: boolean
@@ -14,7 +14,7 @@ export interface WindowOptions {
   readonly args?: readonly string[]
 }
 
-export interface PageOptions {
+interface PageOptions {
   readonly page: OwnPage
   /**
    * Runs in the page before the page's own scripts. It finds the function `sendToHost(text)` in the global scope, and

@@ -4,7 +4,7 @@ import { isRecord } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import { MILLION, millionths } from './amounts.ts'
 
-export const MOST_LINES = 500
+const MOST_LINES = 500
 const LARGEST_QUANTITY = 100_000_000
 
 export const isAbsent = (value: unknown): value is null | undefined => value === undefined || value === null

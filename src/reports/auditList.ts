@@ -3,7 +3,7 @@ import { all, type Db, value } from '../db/sql.ts'
 import { jsonRecord } from '../gateway/input.ts'
 import type { Page, PageQuery } from '../shared/paging.ts'
 
-export interface AuditEntry {
+interface AuditEntry {
   readonly id: number
   /** Old entries may hold codes that are written no more. */
   readonly action: string

@@ -27,13 +27,13 @@ export function splitPulse<Item extends { readonly severity: string }>(items: re
   }
 }
 
-export interface ExplainedPulseItem
+interface ExplainedPulseItem
   extends PulseItem,
     Pick<BusinessInsight, 'why' | 'evidence' | 'calculation' | 'confidence' | 'limitations'> {
   readonly recommendedActions: BusinessInsight['recommended_actions']
 }
 
-export interface BusinessPulse {
+interface BusinessPulse {
   readonly enabled: true
   readonly mode: PulseMode
   readonly language: ReportLanguage

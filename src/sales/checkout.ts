@@ -14,7 +14,7 @@ import { readCredit } from './settlement.ts'
 import { quotedRegime, taxRegime } from './taxes.ts'
 import { activeShiftFor } from './till.ts'
 
-export interface CheckoutRequest extends PricingRequest, CustomerCurrencyRequest {
+interface CheckoutRequest extends PricingRequest, CustomerCurrencyRequest {
   /** 0 sells without tax; absent leaves it to the default profile. */
   readonly taxProfileId?: number
   /** The digest of the cart's tax preview, where products have tax policies. */

@@ -22,7 +22,7 @@ export interface CartLine {
 }
 
 /** What was agreed before the sale, and holds whatever has become of the product since. */
-export interface FrozenLine {
+interface FrozenLine {
   readonly name: string
   /** The product's own unit at that time. */
   readonly unit: string
@@ -116,7 +116,7 @@ const dishes: ItemKind = {
 
 const itemKinds: Readonly<Record<SoldProduct['itemType'], ItemKind>> = { retail: goods, menu: dishes }
 
-export interface LineRules {
+interface LineRules {
   readonly businessType: BusinessSettings['businessType']
   readonly prices: PriceRules
   readonly taxes: TaxRegime

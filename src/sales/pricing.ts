@@ -33,7 +33,7 @@ export interface SaleTerms {
   readonly quote: QuotationConversion | undefined
 }
 
-export interface SaleTotals extends TaxParts {
+interface SaleTotals extends TaxParts {
   /** What the same lines would have cost at their standard prices. */
   readonly standardGross: number
 }

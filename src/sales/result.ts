@@ -80,7 +80,7 @@ export interface CheckoutResult {
 }
 
 /** What came into being by writing the sale. */
-export interface PostedSale {
+interface PostedSale {
   readonly id: number
   readonly number: string
   readonly createdAt: string

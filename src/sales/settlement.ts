@@ -4,7 +4,7 @@ import type { Db } from '../db/sql.ts'
 import { asNumber, asText, oneOf, optionalText, wholeAmount } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 
-export interface PaymentShare {
+interface PaymentShare {
   readonly method: PaymentMethodCode
   readonly amount: number
   readonly reference?: string
@@ -27,14 +27,14 @@ export interface SettlementRequest {
   readonly receiptCustomerName?: string
 }
 
-export interface ResolvedPayment {
+interface ResolvedPayment {
   readonly method: PaymentMethodCode
   readonly label: string
   readonly amount: number
   readonly reference: string | null
 }
 
-export interface Debtor {
+interface Debtor {
   readonly name: string
   readonly phone: string | null
   readonly dueDate: string

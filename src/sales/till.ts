@@ -3,7 +3,7 @@ import { type Db, get, insert } from '../db/sql.ts'
 
 /* What every subject that takes or pays cash needs of the tills. Opening and closing them: shifts.ts. */
 
-export interface OpenShift {
+interface OpenShift {
   readonly id: number
   readonly userId: number
   readonly userName: string
@@ -32,7 +32,7 @@ export function shiftForCash(db: Db, userId: number, refusal: string): number | 
   return shift?.id ?? null
 }
 
-export interface TillMovement {
+interface TillMovement {
   readonly shiftId: number
   readonly userId: number
   readonly type: 'IN' | 'OUT'

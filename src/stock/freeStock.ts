@@ -4,7 +4,7 @@ import { type Db, get } from '../db/sql.ts'
 /** What a row of `tender_stock_reservations` still promises. It holds that much only while it is active. */
 export const openQuantity = 'MAX(0, ROUND(quantity_reserved - quantity_dispatched - quantity_released, 6))'
 
-export interface TenderStockAvailability {
+interface TenderStockAvailability {
   readonly stock: number
   readonly reservedByOthers: number
   readonly available: number

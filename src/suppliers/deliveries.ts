@@ -20,7 +20,7 @@ import type { StockReceiptPaymentStatus } from './payables.ts'
 import { writeSupplierPayment } from './payments.ts'
 
 /** Amounts are whole base units, apart from the invoice's own total. */
-export interface StockReceiptResult {
+interface StockReceiptResult {
   readonly receiptId: number
   readonly receiptNumber: string
   readonly total: number
@@ -40,7 +40,7 @@ export interface StockReceiptResult {
   readonly tenderLinks: readonly TenderPurchaseReceiptLink[]
 }
 
-export interface StockReceiptListRow extends InvoiceMoney {
+interface StockReceiptListRow extends InvoiceMoney {
   readonly id: number
   readonly receiptNumber: string | null
   readonly supplier: string | null

@@ -25,7 +25,7 @@ export interface ReceiptReference {
   readonly receiptNumber?: string | null
 }
 
-export interface SupplierPayableSummary extends PayablePosition, InvoiceMoney {
+interface SupplierPayableSummary extends PayablePosition, InvoiceMoney {
   readonly receiptId: number
   readonly receiptNumber: string | null
   readonly totalPurchaseValue: number
@@ -42,7 +42,7 @@ export interface SupplierPayableSummary extends PayablePosition, InvoiceMoney {
   readonly overdue: boolean
 }
 
-export interface SupplierPayablePayment extends FrozenMoney {
+interface SupplierPayablePayment extends FrozenMoney {
   readonly id: number
   /** What the debt fell by, at the invoice's rate. */
   readonly amount: number

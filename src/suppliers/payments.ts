@@ -30,7 +30,7 @@ export interface TillChoice {
   readonly shiftId?: number | null
 }
 
-export interface PayablePaymentRequest extends ReceiptReference, RateTerms, TillChoice {
+interface PayablePaymentRequest extends ReceiptReference, RateTerms, TillChoice {
   /** Decimal text, in the payment's currency. */
   readonly amount: string
   /** The base currency when it is missing. */
@@ -41,7 +41,7 @@ export interface PayablePaymentRequest extends ReceiptReference, RateTerms, Till
   readonly note?: string
 }
 
-export interface SupplierPaymentResult {
+interface SupplierPaymentResult {
   readonly id: number
   /** What the debt fell by. */
   readonly amount: number

@@ -24,7 +24,7 @@ interface SupplierFields extends Contact {
 
 type SupplierInput = Pick<SupplierFields, 'name'> & Partial<SupplierFields>
 
-export interface Supplier extends SupplierFields {
+interface Supplier extends SupplierFields {
   readonly id: number
   readonly isActive: 0 | 1
   readonly createdAt: string
@@ -33,7 +33,7 @@ export interface Supplier extends SupplierFields {
   readonly receiptCount: number
 }
 
-export interface SupplierReceipt {
+interface SupplierReceipt {
   readonly id: number
   readonly createdAt: string
   readonly productName: string

@@ -8,7 +8,7 @@ import { closeQuarantine } from './quarantine.ts'
 import { setState, unblocked } from './state.ts'
 
 /** Two devices edited one record apart, and the server has taken the other's edit. */
-export interface MasterDataConflict {
+interface MasterDataConflict {
   readonly entityType: string
   readonly entityId: string
   readonly eventType: string

@@ -20,7 +20,7 @@ import { ensureSaleValuationSyncedV24 } from '../journal/valuations.ts'
 import { ensureTenderSnapshotSyncedV24 } from '../tenders/snapshot.ts'
 
 /** Queues the events that the rows of one table lack, a stretch at a time; without a table, all at once. */
-export interface SeedStep {
+interface SeedStep {
   readonly table?: string
   readonly queue: (db: Db, range: RowRange) => void
 }

@@ -29,7 +29,7 @@ const prefixes = {
   settings: ['tax_profile'],
 }
 
-export type CloudSharingDomain = keyof typeof prefixes
+type CloudSharingDomain = keyof typeof prefixes
 
 const CLOUD_SHARING_DOMAINS_V24 = Object.keys(prefixes) as CloudSharingDomain[]
 

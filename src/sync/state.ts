@@ -1,7 +1,7 @@
 import { sqlTime } from '../db/clock.ts'
 import { type Db, get, update } from '../db/sql.ts'
 
-export type SyncStatus =
+type SyncStatus =
   | 'offline'
   | 'syncing'
   | 'up_to_date'
@@ -60,7 +60,7 @@ export const unblocked = {
 } as const
 
 /** Positions in the server's journal are decimal texts. */
-export interface SyncCursor {
+interface SyncCursor {
   /** The last event that was applied in order. */
   readonly cursor: string
   /** Where the first download ends; none once it has. */
@@ -78,7 +78,7 @@ export function proposeHighWater(db: Db, highWater: string): void {
   setCursor(db, { bootstrap_high_water: syncCursor(db).bootstrap_high_water ?? highWater })
 }
 
-export interface SyncEnrollment {
+interface SyncEnrollment {
   readonly server_url: string | null
   readonly device_id: string | null
   readonly enrolled_at: string | null

@@ -134,7 +134,7 @@ export function contractDemand({ body }: CloudAnswer): string {
   return `Branch requires contract revision ${asText(body.required_contract_revision || DOMAIN_CONTRACT_REVISION)}`
 }
 
-export interface DeviceCall extends CloudCall {
+interface DeviceCall extends CloudCall {
   /** The server's words in a 403 that concern what was sent, and not the device. */
   readonly denials?: readonly string[]
   /** What the owner is told of a 426. Without it that answer is left to the caller. */

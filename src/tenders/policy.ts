@@ -10,11 +10,11 @@ import { isRecord } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { type TenderPolicy, type TenderStaffRights, tenderStaffRights } from '../shared/tenders/access.ts'
 
-export interface TenderPolicyDraft extends Omit<TenderPolicy, 'revision'> {
+interface TenderPolicyDraft extends Omit<TenderPolicy, 'revision'> {
   readonly expectedRevision: number
 }
 
-export interface SavedTenderPolicy {
+interface SavedTenderPolicy {
   readonly policy: TenderPolicy
   /** The page's copy follows the policy. */
   readonly settings: BusinessSettings

@@ -3,7 +3,7 @@ import type { BridgeApi } from '../app/operations.ts'
 type Groups = { [Group in keyof BridgeApi]: BridgeApi[Group] }
 
 /** The page's only way to the back end. */
-export interface QuillMart extends Groups {
+interface QuillMart extends Groups {
   readonly auth: Groups['auth'] & {
     /** Calls the listener with the token of every session that ends; answers the way to stop. */
     onSessionExpired(listener: (token: string) => void): () => void

@@ -1,7 +1,7 @@
 import { isIP } from 'node:net'
 import { generate } from 'selfsigned'
 
-export interface TestCertificate {
+interface TestCertificate {
   readonly key: string
   /** As PEM text, for the server and for `startApp({ trust })`. */
   readonly cert: string

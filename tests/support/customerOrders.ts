@@ -6,7 +6,7 @@ import { openQuotingFirm } from './quotations.ts'
 export const DAY = '2026-12-01'
 
 /** What differs from a sound request, and its refusal. */
-export type Fault = readonly [change: object, message: string | RegExp]
+type Fault = readonly [change: object, message: string | RegExp]
 
 export async function refusesEach(send: (change: object) => Promise<unknown>, faults: readonly Fault[]): Promise<void> {
   for (const [change, message] of faults) await refuses(send(change), message, JSON.stringify(change).slice(0, 200))

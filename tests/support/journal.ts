@@ -36,7 +36,7 @@ export interface JournalEvent {
 }
 
 /** The events since an earlier one, each global id read as the row it stands for: "product:1". */
-export function events(db: Db, after = 0): JournalEvent[] {
+function events(db: Db, after = 0): JournalEvent[] {
   const names = new Map(
     all<{ id: string; name: string }>(
       db,

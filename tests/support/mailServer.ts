@@ -10,7 +10,7 @@ import { testCertificate } from './certificate.ts'
 import { temporaryFolder } from './folder.ts'
 
 /** A mail as a mail program reads it, with what only the server saw. */
-export interface ReceivedMail extends Email {
+interface ReceivedMail extends Email {
   readonly envelope: { readonly from: string; readonly to: string }
   readonly raw: string
 }

@@ -45,7 +45,7 @@ export async function readPackage(bytes: Uint8Array): Promise<Map<string, Buffer
   return parts
 }
 
-export type Rows = (string | number)[][]
+type Rows = (string | number)[][]
 
 /** Cells keep their types, and their number formats as `z`. */
 export function readWorkbook(bytes: Uint8Array): WorkBook {
@@ -59,7 +59,7 @@ export function readRows(bytes: Uint8Array, sheet = 0): Rows {
 }
 
 /** The paragraphs of a ".docx", one a line, and its cells between tabs. The reader turns ’ into '. */
-export async function readWordText(bytes: Uint8Array): Promise<string> {
+async function readWordText(bytes: Uint8Array): Promise<string> {
   return (await new WordExtractor().extract(Buffer.from(bytes))).getBody()
 }
 

@@ -6,7 +6,7 @@ import { type BusinessReportData, reportData } from '../../src/reports/data/reco
 import type { ReportKind } from '../../src/reports/periods.ts'
 import { openShop, password } from './business.ts'
 
-export type TradingShop = Awaited<ReturnType<typeof openTradingShop>>
+type TradingShop = Awaited<ReturnType<typeof openTradingShop>>
 
 /** A time of 2026 on the shop's own clock: "05-15 20:00". */
 export const at = (time: string) => new Date(`2026-${time.replace(' ', 'T')}`)

@@ -17,14 +17,14 @@ export interface StoredBackup {
   readonly metadata: Record<string, unknown>
 }
 
-export interface VaultReply {
+interface VaultReply {
   readonly status: number
   readonly headers?: Record<string, string>
   /** Bytes go as they are, anything else as JSON. */
   readonly body: unknown
 }
 
-export interface VaultCall {
+interface VaultCall {
   readonly method: string | undefined
   readonly path: string
   readonly headers: IncomingMessage['headers']
@@ -92,7 +92,7 @@ export function sendReply(response: ServerResponse, { status, headers, body }: V
   response.writeHead(status, headers).end(Buffer.isBuffer(body) ? body : JSON.stringify(body))
 }
 
-export interface TestVault {
+interface TestVault {
   readonly url: string
   /** For `openShop({ trust })`. */
   readonly cert: string

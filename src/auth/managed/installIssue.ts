@@ -46,7 +46,7 @@ const causes = {
   ],
 }
 
-export type StaffJoinInstallIssue = keyof typeof causes | 'WINDOWS_PROTECTION_UNAVAILABLE' | 'REVIEW_REQUIRED'
+type StaffJoinInstallIssue = keyof typeof causes | 'WINDOWS_PROTECTION_UNAVAILABLE' | 'REVIEW_REQUIRED'
 
 /** All that somebody who is not signed in learns of a failed install. */
 export function classifyStaffJoinInstallIssueV24(failure: unknown): StaffJoinInstallIssue {

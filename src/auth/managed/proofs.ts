@@ -19,7 +19,7 @@ import { findVerifier } from './verifiers.ts'
  * staff keys for that, a trigger signs each such event as it is queued: without its proof the sale doesn't happen.
  */
 
-export interface FinancialActorProof {
+interface FinancialActorProof {
   readonly schema: 1
   readonly purpose: 'financial-event'
   readonly grant: EventAuthority['grant']

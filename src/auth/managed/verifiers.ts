@@ -6,7 +6,7 @@ import type { EventAuthority, StaffCredential } from './packages.ts'
 import { keepingOpened, protect, unprotect } from './storage.ts'
 
 /** Enough to test a member's password here. The hash itself would also sign in at the cloud, so it is not kept. */
-export interface ProtectedVerifier {
+interface ProtectedVerifier {
   readonly staffId: string
   /** In lower case. */
   readonly username: string

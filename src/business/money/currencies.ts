@@ -17,13 +17,13 @@ export interface BusinessCurrency {
   readonly updatedAt: string | null
 }
 
-export interface CurrencyConfigurationResult {
+interface CurrencyConfigurationResult {
   readonly baseCurrency: string
   readonly enabledCurrencies: readonly string[]
   readonly currencies: readonly BusinessCurrency[]
 }
 
-export interface CurrencyChoice {
+interface CurrencyChoice {
   readonly code: string
   readonly name?: string
   readonly symbol?: string

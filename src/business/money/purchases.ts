@@ -16,13 +16,13 @@ export type AcquisitionCostType = 'FREIGHT' | 'TRANSPORT' | 'HANDLING' | 'BANK_F
 const costTypes: ReadonlySet<string> = new Set(['FREIGHT', 'TRANSPORT', 'HANDLING', 'BANK_FEE', 'FX_FEE', 'OTHER'])
 
 /** What it cost to bring one delivery in, besides the supplier's price. */
-export interface AcquisitionCost {
+interface AcquisitionCost {
   readonly type: AcquisitionCostType
   readonly amountMinor: number
   readonly note: string | null
 }
 
-export interface PurchaseLineInput {
+interface PurchaseLineInput {
   readonly key?: string
   /** In the unit that the supplier sold. */
   readonly displayQuantity: number
@@ -167,7 +167,7 @@ function readAcquisitionCost(
   }
 }
 
-export interface LandedCost {
+interface LandedCost {
   readonly key: string
   readonly purchaseBaseAmountMinor: number
   readonly acquisitionCostAllocatedMinor: number

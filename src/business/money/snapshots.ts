@@ -6,7 +6,7 @@ import { baseCurrency, type CurrencyUnit, enabledCurrency, knownCurrency } from 
 import { baseAmountMinorV24, originalAmountMinor, wholeBaseAmount } from './exact.ts'
 
 /** An amount in two currencies, with the rate between them. */
-export interface ConvertedAmount {
+interface ConvertedAmount {
   readonly originalCurrency: string
   readonly originalAmountMinor: number
   readonly originalPrecision: number
@@ -34,7 +34,7 @@ export type ExchangeRateSource = 'MANUAL' | 'BANK' | 'SUPPLIER' | 'REFERENCE'
 export const rateSources: ReadonlySet<string> = new Set<ExchangeRateSource>(['MANUAL', 'BANK', 'SUPPLIER', 'REFERENCE'])
 
 /** The record that an amount belongs to, and which of its amounts it is. */
-export interface SnapshotOwner {
+interface SnapshotOwner {
   readonly ownerType: string
   readonly ownerId: string | number
   readonly componentKey?: string

@@ -5,7 +5,7 @@ import { baseCurrency, enabledCurrency } from './currencies.ts'
 import { baseAmountMinorV24, shareHalfUp } from './exact.ts'
 import { type ExchangeRateSource, rateBetween, rateSourceOf, rateTimeOf } from './snapshots.ts'
 
-export interface SupplierInvoiceMoney {
+interface SupplierInvoiceMoney {
   /** The base currency when it is missing. */
   readonly invoiceOriginalCurrency?: string | null
   readonly invoiceExchangeRateScaled?: number | null

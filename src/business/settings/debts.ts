@@ -3,7 +3,7 @@ import { isCreditSale, outstandingSql } from '../../sales/balance.ts'
 import { payablePosition } from '../../stock/payablePosition.ts'
 import { baseCurrency } from '../money/currencies.ts'
 
-export interface DebtPosition {
+interface DebtPosition {
   /** What customers still owe. */
   readonly receivables: number
   /** What the business still owes its suppliers. */
@@ -11,7 +11,7 @@ export interface DebtPosition {
 }
 
 /** Everything still owed on either side. An overpaid sale or delivery counts as settled, never against another. */
-export function outstandingDebtPosition(db: Db): DebtPosition {
+function outstandingDebtPosition(db: Db): DebtPosition {
   const receivables = value<number>(
     db,
     `SELECT COALESCE(SUM(${outstandingSql('s')}), 0) FROM sales s WHERE ${isCreditSale('s')}`,

@@ -78,7 +78,7 @@ function debtsSwitch(value: unknown, db: Db): boolean {
   return Boolean(value)
 }
 
-export function sanitizeLogoDataUrl(value: unknown): string | null {
+function sanitizeLogoDataUrl(value: unknown): string | null {
   const logo = asText(value).trim()
   if (!logo) return null
   if (logo.length > 2_800_000) throw new Error('Business logo is too large. Use an image smaller than 2 MB.')

@@ -11,13 +11,13 @@ export function requireBusinessWorkflow(db: Db, kind: Workflow): BusinessSetting
   return settings
 }
 
-export function requireBusinessWorkflowCreation(db: Db, kind: Workflow): BusinessSettings {
+function requireBusinessWorkflowCreation(db: Db, kind: Workflow): BusinessSettings {
   const settings = getSettings(db)
   if (!settings?.[`${kind}CreateEnabled`]) throw new Error(`New ${kind} are not enabled for this business profile`)
   return settings
 }
 
-export function requireDebtsEnabled(db: Db): BusinessSettings {
+function requireDebtsEnabled(db: Db): BusinessSettings {
   const settings = getSettings(db)
   if (!settings?.debtsEnabled) throw new Error('Debts / Amadeni are disabled by the Owner in Settings')
   return settings

@@ -93,7 +93,7 @@ const tradingCategories: ReadonlySet<string> = new Set(['trading & distribution'
  * Which trading workflows a business profile opens. Records that exist keep their workflow reachable when the profile
  * changes, but only the profile lets new ones be made.
  */
-export function businessWorkflowCapabilities(
+function businessWorkflowCapabilities(
   db: Db,
   profile: { businessCategory: unknown; businessSubcategory: unknown },
 ): Pick<BusinessSettings, 'quotationsEnabled' | 'tendersEnabled' | 'quotationsCreateEnabled' | 'tendersCreateEnabled'> {

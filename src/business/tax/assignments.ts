@@ -54,7 +54,7 @@ export function assertLocalTaxPolicyAuthorityV24(db: Db): void {
     )
 }
 
-export interface TaxAssignment {
+interface TaxAssignment {
   readonly scope: TaxAssignmentScope
   readonly scopeId: number
   readonly groupId: string

@@ -16,7 +16,7 @@ interface TaxedCartLine extends TaxLineResult {
 }
 
 /** Not enabled: the flat profile applies. */
-export type CartTaxPreview =
+type CartTaxPreview =
   | { readonly enabled: false }
   | (TaxParts & { readonly enabled: true; readonly lines: readonly TaxedCartLine[]; readonly digest: string })
 

@@ -64,7 +64,7 @@ export function taxPermissionV24(db: Db, userId: number, role: UserRole): TaxPer
   return { productAssign: grant?.productAssign === 1, bulkAssign: grant?.bulkAssign === 1 }
 }
 
-export interface TaxDelegation extends Grant {
+interface TaxDelegation extends Grant {
   readonly userId: number
   readonly fullName: string
   readonly approvedAt: string

@@ -43,7 +43,7 @@ interface CheckedRules {
   readonly components: readonly Omit<TaxComponentRef, 'name'>[]
 }
 
-export function validateTaxPolicyDraftV24(draft: Untrusted<CheckedRules>): asserts draft is CheckedRules {
+function validateTaxPolicyDraftV24(draft: Untrusted<CheckedRules>): asserts draft is CheckedRules {
   const { treatment, priceMode, effectiveFrom, effectiveTo, components } = draft
   if (!TAX_TREATMENTS_V24.some((known) => known === treatment)) throw new Error('Unsupported tax treatment')
   if (priceMode !== 'inclusive' && priceMode !== 'exclusive') throw new Error('Unsupported tax price mode')

@@ -2,7 +2,7 @@ import { sqlTime } from '../../db/clock.ts'
 import { type Db, insert } from '../../db/sql.ts'
 import type { TaxHome } from './home.ts'
 
-export interface TaxChange {
+interface TaxChange {
   readonly actor: number
   readonly action:
     | 'GROUP_CREATED'

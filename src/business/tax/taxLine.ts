@@ -12,7 +12,7 @@ import {
 import { shareHalfUp } from '../money/exact.ts'
 
 /** An assigned policy is one. Policies frozen in older documents come back as plain data, so everything is checked. */
-export interface TaxRule {
+interface TaxRule {
   readonly treatment: string
   readonly priceMode: string
   readonly components?: readonly TaxComponentRef[]

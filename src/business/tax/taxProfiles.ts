@@ -45,7 +45,7 @@ function keepDefaultProfile(db: Db): void {
   })
 }
 
-export interface StoredTaxProfile extends CommercialTaxProfile {
+interface StoredTaxProfile extends CommercialTaxProfile {
   readonly createdAt: string
   readonly updatedAt: string
 }
@@ -61,7 +61,7 @@ export function listTenderTaxProfilesV24(db: Db): StoredTaxProfile[] {
   )
 }
 
-export interface TaxProfileChoice {
+interface TaxProfileChoice {
   /** 0 sells without tax; absent leaves it to the default profile. */
   readonly taxProfileId?: unknown
   /** Today in UTC when absent or no date. */
@@ -86,7 +86,7 @@ export function resolveCommercialTaxProfileV24(db: Db, choice: TaxProfileChoice)
   return profile
 }
 
-export interface TaxProfileDraft {
+interface TaxProfileDraft {
   /** Absent or 0 for a new profile. */
   readonly id?: number
   readonly name: string
@@ -98,7 +98,7 @@ export interface TaxProfileDraft {
   readonly isActive?: boolean
 }
 
-export function saveTenderTaxProfileV24(db: Db, input: Untrusted<TaxProfileDraft>, userId: number): StoredTaxProfile {
+function saveTenderTaxProfileV24(db: Db, input: Untrusted<TaxProfileDraft>, userId: number): StoredTaxProfile {
   const role = activeRoleOf(db, userId)
   if (!role) throw new Error('An active business user is required')
   if (role !== 'owner') throw new Error('Owner access required for tax profiles')

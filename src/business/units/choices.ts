@@ -15,7 +15,7 @@ export interface ProductUnitChoice {
 }
 
 /** A product row as its table or as the page names it. */
-export interface ProductWithUnit {
+interface ProductWithUnit {
   readonly id: number
   readonly unit?: string | null
   readonly sellingPrice?: number | null

@@ -9,7 +9,7 @@ export interface Ingredient extends StockedProduct {
   readonly perServing: number
 }
 
-export type Recipe = readonly Ingredient[]
+type Recipe = readonly Ingredient[]
 
 /** Without those that were archived: these count for nothing, neither in cost nor in stock. */
 const ingredients = `

@@ -51,7 +51,7 @@ export const EXPENSE = [
   'methods_json',
 ] as const
 
-export type TaxTable =
+type TaxTable =
   | 'v24_tax_components'
   | 'v24_tax_component_revisions'
   | 'v24_tax_groups'
@@ -95,7 +95,7 @@ export const CONFIGURATION_TAX_TABLES_V24: readonly SharedTaxTable[] = [
 
 export const fieldsOf = ({ identity, others }: SharedTaxTable) => [...identity, ...others]
 
-export type Cell = string | number | null
+type Cell = string | number | null
 export type Row<Field extends string = string> = Readonly<Record<Field, Cell>>
 
 export interface SharedCurrency {

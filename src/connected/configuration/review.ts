@@ -47,7 +47,7 @@ interface Change {
   readonly cloud: unknown
 }
 
-export interface BusinessConfigurationReview {
+interface BusinessConfigurationReview {
   readonly reviewId: string
   /** Of the cloud's snapshot. */
   readonly revision: number

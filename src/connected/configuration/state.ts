@@ -54,7 +54,7 @@ export const baselineOf = (revision: number, body: string) => ({
   applied_json: body,
 })
 
-export interface BusinessConfigurationStatus
+interface BusinessConfigurationStatus
   extends Pick<ConfigurationState, 'revision' | 'digest' | 'last_error' | 'staged_digest'> {
   readonly publicationPending: 0 | 1
 }

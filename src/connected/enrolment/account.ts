@@ -89,7 +89,7 @@ export function withAccount<Result>(
 /** Where neither address nor password is given, the device's own token speaks for the owner who is signed in here. */
 export const isDelegated = ({ email, password }: Untrusted<AccountCredentials>) => !asText(email) && !asText(password)
 
-export interface AccountBranches extends Pick<CentralAccountSession, 'businessId' | 'businessCode' | 'businessName'> {
+interface AccountBranches extends Pick<CentralAccountSession, 'businessId' | 'businessCode' | 'businessName'> {
   readonly branches: EnrollmentBranch[]
   readonly accountEmail: string
   readonly accountDisplayName: string | null

@@ -22,7 +22,7 @@ const deviceOf = (device: Untrusted) => ({
   revokedAt: known(device.revoked_at),
 })
 
-export type ConnectedDevice = ReturnType<typeof deviceOf>
+type ConnectedDevice = ReturnType<typeof deviceOf>
 
 /** Every desktop and phone of the business, as the cloud knows them now. Nothing of it is kept here. */
 export async function listConnectedDevicesV24(db: Db): Promise<ConnectedDevice[]> {

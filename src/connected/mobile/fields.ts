@@ -5,7 +5,7 @@ import { all, type Db, type SqlValue } from '../../db/sql.ts'
 import { asNumber, asText } from '../../gateway/input.ts'
 import { globalId as storedGlobalId } from '../../journal/capture.ts'
 
-export interface Field {
+interface Field {
   readonly sql: string
   readonly read: (stored: unknown, db: Db) => unknown
 }

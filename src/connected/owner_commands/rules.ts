@@ -1,7 +1,7 @@
 /** The strict reading of what the cloud sends: a record has exactly its keys, and each value passes its rule. */
 import { isRecord } from '../../gateway/input.ts'
 
-export type Rule<Value> = (value: unknown) => value is Value
+type Rule<Value> = (value: unknown) => value is Value
 export type Rules<Shape> = { readonly [Key in keyof Shape]: Rule<Shape[Key]> }
 
 export const matching =

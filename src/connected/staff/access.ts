@@ -9,7 +9,7 @@ import { identity } from '../../journal/outbox.ts'
 import type { PassStep } from '../../sync/pass.ts'
 import { openLink, request, send } from '../../sync/transport.ts'
 
-export type SharedStaffAccessResult =
+type SharedStaffAccessResult =
   | ({ readonly ready: true } & Installed)
   | {
       readonly ready: false

@@ -40,7 +40,7 @@ interface PublicationRow {
   readonly review_json: string | null
 }
 
-export interface Employee {
+interface Employee {
   readonly id: number
   readonly username: string
   readonly full_name: string

@@ -28,7 +28,7 @@ interface JoinBranch {
   readonly name: string
 }
 
-export interface StaffJoinPreview {
+interface StaffJoinPreview {
   readonly businessCode: string
   readonly accountDisplayName: string
   readonly username: string
@@ -36,7 +36,7 @@ export interface StaffJoinPreview {
   readonly branches: readonly JoinBranch[]
 }
 
-export interface StaffJoinResult {
+interface StaffJoinResult {
   readonly ready: boolean
   readonly stage: StaffJoinOutcome
   readonly requestId: string

@@ -15,7 +15,7 @@ const readiness = (db: Db) => value<number>(db, 'SELECT ready FROM staff_join_pr
 /** True from the first request for approval until the desktop is ready. */
 export const pendingStaffBusinessJoinV24 = (db: Db) => readiness(db) === 0
 
-export interface JoinAttempt {
+interface JoinAttempt {
   /** Refuses once a later attempt has begun. */
   assertLatest(): void
   end(stage: StaffJoinOutcome): void

@@ -21,7 +21,7 @@ import { joinStageV24 } from './joinStages.ts'
 
 /* Turns an approved desktop into one of the business. Every step may be repeated: a join takes several attempts. */
 
-export interface ApprovedJoin {
+interface ApprovedJoin {
   readonly device: IssuedDevice
   /** The staff package, as the cloud has signed it. */
   readonly signed: unknown

@@ -1,6 +1,6 @@
 import { messageOf } from '../../sync/transport.ts'
 
-export type StaffJoinStage =
+type StaffJoinStage =
   | 'AUTH'
   | 'BRANCHES'
   | 'TRUST'

@@ -24,7 +24,7 @@ import type { OwnerAccess } from '../enrolment/branches.ts'
 import { refreshSharedStaffAccessV24 } from './access.ts'
 import { sealForCloud, usesSharedStaffCredentialsV24 } from './credentials.ts'
 
-export interface PasswordResetInput {
+interface PasswordResetInput {
   readonly userId: number
   readonly password: string
   /** The owner's account at the cloud, for shared staff. */
@@ -32,7 +32,7 @@ export interface PasswordResetInput {
   readonly ownerPassword?: string
 }
 
-export interface PasswordResetResult {
+interface PasswordResetResult {
   readonly ok: true
   /** The new password is in force, but this desktop has not got its new package yet. */
   readonly pendingRefresh?: boolean

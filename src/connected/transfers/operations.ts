@@ -12,7 +12,7 @@ import {
 } from './steps.ts'
 
 /** The server's own record, of which the page reads this much. */
-export interface TransferBranch {
+interface TransferBranch {
   readonly branch_id: string
   readonly name: string
   readonly current?: boolean

@@ -14,7 +14,7 @@ export interface NewLine {
   readonly unitCost: number | null
 }
 
-export interface TransferLine extends NewLine {
+interface TransferLine extends NewLine {
   readonly lineNo: number
   readonly localProductName: string | null
 }

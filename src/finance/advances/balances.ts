@@ -62,7 +62,7 @@ interface IssuedAdvance {
   readonly created_at: string
 }
 
-export interface Balances {
+interface Balances {
   readonly purchaseMinor: number
   readonly returnedMinor: number
   readonly unsettledMinor: number

@@ -32,7 +32,7 @@ interface Spending {
   readonly reference: string | null
 }
 
-export interface StaffExpenseRequest extends Spending {
+interface StaffExpenseRequest extends Spending {
   readonly id: number
   readonly userId: number
   readonly expenseDate: string

@@ -52,7 +52,7 @@ export function stockAlerts(db: Db): StockAlert[] {
   })
 }
 
-export interface SlowProduct extends OnHand {
+interface SlowProduct extends OnHand {
   readonly sold28d: number
   readonly lastSaleAt: string | null
 }
@@ -104,7 +104,7 @@ export function supplierPriceChanges(db: Db, range: DayRange) {
 /** Unlike the closing, a business report takes what the business used itself for no loss. */
 export const reportedLosses = ['DAMAGE', 'LOST', 'EXPIRED'] as const
 
-export interface LossItem {
+interface LossItem {
   readonly name: string
   readonly type: (typeof reportedLosses)[number]
   readonly quantity: number

@@ -9,7 +9,7 @@ const severities = ['critical', 'warning', 'info', 'positive'] as const
 
 type Confidence = 'high' | 'medium' | 'low'
 /** The page on which an action is taken. */
-export type Workflow = 'inventory' | 'control' | 'finance' | 'reports'
+type Workflow = 'inventory' | 'control' | 'finance' | 'reports'
 
 export interface BusinessInsight {
   /** Carries the period: the same finding on the next day is another insight. */

@@ -41,7 +41,7 @@ interface Delivery {
   readonly user: number | null
 }
 
-export interface SentReport {
+interface SentReport {
   readonly ok: true
   readonly messageId: string
   readonly businessDate: string

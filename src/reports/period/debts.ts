@@ -41,7 +41,7 @@ const chosenAmong = (debts: string, touched: readonly string[]) =>
   `WITH every AS MATERIALIZED (${debts}),
      chosen AS (SELECT * FROM every WHERE owed > 0 OR debt IN (${touched.join(' UNION ALL ')}) ${urgentFirst} LIMIT ?2)`
 
-export interface ReceivableRow extends Debt {
+interface ReceivableRow extends Debt {
   readonly saleId: number
   readonly saleNumber: string
   readonly customerName: string
@@ -78,7 +78,7 @@ export function receivables(db: Db, range: DayRange, { most = ALL, returned = tr
 }
 
 /** The members about the invoice are empty for a delivery from before amounts were kept with their currency. */
-export interface PayableRow extends Debt {
+interface PayableRow extends Debt {
   readonly receiptId: number
   readonly receiptNumber: string
   readonly supplier: string

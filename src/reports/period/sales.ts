@@ -15,7 +15,7 @@ export const linesSoldOn = (range: DayRange) =>
 /** The full name of the user with the id, if there is one. */
 export const nameOf = (userId: string) => `(SELECT full_name FROM users WHERE id = ${userId})`
 
-export type StaffRow = Omit<SellerFigures, 'refundsOfOwnSales'>
+type StaffRow = Omit<SellerFigures, 'refundsOfOwnSales'>
 
 /** Every salesperson, and the owners who sold; the best first. */
 export function staffFigures(db: Db, range: DayRange): StaffRow[] {
@@ -24,7 +24,7 @@ export function staffFigures(db: Db, range: DayRange): StaffRow[] {
     .map(({ refundsOfOwnSales, ...shown }) => shown)
 }
 
-export interface TrendPoint {
+interface TrendPoint {
   readonly label: string
   readonly sales: number
 }
@@ -56,7 +56,7 @@ function daysOf({ from, to }: DayRange): string[] {
   return days
 }
 
-export interface ProductRow {
+interface ProductRow {
   readonly productName: string
   /** In the product's base unit. */
   readonly quantity: number
@@ -74,7 +74,7 @@ export function productsSold(db: Db, range: DayRange): ProductRow[] {
   )
 }
 
-export interface SaleRow extends Omit<SaleHead, 'status' | 'shiftId' | 'creditNote' | 'serviceOrderNumber'> {
+interface SaleRow extends Omit<SaleHead, 'status' | 'shiftId' | 'creditNote' | 'serviceOrderNumber'> {
   readonly itemsSold: number
   readonly grossProfit: number
 }
@@ -89,7 +89,7 @@ export function completedSales(db: Db, range: DayRange): SaleRow[] {
   )
 }
 
-export interface PriceVarianceRow {
+interface PriceVarianceRow {
   readonly createdAt: string
   readonly saleNumber: string
   readonly salesperson: string
@@ -113,7 +113,7 @@ export function priceVariances(db: Db, range: DayRange): PriceVarianceRow[] {
   )
 }
 
-export interface ShiftRow {
+interface ShiftRow {
   readonly id: number
   readonly cashier: string
   readonly openedAt: string
@@ -137,7 +137,7 @@ export function shiftsStarted(db: Db, range: DayRange): ShiftRow[] {
   )
 }
 
-export interface ReturnRow {
+interface ReturnRow {
   readonly returnNumber: string
   readonly saleNumber: string
   readonly createdAt: string

@@ -6,7 +6,7 @@ import { all, type Db } from '../../db/sql.ts'
 import { labelOf, sums } from '../../sales/figures/sums.ts'
 import { nameOf } from './sales.ts'
 
-export interface ExpenseRow {
+interface ExpenseRow {
   readonly expenseDate: string
   readonly amount: number
   readonly paymentMethod: PaymentMethodCode
@@ -41,7 +41,7 @@ interface Delivery {
 export const delivery = `r.receipt_number AS receiptNumber, COALESCE(NULLIF(r.supplier_name_snapshot, ''), '—') AS supplier,
   r.supplier_reference AS supplierReference`
 
-export interface SupplierPurchaseRow extends Delivery {
+interface SupplierPurchaseRow extends Delivery {
   readonly createdAt: string
   readonly totalPurchaseValue: number
   readonly paymentStatus: 'paid' | 'credit'
@@ -86,7 +86,7 @@ export function supplierFxFigures(db: Db, range: DayRange) {
   )
 }
 
-export interface FxSettlementRow extends Delivery {
+interface FxSettlementRow extends Delivery {
   readonly paymentId: number
   readonly createdAt: string
   readonly receiptId: number

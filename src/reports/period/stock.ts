@@ -18,7 +18,7 @@ interface Shelf {
 const shelf = `p.unit, p.stock_quantity AS stockQuantity, p.low_stock_threshold AS lowStockThreshold,
   p.cost_price AS costPrice, p.selling_price AS sellingPrice`
 
-export interface LowStockRow extends Shelf {
+interface LowStockRow extends Shelf {
   readonly name: string
 }
 
@@ -31,7 +31,7 @@ export function lowStock(db: Db): LowStockRow[] {
   )
 }
 
-export interface InventoryRow extends Shelf {
+interface InventoryRow extends Shelf {
   readonly productName: string
   readonly sku: string | null
   readonly barcode: string | null
@@ -65,7 +65,7 @@ const moved = `m.created_at AS createdAt, p.name AS productName, p.unit, m.movem
 export const movedOn = (range: DayRange) =>
   `inventory_movements m CROSS JOIN products p ON p.id = m.product_id WHERE ${onLocalDays('m.created_at', range)}`
 
-export interface MovementRow extends Moved {
+interface MovementRow extends Moved {
   readonly quantityDelta: number
   readonly reference: string | null
 }
@@ -77,7 +77,7 @@ export function movements(db: Db, range: DayRange): MovementRow[] {
   )
 }
 
-export interface AdjustmentRow extends Moved {
+interface AdjustmentRow extends Moved {
   readonly quantity: number
   readonly value: number
 }
@@ -92,7 +92,7 @@ export function adjustments(db: Db, range: DayRange): AdjustmentRow[] {
   )
 }
 
-export interface StockVarianceRow {
+interface StockVarianceRow {
   readonly countNumber: string
   readonly reconciledAt: string
   readonly productName: string
@@ -118,7 +118,7 @@ export function stockVariances(db: Db, range: DayRange): StockVarianceRow[] {
   )
 }
 
-export interface PreparedMenuRow {
+interface PreparedMenuRow {
   readonly reportId: number
   readonly businessDate: string
   readonly status: 'submitted'

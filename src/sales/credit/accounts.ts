@@ -207,7 +207,7 @@ interface TakenToday {
   readonly initialDepositsToday: number
 }
 
-export interface CustomerAccountSummary extends TakenToday, Reading {
+interface CustomerAccountSummary extends TakenToday, Reading {
   readonly outstanding: number
   readonly overdue: number
   readonly accounts: number

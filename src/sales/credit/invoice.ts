@@ -12,7 +12,7 @@ import { formatMinor } from '../../shared/format/numbers.ts'
 import { FALLBACK_CURRENCY } from '../../shared/money.ts'
 import { type CustomerCreditDebt, customerAccountGetV24 } from './accounts.ts'
 
-export interface CustomerInvoice extends CommercialDocument {
+interface CustomerInvoice extends CommercialDocument {
   readonly fileName: string
   readonly saleId: number
   readonly reference: string

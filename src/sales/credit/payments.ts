@@ -125,7 +125,7 @@ export function getCreditSale({ db }: Request, saleId: unknown): OpenedCreditSal
 }
 
 /** How money came in, whichever sales it settles. */
-export interface Receipt {
+interface Receipt {
   readonly method: PaymentMethod
   readonly shiftId: number | null
   readonly receivedBy: number

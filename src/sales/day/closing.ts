@@ -18,7 +18,7 @@ interface Closing {
   readonly closedAt: string
 }
 
-export interface ClosingPreview extends BusinessDaySummary {
+interface ClosingPreview extends BusinessDaySummary {
   /** The figures are the frozen ones. */
   readonly closed: boolean
   readonly closing: Closing | null

@@ -9,7 +9,7 @@ export const lossTypes: readonly InventoryMovementType[] = ['DAMAGE', 'EXPIRED',
 /** What a movement `m` of the product `p` is worth at cost, in whichever direction. */
 export const movedValue = 'ABS(m.quantity_delta) * COALESCE(m.unit_cost, p.cost_price, 0)'
 
-export interface StockLoss {
+interface StockLoss {
   readonly type: InventoryMovementType
   /** At cost, not rounded. */
   readonly amount: number

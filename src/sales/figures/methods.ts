@@ -5,7 +5,7 @@ import { isCreditSale } from '../balance.ts'
 import { labelOf } from './sums.ts'
 
 /** Money that moved by one method under one of its names. */
-export interface MethodAmount {
+interface MethodAmount {
   readonly method: PaymentMethodCode
   readonly label: string
   readonly amount: number

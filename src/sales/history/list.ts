@@ -6,7 +6,7 @@ import type { Page, PageQuery } from '../../shared/paging.ts'
 import { type SaleHead, saleHead } from './head.ts'
 import { saleView } from './view.ts'
 
-export interface SaleHistoryRow extends SaleHead {
+interface SaleHistoryRow extends SaleHead {
   /** Quantities in their own units, added as plain numbers. */
   readonly itemsSold: number
   readonly lineCount: number

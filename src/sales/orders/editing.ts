@@ -92,7 +92,7 @@ interface EditedLineInput extends OrderLineInput {
   readonly lineId?: number | null
 }
 
-export interface ServiceOrderEditRequest {
+interface ServiceOrderEditRequest {
   readonly orderId: number
   readonly note?: string
   readonly reason: string

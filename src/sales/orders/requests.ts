@@ -8,7 +8,7 @@ import { cancelOrder, createOrder, updateOrder } from './editing.ts'
 import { markServed, recordTicketPrint, updateStationStatus } from './stations.ts'
 
 /** The figures are those of the active lines. */
-export interface ServiceOrderSummary extends ServiceOrder {
+interface ServiceOrderSummary extends ServiceOrder {
   readonly lineCount: number
   readonly itemCount: number
   readonly estimatedTotal: number

@@ -16,7 +16,7 @@ import { requireSale, type SoldLine, soldLines } from '../history/view.ts'
 import { shiftForCash } from '../till.ts'
 import { askedLines, isReturnable, lineRefund, type RefundLine, totalRefund } from './refund.ts'
 
-export type SaleReturnCondition = 'restock' | 'damaged' | 'no_restock'
+type SaleReturnCondition = 'restock' | 'damaged' | 'no_restock'
 const conditions: ReadonlySet<string> = new Set<SaleReturnCondition>(['restock', 'damaged', 'no_restock'])
 
 interface ReturnLine extends RefundLine {

@@ -30,14 +30,14 @@ const protectedMembers = [
 ] as const
 
 /** What the sealer says of a copy. */
-export interface CopyFacts {
+interface CopyFacts {
   readonly appVersion: string
   readonly vaultId: string
   readonly checkpointPosition: string
   readonly dataEpoch: number | null
 }
 
-export interface EncryptedBackupHeader extends CopyFacts {
+interface EncryptedBackupHeader extends CopyFacts {
   readonly format: 'Quillmart-Encrypted-Backup'
   readonly version: 2
   readonly algorithm: 'AES-256-GCM'

@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { secretFile } from '../../gateway/secretFile.ts'
 
-export interface ContinuitySecrets {
+interface ContinuitySecrets {
   /** This device's token at a first-generation vault. */
   readonly deviceToken: string
   /** Seals every copy that leaves the computer; base64url. */

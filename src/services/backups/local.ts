@@ -15,7 +15,7 @@ import { platform } from '../../platform/platform.ts'
 import { type Page, type PageInput, readPage } from '../../shared/paging.ts'
 import { CHANGED_BEFORE_RESTORE, restoreBusiness } from './restore.ts'
 
-export interface LocalBackupFile {
+interface LocalBackupFile {
   readonly name: string
   readonly path: string
   readonly sizeBytes: number
@@ -23,7 +23,7 @@ export interface LocalBackupFile {
 }
 
 /** Beside the rows that the search finds, the figures of the whole folder. */
-export interface LocalBackupPage extends Page<LocalBackupFile> {
+interface LocalBackupPage extends Page<LocalBackupFile> {
   readonly totalBytes: number
   readonly latestAt: string
   readonly retention: number
@@ -137,7 +137,7 @@ async function deleteBackup({ db, session }: Request, input: Untrusted<Selection
   return { ok: true }
 }
 
-export interface LocalRestore {
+interface LocalRestore {
   readonly canceled: false
   readonly restoredFrom: string
   readonly safetyBackupPath: string

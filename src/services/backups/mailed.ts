@@ -15,7 +15,7 @@ import { continuityStatus, isBackupDue, recoveryReadyForOffDeviceBackup } from '
 
 type Reason = 'manual' | 'automatic' | 'retry' | 'closing'
 
-export interface MailedBackup {
+interface MailedBackup {
   readonly ok: true
   readonly id: string
   readonly vaultId: string

@@ -40,7 +40,7 @@ export interface ContinuityConfig {
   readonly recoveryKeyFingerprint: string
 }
 
-export interface ContinuityStatus extends ContinuityConfig {
+interface ContinuityStatus extends ContinuityConfig {
   readonly connectedProvider: 'velkor-v2' | 'legacy-v1' | 'none'
 }
 
@@ -122,7 +122,7 @@ export function ensureContinuityVaultId(db: Db): string {
   return vaultId
 }
 
-export interface ContinuityPolicy {
+interface ContinuityPolicy {
   readonly enabled: boolean
   readonly autoBackup?: boolean
   readonly intervalHours?: number

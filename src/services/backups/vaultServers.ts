@@ -10,7 +10,7 @@ import { continuitySecrets } from './keys.ts'
 import { CHANGED_DURING_SNAPSHOT, type EncryptedSnapshot, type RestoreSource } from './snapshots.ts'
 import { auditContinuity, type ContinuityRow, connectedAccess, continuityConfig, updateContinuity } from './state.ts'
 
-export interface CloudBackup {
+interface CloudBackup {
   readonly id: string
   readonly createdAt?: string
   readonly sourceCreatedAt?: string

@@ -16,7 +16,7 @@ type BrandField =
 export type MailBrand = { readonly [Field in BrandField]?: string | null }
 type CleanBrand = Readonly<Record<BrandField, string>>
 
-export interface SignatureMailInput {
+interface SignatureMailInput {
   readonly brand: MailBrand
   readonly locale: MailLocale
   /** The line under the business's name. */

@@ -10,11 +10,11 @@ import { DEFAULT_SENDER_NAME, type RawMessage, type SmtpSendResult, smtpConfig, 
 type Content = Buffer | { readonly file: string }
 type Multipart = 'mixed' | 'related' | 'alternative'
 
-export type MimePart =
+type MimePart =
   | { readonly multipart: Multipart; readonly boundary: string; readonly parts: readonly (MimePart | undefined)[] }
   | { readonly headers: readonly string[]; readonly content: Content }
 
-export interface MailAttachment {
+interface MailAttachment {
   readonly name: string
   readonly content: Content
   readonly contentType: string

@@ -98,7 +98,7 @@ const fields = {
   localBackupRetention: step('local_backup_retention', [15, 30, 60, 90, 180], 30, 'localRetention'),
 }
 
-export type OnlinePolicy = { readonly [Name in keyof typeof fields]: ReturnType<(typeof fields)[Name]['stored']> }
+type OnlinePolicy = { readonly [Name in keyof typeof fields]: ReturnType<(typeof fields)[Name]['stored']> }
 
 const allFields = Object.entries(fields) as [keyof OnlinePolicy, Field<unknown>][]
 

@@ -14,7 +14,7 @@ export interface OriginalSource {
   readonly contentBase64: string
 }
 
-export interface DocumentInspection {
+interface DocumentInspection {
   readonly extension: string
   readonly mimeType: string
   /** "manual_required" is all that the page can't read by itself. */

@@ -16,7 +16,7 @@ export interface RowSource {
   readonly sourcePage?: number
 }
 
-export type IntakeFulfilment = 'physical' | 'service_non_stock'
+type IntakeFulfilment = 'physical' | 'service_non_stock'
 
 /** Under review: every figure is still the text that was read or typed. */
 export interface TenderImportRow extends RowSource {

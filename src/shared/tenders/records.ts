@@ -7,7 +7,7 @@ import type { TenderFulfilmentMode, TenderReadiness, TenderStatus } from './voca
 
 type OwnersKey = `${string}${'cost' | 'Cost' | 'margin' | 'Margin'}${string}`
 
-export type ForAnyone<Full, AlsoHidden extends keyof Full = never> = Omit<Full, OwnersKey | AlsoHidden> & Partial<Full>
+type ForAnyone<Full, AlsoHidden extends keyof Full = never> = Omit<Full, OwnersKey | AlsoHidden> & Partial<Full>
 
 export interface QuotedAmounts {
   readonly quotedNetMinor: number
@@ -130,7 +130,7 @@ export interface TenderReservation extends TenderChild {
 
 export type RequirementStatus = 'needed' | 'sourcing' | 'ordered' | 'part_received' | 'received' | 'cancelled'
 
-export interface FullTenderRequirement extends TenderChild {
+interface FullTenderRequirement extends TenderChild {
   readonly tender_line_id: number
   readonly product_id: number | null
   readonly product_name: string | null
@@ -149,7 +149,7 @@ export interface FullTenderRequirement extends TenderChild {
   readonly base_cost: number | null
   readonly logistics_base: number | null
 }
-export type TenderRequirement = ForAnyone<FullTenderRequirement, 'original_total_minor' | 'logistics_base'>
+type TenderRequirement = ForAnyone<FullTenderRequirement, 'original_total_minor' | 'logistics_base'>
 
 export interface FullTenderPurchaseReceipt extends TenderChild {
   readonly tender_line_id: number
@@ -171,7 +171,7 @@ export interface FullTenderPurchaseReceipt extends TenderChild {
   readonly rate_effective_at: string | null
   readonly rate_source: string | null
 }
-export type TenderPurchaseReceipt = ForAnyone<
+type TenderPurchaseReceipt = ForAnyone<
   FullTenderPurchaseReceipt,
   'line_total' | 'original_amount_minor' | 'base_amount_minor'
 >
@@ -186,7 +186,7 @@ export interface QuoteWithoutPrice extends TenderChild {
   readonly notes: string | null
 }
 
-export interface FullTenderSupplierQuote extends QuoteWithoutPrice, Valued {
+interface FullTenderSupplierQuote extends QuoteWithoutPrice, Valued {
   readonly supplier_id: number | null
   readonly supplier_name_snapshot: string | null
   readonly quoted_quantity: number
@@ -241,7 +241,7 @@ export interface FullTenderDeliveryLine {
 }
 export type TenderDeliveryLine = ForAnyone<FullTenderDeliveryLine>
 
-export interface TenderTransitLoss {
+interface TenderTransitLoss {
   readonly id: number
   readonly delivery_line_id: number
   readonly quantity: number
@@ -277,7 +277,7 @@ export interface TenderInvoiceBalance extends TenderChild, Valued {
   readonly status: 'unpaid' | 'part_paid' | 'paid' | 'cancelled'
 }
 
-export interface TenderInvoiceCorrection {
+interface TenderInvoiceCorrection {
   readonly id: number
   readonly invoice_id: number
   readonly kind: 'credit' | 'refund'
@@ -301,7 +301,7 @@ export interface TenderCollection extends TenderChild, Valued {
   readonly created_at: string
 }
 
-export interface TenderCost extends TenderChild {
+interface TenderCost extends TenderChild {
   readonly tender_line_id: number | null
   readonly cost_type: string
   readonly amount_base: number

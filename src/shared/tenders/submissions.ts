@@ -2,7 +2,7 @@
 import type { IntakeEvidence, TenderOriginalEntry } from '../intake/evidence.ts'
 import type { FullTenderHead, FullTenderLine, TenderDetail } from './records.ts'
 
-export const quotedAmountKeys = [
+const quotedAmountKeys = [
   'quotedNetMinor',
   'quotedTaxMinor',
   'quotedGrossMinor',

@@ -9,7 +9,7 @@ import type { TenderDocument } from '../../shared/tenders/records.ts'
 import { type Actor, tenderRow, touch } from '../rows.ts'
 import { reqText } from '../values.ts'
 
-export interface ChecklistDraft {
+interface ChecklistDraft {
   readonly tenderId: number
   /** None for a new row. */
   readonly id?: number

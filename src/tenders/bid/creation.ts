@@ -9,7 +9,7 @@ import { isInForce } from '../../shared/tax/policy.ts'
 import { type Actor, numberOf } from '../rows.ts'
 import { type CurrencyTerms, currencyColumns, dateValue, readConversion, reqText } from '../values.ts'
 
-export interface TenderDraft extends CurrencyTerms {
+interface TenderDraft extends CurrencyTerms {
   readonly title: string
   readonly procuringEntity: string
   readonly customerId?: number | null

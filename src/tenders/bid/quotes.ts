@@ -11,7 +11,7 @@ import { type Actor, lineRow, type StoredLine, tenderRow, touch } from '../rows.
 import { type CurrencyTerms, convertMinor, currencyColumns, dateValue, minor, qty, readConversion } from '../values.ts'
 import { totalCost } from './lineInput.ts'
 
-export interface SupplierQuoteDraft extends CurrencyTerms {
+interface SupplierQuoteDraft extends CurrencyTerms {
   readonly lineId: number
   readonly supplierId?: number | null
   /** For a provider outside the register. */

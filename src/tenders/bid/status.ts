@@ -20,7 +20,7 @@ import { dateValue, reqText } from '../values.ts'
 import { appendTenderSubmissionV24, submissionCount } from './history.ts'
 
 /** A won tender is set to won again to change its contract terms. Terms that are blank stay as they are. */
-export interface StatusChange {
+interface StatusChange {
   readonly tenderId: number
   readonly status: TenderStatus
   readonly expectedRevision?: number

@@ -17,7 +17,7 @@ import {
   taxTotals,
 } from './parts.ts'
 
-export interface Paper {
+interface Paper {
   readonly title: string
   /** It says so in its title, but not in its file's name. */
   readonly isDraft?: boolean

@@ -102,7 +102,7 @@ export function markTenderDeliveryV24(db: Db, input: Untrusted<DeliveryOutcome>,
   return delivery.tender_id
 }
 
-export interface TransitLossDraft {
+interface TransitLossDraft {
   readonly deliveryLineId: number
   readonly quantity: number
   readonly reason: string

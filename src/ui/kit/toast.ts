@@ -9,7 +9,7 @@ export interface ToastEvent {
 let lastId = 0
 
 /** Any code of the page may raise a toast; the one viewport listens on the window. */
-export function showToast(message: string, kind: ToastEvent['kind']): void {
+function showToast(message: string, kind: ToastEvent['kind']): void {
   lastId += 1
   window.dispatchEvent(new CustomEvent<ToastEvent>(TOAST_EVENT, { detail: { id: lastId, message, kind } }))
 }

@@ -12,7 +12,7 @@ interface NavigationItem {
 }
 
 /** The sidebar in its order. An item shows once its page stands in `pages`. */
-export const navigationItems = [
+const navigationItems = [
   { page: 'dashboard', label: 'dashboard', icon: 'dashboard', roles: ['owner'] },
   { page: 'pos', label: 'pos', icon: 'pos', roles: ['owner', 'salesperson'] },
   { page: 'orders', label: 'commandes', icon: 'orders', roles: ['owner', 'salesperson'] },
@@ -37,7 +37,7 @@ interface NavigationGroup {
   readonly pages: readonly PageKey[]
 }
 
-export const ownerNavigationGroups: readonly NavigationGroup[] = [
+const ownerNavigationGroups: readonly NavigationGroup[] = [
   { label: 'navOverview', pages: ['dashboard'] },
   {
     label: 'navOperations',

@@ -17,7 +17,7 @@ import { TendersPage } from '../trading/tenders/TendersPage.tsx'
 import type { PageKey } from './navigation.ts'
 
 /** What the shell offers its pages; the session itself comes from `useSession`. */
-export interface ShellActions {
+interface ShellActions {
   /** Opens a page; the tab is for the control page. */
   readonly navigate: (page: PageKey, tab?: string) => void
   /** The tab on which the control page opens. */

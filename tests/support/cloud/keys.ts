@@ -24,7 +24,7 @@ export const newKeys = () => ({ signing: generateKeyPairSync('ed25519'), sealing
 export const publicText = ({ publicKey }: { publicKey: KeyObject }) =>
   publicKey.export({ format: 'der', type: 'spki' }).toString('base64')
 
-export const fingerprint = (publicKey: string) => sha256(bytes(publicKey)).toString('hex')
+const fingerprint = (publicKey: string) => sha256(bytes(publicKey)).toString('hex')
 
 /** A document under the server's signature. */
 export function signed({ keys }: Pick<CloudState, 'keys'>, document: Json) {

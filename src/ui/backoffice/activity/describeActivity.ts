@@ -16,7 +16,7 @@ import { stockRules } from './stockRules.ts'
 import { tradingRules } from './tradingRules.ts'
 
 /** The dashboard's entries carry less than those of the full list. */
-export interface ActivityEntry {
+interface ActivityEntry {
   readonly id?: number
   readonly action?: string | null
   readonly entityType?: string | null

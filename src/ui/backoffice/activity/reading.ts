@@ -23,10 +23,10 @@ export interface Reading {
 }
 
 /** Its label in both languages and its value; without a value it is left out. */
-export type Line = readonly [english: string, kinyarwanda: string, value: unknown]
+type Line = readonly [english: string, kinyarwanda: string, value: unknown]
 
 /** What a rule says of an entry. Unless it says otherwise, the entry is a success. */
-export interface Told {
+interface Told {
   /** Empty parts are left out. */
   readonly summary: readonly unknown[]
   readonly lines: readonly Line[]

@@ -8,7 +8,7 @@ const DEFAULT_CLOUD_URL: string = build.CORVANET_SERVER
 const POLL_EVERY = 5000
 
 /** What the sections of the panel share. */
-export interface Connection {
+interface Connection {
   /** Only the poll's answer says why the staff's sign-ins have not reached the cloud. */
   readonly status: SyncStatus & { readonly staffSetupWarning?: string | null }
   /** None until they have been asked for, and on a desktop that is not enrolled. */

@@ -61,7 +61,7 @@ export function StateBox({ tone, title, detail, children }: StateBoxProps) {
   )
 }
 
-export type Cell = readonly [label: string, value: ReactNode, note?: string]
+type Cell = readonly [label: string, value: ReactNode, note?: string]
 
 export function Cells({ cells, live }: { readonly cells: readonly Cell[]; readonly live?: boolean }) {
   return (

@@ -10,7 +10,7 @@ export type SyncStatus = Answer<'syncV201', 'syncNow'> & {
 
 export type SyncStatusTone = 'good' | 'info' | 'warn' | 'danger' | 'muted'
 
-export interface Headline {
+interface Headline {
   readonly tone: SyncStatusTone
   readonly title: Bilingual
   readonly detail: Bilingual

@@ -9,15 +9,7 @@ export const coreSettingsSections = [
   'printing',
 ] as const
 
-export const advancedSettingsSections = [
-  'taxes',
-  'tenders',
-  'expenses',
-  'mobile',
-  'connected',
-  'sync',
-  'backup',
-] as const
+const advancedSettingsSections = ['taxes', 'tenders', 'expenses', 'mobile', 'connected', 'sync', 'backup'] as const
 
 /** In the order of the page. */
 export const settingsSections = [...coreSettingsSections, ...advancedSettingsSections] as const
@@ -25,7 +17,7 @@ export const settingsSections = [...coreSettingsSections, ...advancedSettingsSec
 export type SettingsSection = (typeof settingsSections)[number]
 
 /** What owners type when they look for a section, in English and Kinyarwanda. */
-export const settingsSearchWords: Readonly<Record<SettingsSection, string>> = {
+const settingsSearchWords: Readonly<Record<SettingsSection, string>> = {
   business:
     'business appearance shop company name contact tin phone email address language logo branding theme color category subcategory workspace business type ubucuruzi isura ikirango nimero aderesi ururimi',
   currency: 'currencies exchange rates base currency rwf usd cny fx forex money conversion amafaranga ivunjisha',

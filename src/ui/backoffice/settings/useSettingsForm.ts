@@ -3,7 +3,7 @@ import type { Answer, BusinessSettings } from '../../bridge.ts'
 import { toast, useAction, useApi, useLoad, useText } from '../../kit/index.ts'
 import { translator } from '../../text/index.ts'
 
-export type Currency = Answer<'trading', 'currencies'>[number]
+type Currency = Answer<'trading', 'currencies'>[number]
 
 /** The working copy that the sections edit and one button saves. */
 export interface SettingsForm {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { matchingSections, type SettingsSection, settingsSections } from './sections.ts'
 
-export type SettingsLayout = 'grouped' | 'classic'
+type SettingsLayout = 'grouped' | 'classic'
 
 const LAYOUT = 'quillmart.settings.viewMode'
 const OPEN = 'quillmart.settings.openGroups'

@@ -4,8 +4,8 @@ import { hexToRgb, type Rgb, relativeLuminance } from '../../../shared/format/co
  * Owners choose their two brand colours freely. The page keeps them as they are and finds the text colours that stay
  * readable on them, and a shade of the primary that can itself be read on white.
  */
-export const DEFAULT_PRIMARY_COLOR = '#1D4ED8'
-export const DEFAULT_SECONDARY_COLOR = '#0F172A'
+const DEFAULT_PRIMARY_COLOR = '#1D4ED8'
+const DEFAULT_SECONDARY_COLOR = '#0F172A'
 export const WHITE_INK = '#FFFFFF'
 export const DARK_INK = '#0F172A'
 
@@ -20,7 +20,7 @@ export function normalizeHexColor(value: unknown, fallback: string): string {
   return /^#[0-9A-F]{3}$/.test(text) ? text.replace(/[0-9A-F]/g, '$&$&') : fallback
 }
 
-export function rgbToHex(channels: Rgb): string {
+function rgbToHex(channels: Rgb): string {
   const pair = (channel: number) =>
     Math.min(255, Math.max(0, Math.round(channel)))
       .toString(16)
@@ -63,7 +63,7 @@ export function ensureContrast(color: string, background = WHITE_INK, target = R
   return ink
 }
 
-export interface BrandPalette {
+interface BrandPalette {
   readonly primary: string
   readonly secondary: string
   readonly primaryInk: string

@@ -2,7 +2,7 @@ import { formatLocalDate } from '../../../shared/format/dates.ts'
 
 export { formatLocalDate }
 
-export function localeFor(language: string): string {
+function localeFor(language: string): string {
   return language === 'rw' ? 'rw-RW' : 'en-RW'
 }
 
@@ -31,7 +31,7 @@ export const kinyarwandaWeekdays = [
   'Ku wa Gatandatu',
 ] as const
 
-export const kinyarwandaMonths = [
+const kinyarwandaMonths = [
   'Mutarama',
   'Gashyantare',
   'Werurwe',

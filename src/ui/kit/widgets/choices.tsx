@@ -94,7 +94,7 @@ function Buttons<Value extends string>({ options, isOn, onPress, fixed = [], fix
   ))
 }
 
-export interface Choice<Value extends string> {
+interface Choice<Value extends string> {
   readonly value: Value
   readonly title: string
   readonly help?: string

@@ -142,7 +142,7 @@ const Cards = memo(function Cards({ found, isEmpty, onAdd }: CardsProps) {
 const bones = [...'abcdefghijkl'].map((key) => <span key={key} className="bone" />)
 
 /** What the cashier may know of how much there is. */
-export function availabilityText(product: SellableProduct, { t, lang, user, settings }: Session): string {
+function availabilityText(product: SellableProduct, { t, lang, user, settings }: Session): string {
   if (user.role === 'salesperson' && !settings.salespersonShowStock)
     return t(product.available ? 'available' : 'outOfStock')
   if (product.itemType !== 'menu') return `${formatQuantity(product.stockQuantity ?? 0)} ${product.unit}`

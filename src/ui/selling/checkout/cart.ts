@@ -4,7 +4,7 @@ import type { Answer } from '../../bridge.ts'
 import { isCountUnit } from '../../kit/format/units.ts'
 
 export type SellableProduct = Answer<'catalog', 'listSellable'>[number]
-export type SaleUnit = SellableProduct['unitOptions'][number]
+type SaleUnit = SellableProduct['unitOptions'][number]
 
 /** One product in the cart; a product has at most one line. Prices and quantity are for the line's unit. */
 export interface CartLine {
@@ -21,7 +21,7 @@ export interface CartLine {
   readonly priceOverrideReason: string
 }
 
-export function baseUnit(product: SellableProduct): SaleUnit {
+function baseUnit(product: SellableProduct): SaleUnit {
   const { unit, sellingPrice } = product
   return (
     product.unitOptions.find((choice) => choice.isBase) ?? {

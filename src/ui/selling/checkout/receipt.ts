@@ -3,7 +3,7 @@ import type { Answer, BusinessSettings } from '../../bridge.ts'
 import { formatCurrencyMinor } from '../../kit/format/numbers.ts'
 
 /** An amount frozen with the sale, in the customer's currency and in the business's. */
-export interface FrozenMoney {
+interface FrozenMoney {
   readonly originalCurrency: string
   readonly originalAmountMinor: number
   readonly originalPrecision: number | null

@@ -5,7 +5,7 @@ import { type CartLine, lineAmount } from './cart.ts'
 
 type CartTaxes = Extract<Answer<'taxPolicy', 'previewCart'>, { enabled: true }>
 
-export interface TaxPreview {
+interface TaxPreview {
   /** None where one profile taxes the whole sale. */
   readonly taxes: CartTaxes | undefined
   readonly loading: boolean

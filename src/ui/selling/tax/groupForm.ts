@@ -10,7 +10,7 @@ export interface ComponentRow {
   readonly base: TaxCalculationBase
 }
 
-export interface GroupForm {
+interface GroupForm {
   /** Empty for a new group. */
   readonly id: string
   readonly name: string

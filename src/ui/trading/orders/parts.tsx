@@ -129,7 +129,7 @@ export function choices<Row extends { readonly id: number | string }>(
   return [['', none], ...(rows ?? []).map((row): Option => [String(row.id), name(row)])]
 }
 
-export interface Entry {
+interface Entry {
   readonly title: string
   readonly detail: string
   readonly state?: string

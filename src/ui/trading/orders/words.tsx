@@ -5,7 +5,7 @@ import { BadgeAmong, invoiceStates, labelAmong, type States } from '../words.tsx
 import type { OrderInvoice, OwnOrder } from './records.ts'
 
 /** The words that several of an order's panels use. */
-export const words = {
+const words = {
   capture: ['Capture customer PO', 'Andika komande y’umukiriya'],
   customer: ['Customer', 'Umukiriya'],
   origin: ['Origin', 'Inkomoko'],

@@ -54,7 +54,7 @@ export interface QuotationDraftForm {
   readonly original: OriginalSource | undefined
 }
 
-export function emptyQuotationLine(kind: QuotationLineKind = 'catalog'): QuotationDraftLine {
+function emptyQuotationLine(kind: QuotationLineKind = 'catalog'): QuotationDraftLine {
   const texts = { productId: '', description: '', specification: '', unitPrice: '', priceOverrideReason: '' }
   return { kind, ...texts, unit: kind === 'service' ? 'service' : 'pcs', quantity: '1' }
 }

@@ -5,7 +5,7 @@ import type { Currency, PurchaseChoices } from '../../purchases/usePurchaseChoic
 
 export type Payable = Answer<'payables', 'get'>
 
-export interface PaymentForm extends RateTerms, TillTerms {
+interface PaymentForm extends RateTerms, TillTerms {
   readonly currency: string
   readonly amount: string
   readonly reference: string
