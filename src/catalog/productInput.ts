@@ -2,12 +2,12 @@ import type { Db } from '../db/sql.ts'
 import {
   asNumber,
   asText,
+  bookedAmount,
   isGiven,
   normalizeUnit,
   optionalText,
   quantityForUnit,
   safeText,
-  wholeAmount,
 } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import { readSupplier } from '../stock/suppliers.ts'
@@ -92,8 +92,8 @@ export function parseProductInput(
     subcategoryId,
     itemType,
     unit,
-    costPrice: wholeAmount(input.costPrice),
-    sellingPrice: itemType === 'stock' ? 0 : wholeAmount(input.sellingPrice),
+    costPrice: bookedAmount(input.costPrice),
+    sellingPrice: itemType === 'stock' ? 0 : bookedAmount(input.sellingPrice),
     openingStock: quantityForUnit(input.openingStock ?? 0, unit, 'Opening stock', true),
     lowStockThreshold: readThreshold(input.lowStockThreshold, unit),
     preferredSupplierId: readPreferredSupplier(db, input.preferredSupplierId),

@@ -3,7 +3,7 @@ import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { sqlTime } from '../db/clock.ts'
 import { type Db, get, insert, run, tx, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { asNumber, idOf, optionalAmount, optionalText, safeText } from '../gateway/input.ts'
+import { asNumber, idOf, optionalAmount, optionalText, plausibleAmount, safeText } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 
 /** A unit without what it costs to buy, which only owners see. */
@@ -62,7 +62,8 @@ export function saveUnit({ db, session }: Request, input: Untrusted<ConversionIn
   if (!product) throw new Error('Product not found')
   const displayUnit = safeText(input.displayUnit, 'Display unit', 30).toLowerCase()
   if (displayUnit === product.unit.toLowerCase()) throw new Error('The base unit is already available for this product')
-  const factorToBase = asNumber(input.factorToBase)
+  // Judged once rounded: a factor that is stored as 0 would sell goods without taking any.
+  const factorToBase = roundBaseQuantityV3(plausibleAmount(asNumber(input.factorToBase)))
   if (!Number.isFinite(factorToBase) || factorToBase <= 0)
     throw new Error('Conversion factor must be greater than zero')
   const sellingPrice = optionalAmount(input.sellingPrice, 'Selling price')
@@ -79,7 +80,7 @@ export function saveUnit({ db, session }: Request, input: Untrusted<ConversionIn
          selling_price = excluded.selling_price, is_active = 1, updated_at = excluded.updated_at`,
       product.id,
       unitId,
-      roundBaseQuantityV3(factorToBase),
+      factorToBase,
       sellingPrice,
       sqlTime(),
     )

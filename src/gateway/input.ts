@@ -49,6 +49,20 @@ export function isRecord(value: unknown): value is Readonly<Record<string, unkno
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
+/** The value if it is a record; anything else has no fields. */
+export function recordOf(value: unknown): Untrusted {
+  return isRecord(value) ? value : {}
+}
+
+export function isAbsent(value: unknown): value is null | undefined {
+  return value === undefined || value === null
+}
+
+/** The usual pattern, with its groups of four, overflows the stack on a file of some megabytes. */
+export function isBase64(text: string): boolean {
+  return text.length % 4 === 0 && /^[A-Za-z0-9+/]*={0,2}$/.test(text)
+}
+
 export function hasControlCharacter(text: string): boolean {
   return controlCharacter.test(text)
 }
@@ -62,6 +76,13 @@ export function jsonRecord(text: string): Readonly<Record<string, unknown>> | un
   } catch {
     return undefined
   }
+}
+
+/** Kept as it was written, line breaks included; one that is too long is refused as a missing one is. */
+export function reqText(value: unknown, label: string, limit: number): string {
+  const text = asText(value).trim()
+  if (!text || text.length > limit) throw new Error(`${label} is required`)
+  return text
 }
 
 export function safeText(value: unknown, name: string, max = 120): string {
@@ -158,12 +179,15 @@ export function wholeAmount(value: unknown): number {
   return Math.min(Math.max(Math.trunc(asNumber(value)) || 0, 0), Number.MAX_SAFE_INTEGER)
 }
 
+/** The same for a price or a sum that is booked, as opposed to a limit, which may be as high as it likes. */
+export const bookedAmount = (value: unknown): number => plausibleAmount(wholeAmount(value))
+
 /** The same where something that is no amount must not pass for 0. */
 export function requiredAmount(value: unknown, name: string): number {
   const amount = Math.trunc(asNumber(value))
   if (!Number.isSafeInteger(amount) || amount < 0) throw new Error(`${name} must be zero or greater`)
   // A small negative fraction is cut to minus zero.
-  return amount + 0
+  return plausibleAmount(amount + 0)
 }
 
 /**
@@ -186,6 +210,7 @@ export function quantityForUnit(value: unknown, unit: string, name: string, allo
   }
   const quantity = asNumber(value)
   refuseUnlessPositive(quantity)
+  plausibleAmount(quantity)
   if (discreteUnits.has(unit)) {
     if (!Number.isInteger(quantity)) throw new Error(`${name} must be a whole number for ${unit}`)
     return quantity

@@ -9,10 +9,12 @@ import { resolveBusinessTaxV24, resolveProductTaxV24 } from '../business/tax/eff
 import type { SaleLineTax } from '../business/tax/saleSnapshots.ts'
 import { calculateTaxLineV24 } from '../business/tax/taxLine.ts'
 import { resolveCommercialTaxProfileV24 } from '../business/tax/taxProfiles.ts'
+import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { localDateIso, normalizeUtcTimestamp, now } from '../db/clock.ts'
 import { ensureEntityGlobalIdV24 } from '../db/globalIds.ts'
+import { isDateText } from '../db/localDay.ts'
 import { type Db, get } from '../db/sql.ts'
-import { asNumber, asText, idOf, optionalText, requiredAmount } from '../gateway/input.ts'
+import { asNumber, asText, idOf, optionalText, reqText, requiredAmount } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import type { CustomerCurrencyRequest } from '../sales/currency.ts'
 import type { Customer } from '../sales/customers.ts'
@@ -20,7 +22,7 @@ import type { PriceBounds, PriceRules } from '../sales/priceOverrides.ts'
 import type { OriginalSource } from '../shared/intake/files.ts'
 import { longestTexts } from '../shared/intake/rows.ts'
 import { lineTotal } from '../shared/lineTotal.ts'
-import { FX_RATE_SCALE_V24 } from '../shared/money.ts'
+import { FX_RATE_SCALE_V24, normalizeCurrencyCodeV24 } from '../shared/money.ts'
 import { QUOTATION_LINE_KINDS, type QuotationLineKind } from '../shared/quotations.ts'
 import type { UserRole } from '../shared/roles.ts'
 import { taxPartsV24 } from '../shared/tax/flat.ts'
@@ -70,7 +72,7 @@ export function buildPayload(db: Db, input: Draft, role: UserRole, earlier?: Quo
     quote_number: earlier?.quoteNumber ?? 'PENDING',
     ...customer,
     status: 'draft',
-    valid_until: /^\d{4}-\d\d-\d\d$/.test(validUntil) ? validUntil : null,
+    valid_until: isDateText(validUntil) ? validUntil : null,
     revision: (earlier?.revision ?? 0) + 1,
     conversion_authority_device_id: earlier?.authorityDeviceId ?? currentDeviceId(db),
     ...taxes.stated,
@@ -87,12 +89,6 @@ export function buildPayload(db: Db, input: Draft, role: UserRole, earlier?: Quo
 /** Unlike an empty text, a record or a list is something, and is refused by whoever reads it. */
 const isBlank = (value: unknown) =>
   value === undefined || value === null || (typeof value === 'string' && !value.trim())
-
-function requiredText(value: unknown, label: string, max: number): string {
-  const text = asText(value).trim()
-  if (!text || text.length > max) throw new Error(`${label} is required`)
-  return text
-}
 
 function customerOf(db: Db, customerId: unknown) {
   const id = idOf(customerId)
@@ -114,13 +110,14 @@ type Money = (baseAmountMinor: number) => QuotationMoneySnapshot
 function quoteMoney(db: Db, input: Draft): Money {
   const codeOf = (value: unknown) => asText(value).trim().toUpperCase()
   const base = baseCurrency(db)
-  const original = enabledCurrency(db, codeOf(input.customerCurrency) || codeOf(input.currency) || base.code)
+  const code = normalizeCurrencyCodeV24(codeOf(input.customerCurrency) || codeOf(input.currency) || base.code)
+  const original = enabledCurrency(db, code)
   const source = codeOf(input.rateSource) || 'MANUAL'
   if (!rateSources.has(source)) throw new Error('Unsupported quotation exchange-rate source')
   const time = asText(input.rateEffectiveAt).trim()
   if (time && !isRateTime(time)) throw new Error('Exchange-rate effective time is invalid')
   const effectiveAt = normalizeUtcTimestamp(time)
-  const rate = original.code === base.code ? '1' : requiredText(input.exchangeRate, 'Exchange rate', 80)
+  const rate = original.code === base.code ? '1' : reqText(input.exchangeRate, 'Exchange rate', 80)
   const terms = {
     exchangeRateScaled: rateBetween(original.code, base.code, rate),
     originalPrecision: original.decimalPrecision,
@@ -186,10 +183,10 @@ interface LineTerms {
 
 function buildLine(db: Db, terms: LineTerms, line: Untrusted<QuotationLineInput>, number: number): QuotationLine {
   const { kind, product } = itemOf(db, line, number)
-  const name = product?.name ?? requiredText(line.description, `Line ${number} description`, longestTexts.description)
-  const unit = product ? product.unit || 'pcs' : requiredText(line.unit, `Line ${number} unit`, longestTexts.unit)
+  const name = product?.name ?? reqText(line.description, `Line ${number} description`, longestTexts.description)
+  const unit = product ? product.unit || 'pcs' : reqText(line.unit, `Line ${number} unit`, longestTexts.unit)
   const specification = optionalText(line.specification, longestTexts.specification)
-  const quantity = Math.round(asNumber(line.quantity) * 1e6) / 1e6
+  const quantity = roundBaseQuantityV3(asNumber(line.quantity))
   if (!Number.isFinite(quantity) || quantity <= 0) throw new Error(`${name} quantity must be greater than zero`)
   const price = isBlank(line.unitPrice) ? product?.sellingPrice : requiredAmount(line.unitPrice, `${name} unit price`)
   if (price === undefined) throw new Error(`${name}: enter a verified unit price`)
@@ -211,7 +208,7 @@ function buildLine(db: Db, terms: LineTerms, line: Untrusted<QuotationLineInput>
     standard_unit_price_base_minor: standard,
     quoted_unit_price_base_minor: price,
     price_override_reason:
-      price === standard ? null : requiredText(line.priceOverrideReason, `${name} price override reason`, 200),
+      price === standard ? null : reqText(line.priceOverrideReason, `${name} price override reason`, 200),
     tax_policy_snapshot: taxed.frozen ?? null,
   }
 }

@@ -1,5 +1,5 @@
 import type { BusinessSettings } from '../business/settings/record.ts'
-import { asText, safeText } from '../gateway/input.ts'
+import { asText, plausibleAmount, safeText } from '../gateway/input.ts'
 import { FALLBACK_CURRENCY } from '../shared/money.ts'
 import type { Session } from '../shared/session.ts'
 
@@ -36,6 +36,7 @@ export function chargedPrice(
   const price = typed === '' ? standard : Math.trunc(Number(typed))
   if (!Number.isFinite(price) || price < 0) throw new Error(`${product.name}: selling price must be zero or greater`)
   if (price === standard) return { price, reason: null }
+  plausibleAmount(price)
   const reason = safeText(asked.priceOverrideReason, `${product.name} price override reason`, 200)
   checkOverride(rules, product, price, standard, factor)
   return { price, reason }

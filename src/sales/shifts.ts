@@ -3,7 +3,7 @@ import { sqlTime } from '../db/clock.ts'
 import { isDateText, onLocalDays } from '../db/localDay.ts'
 import { all, type Db, get, insert, tx, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { idOf, isRecord, oneOf, optionalText, plausibleAmount, safeText, wholeAmount } from '../gateway/input.ts'
+import { bookedAmount, idOf, jsonRecord, oneOf, optionalText, safeText, wholeAmount } from '../gateway/input.ts'
 import { type Access, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { isCreditSale } from './balance.ts'
 import { labelOf } from './figures/sums.ts'
@@ -70,12 +70,7 @@ export function shiftMoneySummary(db: Db, shiftId: number): ShiftMoneySummary {
 
 /** A stored summary that can be read; one that can't counts as none. */
 export function storedSummary<Summary>(json: string | null | undefined): Summary | undefined {
-  try {
-    const summary: unknown = JSON.parse(json ?? '')
-    return isRecord(summary) ? (summary as Summary) : undefined
-  } catch {
-    return undefined
-  }
+  return jsonRecord(json ?? '') as Summary | undefined
 }
 
 function frozenMoney(shift: Shift): TillMoney | undefined {
@@ -136,9 +131,6 @@ function tillReceipts(db: Db, shiftId: number): TillReceipts[] {
   )
 }
 
-/** A float or a count can't be corrected afterwards. */
-const tillAmount = (given: unknown) => plausibleAmount(wholeAmount(given))
-
 function activeShift({ db, session }: Request): ShiftMoneySummary | null {
   const shift = activeShiftFor(db, session.userId)
   return shift ? shiftMoneySummary(db, shift.id) : null
@@ -147,7 +139,7 @@ function activeShift({ db, session }: Request): ShiftMoneySummary | null {
 function openShift({ db, session }: Request, input: Untrusted<{ openingFloat?: number }>): ShiftMoneySummary {
   return tx(db, () => {
     if (activeShiftFor(db, session.userId)) throw new Error('You already have an open cashier shift')
-    const openingFloat = tillAmount(input.openingFloat)
+    const openingFloat = bookedAmount(input.openingFloat)
     const id = insert(db, 'shifts', { user_id: session.userId, opening_float: openingFloat, started_at: sqlTime() })
     audit(db, { user: session.userId, action: 'SHIFT_OPENED', type: 'shift', id, details: { openingFloat } })
     return shiftMoneySummary(db, id)
@@ -163,7 +155,7 @@ function cashMovement(
   if (!shiftId) throw new Error('Open a cashier shift before recording till cash movement')
   const { movementType } = input
   if (movementType !== 'IN' && movementType !== 'OUT') throw new Error('Choose Cash In or Cash Out')
-  const amount = tillAmount(input.amount)
+  const amount = bookedAmount(input.amount)
   if (amount <= 0) throw new Error('Cash movement amount must be greater than zero')
   const reason = safeText(input.reason, 'Cash movement reason', 250)
   return tx(db, () => {
@@ -192,7 +184,7 @@ function closeShift(
       expectedCash,
       paymentBreakdown,
     }
-    const countedCash = tillAmount(input.countedCash)
+    const countedCash = bookedAmount(input.countedCash)
     const variance = countedCash - expectedCash
     const tolerance = wholeAmount(value(db, 'SELECT cash_variance_tolerance FROM business_settings WHERE id = 1'))
     const tolerated = Math.abs(variance) <= tolerance

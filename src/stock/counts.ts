@@ -2,7 +2,7 @@ import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { sqlTime, utcDateIso } from '../db/clock.ts'
 import { all, type Db, get, insert, run, tx, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { idOf, optionalText, plausibleAmount, quantityForUnit, safeText } from '../gateway/input.ts'
+import { idOf, optionalText, quantityForUnit, safeText } from '../gateway/input.ts'
 import { type Access, onValue, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import type { AuditAction } from '../shared/auditActions.ts'
 import { getStockCount, listStockCounts, stockMovedSince } from './countViews.ts'
@@ -106,7 +106,7 @@ function updateStockCountItem(
     if (!line) throw new Error('Stock count line not found')
     if (line.cancelledAt) throw new Error('This stock count is closed and cannot be edited')
     if (line.status !== 'draft') throw new Error('Only a draft stock count can be edited')
-    const countedQty = plausibleAmount(quantityForUnit(input.countedQty, line.unit, 'Physical count', true))
+    const countedQty = quantityForUnit(input.countedQty, line.unit, 'Physical count', true)
     const varianceQty = roundBaseQuantityV3(countedQty - line.expectedQty)
     const reason = optionalText(input.reason, 250)
     update(db, 'stock_count_items', itemId, { counted_qty: countedQty, variance_qty: varianceQty, reason })

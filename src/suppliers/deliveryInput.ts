@@ -128,7 +128,6 @@ function readItem(request: Request, item: Untrusted<StockReceiptItem>) {
   if (!product) throw new Error('A selected inventory item is unavailable')
   const unit = resolveProductUnitV3(db, product, item.unitId)
   const quantities = normalizeProductQuantityV3(item.quantity, unit, quantityForUnit, `${product.name} quantity`)
-  plausibleAmount(quantities.displayQuantity)
   const unitCost = asText(item.unitCost).trim()
   if (!unitCost) throw new Error(`${product.name}: purchase unit cost is required`)
   return { product, unit, ...quantities, unitCost, requirementId: readRequirement(request, item.tenderRequirementId) }

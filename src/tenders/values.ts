@@ -6,7 +6,7 @@ import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { normalizeUtcTimestamp } from '../db/clock.ts'
 import { isDateText } from '../db/localDay.ts'
 import type { Db } from '../db/sql.ts'
-import { asNumber, asText } from '../gateway/input.ts'
+import { asNumber, asText, plausibleAmount } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import { FX_RATE_SCALE_V24, isMinorAmount } from '../shared/money.ts'
 
@@ -16,12 +16,6 @@ export const SLACK = 1e-9
 /** What is left of a quantity: to six decimals, and never less than nothing. */
 export function leftOf(whole: number, taken: number): number {
   return Math.max(0, roundBaseQuantityV3(whole - taken))
-}
-
-export function reqText(value: unknown, label: string, limit: number): string {
-  const text = asText(value).trim()
-  if (!text || text.length > limit) throw new Error(`${label} is required`)
-  return text
 }
 
 export function minor(value: unknown, label: string): number {
@@ -39,7 +33,7 @@ export function positiveMinor(value: unknown, label: string): number {
 export function qty(value: unknown, label: string): number {
   const quantity = roundBaseQuantityV3(asNumber(value))
   if (!Number.isFinite(quantity) || quantity <= 0) throw new Error(`${label} must be greater than zero`)
-  return quantity
+  return plausibleAmount(quantity)
 }
 
 export function nonNegQty(value: unknown, label: string): number {

@@ -1,4 +1,4 @@
-import { asNumber } from '../../gateway/input.ts'
+import { asNumber, plausibleAmount } from '../../gateway/input.ts'
 import { countsWholePieces } from '../../shared/units.ts'
 import type { ProductUnitChoice } from './choices.ts'
 
@@ -16,7 +16,7 @@ export function quantityForDisplayUnitV3(value: unknown, unit: string, name: str
   if (!Number.isFinite(quantity) || (allowZero ? typed < 0 : quantity <= 0))
     throw new Error(allowZero ? `${name} must be zero or greater` : `${name} must be greater than zero`)
   if (isPiece && !Number.isInteger(quantity)) throw new Error(`${name} must be a whole number for ${unit}`)
-  return quantity
+  return plausibleAmount(quantity)
 }
 
 /** What a person typed, and the same in the product's own unit, in which stock is kept. */

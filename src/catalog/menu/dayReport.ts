@@ -2,16 +2,7 @@ import { menuMode } from '../../business/settings/guards.ts'
 import { localDateIso, sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, insert, tx, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import {
-  asText,
-  idOf,
-  oneOf,
-  optionalText,
-  plausibleAmount,
-  quantityForUnit,
-  reportRange,
-  safeText,
-} from '../../gateway/input.ts'
+import { asText, idOf, oneOf, optionalText, quantityForUnit, reportRange, safeText } from '../../gateway/input.ts'
 import { type Access, operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import {
   type CountedServings,
@@ -126,7 +117,7 @@ interface CountInput {
   readonly note?: string
 }
 
-const servings = (given: unknown, name: string) => plausibleAmount(quantityForUnit(given ?? 0, 'serving', name, true))
+const servings = (given: unknown, name: string) => quantityForUnit(given ?? 0, 'serving', name, true)
 
 function readLine(db: Db, figuresOf: (menuItemId: number) => BatchFigures, input: Untrusted<CountInput>): ReportLine {
   const item = activeMenuItem(db, input.menuItemId, 'A menu item in this report is no longer active')

@@ -4,13 +4,13 @@ import { all, type Db, get, insert, run, tx, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import {
   asText,
+  bookedAmount,
   idOf,
   normalizePreparationStation,
   normalizeRecipeUnit,
   normalizeServingUnit,
   quantityForUnit,
   safeText,
-  wholeAmount,
 } from '../../gateway/input.ts'
 import { type Access, onValue, operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { categoryAsItIs, categoryNamed } from '../categories.ts'
@@ -91,7 +91,7 @@ function createItem(
   input: Untrusted<ItemInput & { sellingPrice: number | string }>,
 ): { id: number } {
   const { name, category, servingUnit, preparationStation, productionMode } = readItem(input)
-  const sellingPrice = wholeAmount(input.sellingPrice)
+  const sellingPrice = bookedAmount(input.sellingPrice)
   if (sellingPrice === 0) throw new Error('Selling price must be greater than zero')
   return tx(db, () => {
     const time = sqlTime()

@@ -1,11 +1,13 @@
 /** What a person does with a transfer at this desktop. None of it needs a network: the events wait in the outbox. */
 import { randomUUID } from 'node:crypto'
+import { roundBaseQuantityV3 } from '../../business/units/quantities.ts'
 import { sqlTime, utcDateIso } from '../../db/clock.ts'
 import { actorId, mapId } from '../../db/globalIds.ts'
 import { type Db, tx, update } from '../../db/sql.ts'
-import { asNumber, asText, idOf, isRecord } from '../../gateway/input.ts'
+import { asNumber, asText, idOf, recordOf } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { identity, insertOutbox } from '../../journal/outbox.ts'
+import { countsWholePieces } from '../../shared/units.ts'
 import { STOCK_TOLERANCE } from '../../stock/ledger.ts'
 import {
   findTransfer,
@@ -28,14 +30,12 @@ interface OfTransfer {
   readonly transferId: string
 }
 
-const TRANSFER_DISCRETE_UNITS = ['pcs', 'piece', 'pack', 'box', 'bottle', 'carton', 'crate', 'cup', 'dozen']
-
 function transferQuantityV4(value: unknown, unit: string): number {
-  const quantity = Math.round(asNumber(value) * 1e6) / 1e6
+  const quantity = roundBaseQuantityV3(asNumber(value))
   if (!Number.isFinite(quantity) || quantity <= 0) throw new Error('Transfer quantity must be greater than zero')
-  if (TRANSFER_DISCRETE_UNITS.includes(unit.toLowerCase()) && !Number.isInteger(quantity))
+  if (countsWholePieces(unit) && !Number.isInteger(quantity))
     throw new Error(`Transfer quantity must be a whole number for ${unit}`)
-  return quantity
+  return plausibleAmount(quantity)
 }
 
 function activeProduct(db: Db, id: unknown, refusal: string): TransferProduct {
@@ -66,7 +66,7 @@ function readLine(db: Db, item: Untrusted): NewLine {
 
 function readLines(db: Db, items: unknown): NewLine[] {
   if (!Array.isArray(items) || items.length === 0) throw new Error('Add at least one transfer item')
-  const lines = items.map((item) => readLine(db, isRecord(item) ? item : {}))
+  const lines = items.map((item) => readLine(db, recordOf(item)))
   if (new Set(lines.map(({ localProductId }) => localProductId)).size < lines.length)
     throw new Error('A product can appear only once on a transfer')
   return lines

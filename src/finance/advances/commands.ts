@@ -69,7 +69,7 @@ function transfer({ db, session }: Request, type: 'IN' | 'OUT', { method, amount
   const shiftId = positiveInteger(rest.shiftId)
   if (!openShiftById(db, shiftId)) throw new Error('Choose an open cashier till')
   const reason = `Purchasing advance custody · ${rest.reference}`
-  return recordTillMovement(db, { shiftId, userId: session.userId, type, amount: plausibleAmount(amount), reason })
+  return recordTillMovement(db, { shiftId, userId: session.userId, type, amount, reason })
 }
 
 interface CommandInput {
@@ -89,7 +89,7 @@ function issue(request: Request, input: IssueInput): void {
   const scope = localScope(db)
   const base = ledgerCurrency(db)
   const employeeId = positiveInteger(input.employeeId)
-  const amount = positiveInteger(input.amountMinor)
+  const amount = plausibleAmount(positiveInteger(input.amountMinor))
   const purpose = requiredText(input.purpose, 'Purpose', 500)
   const reference = requiredText(input.reference, 'Transfer reference')
   const requestId = requiredText(input.requestId, 'Request ID')

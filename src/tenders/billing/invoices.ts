@@ -4,7 +4,7 @@ import { sqlTime } from '../../db/clock.ts'
 import { type Db, insert, unlessTaken, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { fingerprintOf } from '../../gateway/fingerprint.ts'
-import { isGiven, optionalText } from '../../gateway/input.ts'
+import { isGiven, optionalText, plausibleAmount, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { isMinorAmount } from '../../shared/money.ts'
 import { taxPartsV24 } from '../../shared/tax/flat.ts'
@@ -19,7 +19,6 @@ import {
   minor,
   positiveMinor,
   readConversion,
-  reqText,
 } from '../values.ts'
 import { tenderInvoiceBalanceV24 } from './balances.ts'
 
@@ -52,7 +51,7 @@ export function createTenderInvoiceV24(db: Db, input: Untrusted<InvoiceDraft>, {
   const conversion = readConversion(db, input, tender)
   const currency = conversion.currencyCode
   const { net, tax, gross } = readAmounts(input, tender, currency)
-  const grossBase = convertMinor(gross, conversion)
+  const grossBase = plausibleAmount(convertMinor(gross, conversion))
   const id = insert(db, 'tender_invoices', {
     tender_id: tender.id,
     ...currencyColumns(conversion, input.rateSource || tender.rateSource, input.rateEffectiveAt),

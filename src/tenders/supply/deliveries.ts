@@ -4,14 +4,14 @@ import { sqlTime } from '../../db/clock.ts'
 import { type Db, get, insert, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { fingerprintOf } from '../../gateway/fingerprint.ts'
-import { idOf, isRecord, optionalText } from '../../gateway/input.ts'
+import { idOf, isRecord, optionalText, plausibleAmount, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
 import { freeStock } from '../../stock/freeStock.ts'
 import { type MovementUnit, moveStock } from '../../stock/ledger.ts'
 import { refreshReadiness } from '../derived.ts'
 import { type Actor, activeProduct, lineRow, numberOf, type StoredLine, tenderRow, touch } from '../rows.ts'
-import { leftOf, minor, qty, reqText, SLACK } from '../values.ts'
+import { leftOf, minor, qty, SLACK } from '../values.ts'
 import { consume } from './reservations.ts'
 
 interface DispatchLine {
@@ -73,7 +73,11 @@ function readLeaving(db: Db, line: StoredLine, asked: Untrusted<DispatchLine>): 
   if (quantity > leftOf(line.quantity, line.deliveredQuantity) + SLACK)
     throw new Error(`${line.description}: delivery exceeds remaining quantity`)
   if (line.lineKind === 'service')
-    return { line, quantity, unitCost: minor(asked.actualUnitCostBase ?? 0, 'Actual service unit cost') }
+    return {
+      line,
+      quantity,
+      unitCost: plausibleAmount(minor(asked.actualUnitCostBase ?? 0, 'Actual service unit cost')),
+    }
   const product = activeProduct(db, line.productId, `${line.description}: linked stock item is unavailable`)
   const free = freeStock(db, product.id, { tenderId: line.tenderId }).available
   if (quantity > free + SLACK)
