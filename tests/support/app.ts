@@ -1,6 +1,6 @@
 import { MessageChannel, type MessagePort, receiveMessageOnPort, Worker } from 'node:worker_threads'
 import { temporaryFolder } from './folder.ts'
-import type { BackEndOptions, FromBackEnd, SaveDialog, ToBackEnd } from './protocol.ts'
+import type { BackEndOptions, FromBackEnd, Outcome, Probe, SaveDialog, ToBackEnd } from './protocol.ts'
 
 /** The answers that a person or the system would give, and what the application asked of them. */
 export interface TestPlatform {
@@ -29,6 +29,8 @@ export interface TestApp {
   call(group: string, method: string, ...args: unknown[]): Promise<any>
   /** For timing a long answer: it is packed as for the window, and only its length comes back. */
   callPacked(group: string, method: string, ...args: unknown[]): Promise<unknown>
+  /** Tells what became of a call, in place of its answer. */
+  probe(probe: Probe, group: string, method: string, ...args: unknown[]): Promise<Outcome>
   /** Runs on the application's own connection. */
   // biome-ignore lint/suspicious/noExplicitAny: the same
   sql(text: string, ...args: unknown[]): any[]
@@ -176,6 +178,8 @@ export async function startApp(
     },
     callPacked: (group, method, ...args) =>
       ask((id) => ({ kind: 'call', id, group, method, args: plain(args), packed: true })),
+    probe: (probe, group, method, ...args) =>
+      ask((id) => ({ kind: 'call', id, group, method, args: plain(args), probe })) as Promise<Outcome>,
     sql(text, ...args) {
       const done = new SharedArrayBuffer(4)
       tell({ kind: 'sql', text, args, done })

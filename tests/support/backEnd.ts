@@ -10,10 +10,11 @@ import { getDb } from '../../src/db/connection.ts'
 import { all } from '../../src/db/sql.ts'
 import { handleRequest } from '../../src/gateway/gateway.ts'
 import { runJob } from '../../src/gateway/scheduler.ts'
-import { pack } from '../../src/gateway/wire.ts'
+import { answer as packedAnswer } from '../../src/gateway/wire.ts'
 import { installPlatform } from '../../src/platform/platform.ts'
 import { protectedStorage } from '../../src/platform/secrets.ts'
 import { build } from '../../src/shared/build.ts'
+import { outcomeOf } from './outcome.ts'
 import type { BackEndOptions, FromBackEnd, ToBackEnd } from './protocol.ts'
 
 const options = workerData as BackEndOptions
@@ -55,11 +56,12 @@ installPlatform({
   sessionExpired: (token) => say({ kind: 'sessionExpired', token }),
 })
 
-async function call({ id, group, method, args, packed }: ToBackEnd & { kind: 'call' }): Promise<void> {
+async function call({ id, group, method, args, packed, probe }: ToBackEnd & { kind: 'call' }): Promise<void> {
   try {
     const sender = { window: true, mainFrame: true, address: page, pageAddress: page }
-    const value = await handleRequest(sender, group, method, JSON.parse(args))
-    const answer = JSON.stringify(packed ? (await pack({ id, value })).length : value)
+    const send = () => handleRequest(sender, group, method, JSON.parse(args))
+    const value = await (probe ? outcomeOf(send, probe) : send())
+    const answer = JSON.stringify(packed ? (await packedAnswer(`{"id":${id}}`, async () => value)).length : value)
     // What the application does right after its answer has happened when the test goes on.
     await setImmediate()
     say({ kind: 'answer', id, answer })

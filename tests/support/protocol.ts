@@ -15,6 +15,16 @@ export interface BackEndOptions {
 
 export type SaveDialog = Parameters<Platform['chooseSaveFile']>[0]
 
+/** Whether what a probed call has written stays. */
+export type Probe = 'undo' | 'keep'
+
+export interface Outcome {
+  readonly refusal?: string
+  /** The refusal was thrown by the language, the system or the database, not by us. */
+  readonly isAccident: boolean
+  readonly changedTables: readonly string[]
+}
+
 export type ToBackEnd =
   | {
       readonly kind: 'call'
@@ -23,6 +33,7 @@ export type ToBackEnd =
       readonly method: string
       readonly args: string
       readonly packed?: boolean
+      readonly probe?: Probe
     }
   | { readonly kind: 'sql'; readonly text: string; readonly args: readonly unknown[]; readonly done: SharedArrayBuffer }
   | { readonly kind: 'job'; readonly id: number; readonly name: string }
