@@ -47,6 +47,15 @@ function historyOf(db: Db, productId: number): History {
   ) as History
 }
 
+/** Its quantity is in the item's present unit: in another, the branch's other desktops would stop at it. */
+const isOnOpenTransfer = (db: Db, productId: number) =>
+  get(
+    db,
+    `SELECT 1 FROM v2_stock_transfers t JOIN v2_stock_transfer_items i ON i.transfer_id = t.id
+     WHERE t.status IN ('created', 'dispatched') AND i.local_product_id = ?`,
+    productId,
+  ) !== undefined
+
 function refuseTypeChange(from: ItemType, to: ItemType, history: History): void {
   if (from === 'stock' && to === 'retail' && history.recipeReferences > 0)
     throw new Error(
@@ -87,7 +96,7 @@ export function updateRetailProductLocal(
     const itemType = requireItemType(input.itemType ?? before.itemType)
 
     const history = historyOf(db, id)
-    if (unit !== before.unit && Object.values(history).some((count) => count > 0))
+    if (unit !== before.unit && (Object.values(history).some((count) => count > 0) || isOnOpenTransfer(db, id)))
       throw new Error('Unit cannot be changed after this item has business history')
     refuseTypeChange(before.itemType, itemType, history)
 

@@ -165,7 +165,25 @@ test('the list goes by the moment, in whichever form it is stored', async () => 
   assert.equal((await newest(a)).transferId, other.transferId)
 })
 
+test('the unit of a product on an open transfer stays, and stock never arrives in another', async () => {
+  const sugar = { name: 'Sugar', barcode: '600200', costPrice: 350, sellingPrice: 500 }
+  const theirs = await addProduct(b, 'Sugar', sugar)
+  await everybody()
+  const transfer = await create([await addProduct(a, 'Sugar', { ...sugar, openingStock: 9 }), 9])
+  await step(a, 'dispatch', transfer)
+  await everybody()
+  await refuses(
+    b.asOwner('products', 'update', { ...sugar, productId: theirs, unit: 'kg' }),
+    'Unit cannot be changed after this item has business history',
+  )
+  await step(b, 'receive', transfer)
+  await settle(b)
+  b2.sql("UPDATE products SET unit = 'kg' WHERE name = 'Sugar'")
+  assert.deepEqual([(await b2.sync()).lastError, stockAt(b2).Sugar], ['TRANSFER_UNIT_MISMATCH', 0])
+})
+
 test('an event that does not follow from the copy stops the pull, and a repeated one changes nothing', async () => {
+  await create([idAt(a, 'Candles'), 1])
   await everybody()
   const last = (type: string) => cloud.journal.findLast(({ event_type }) => event_type === type)
   const again = (type: string, changes: object = {}) =>
