@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { type Db, tx, unlessTaken } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { isRecord, optionalAmount } from '../gateway/input.ts'
+import { optionalAmount, recordOf } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import { platform } from '../platform/platform.ts'
 import { insertProduct } from './productCreation.ts'
@@ -81,7 +81,7 @@ export async function selectCsv(
 }
 
 function readRow(db: Db, row: unknown): ProductValues {
-  const input = isRecord(row) ? row : {}
+  const input = recordOf(row)
   const product = parseProductInput(db, input)
   // A form can't hold a price such as "5,000", but a file can, and it must not pass for 0.
   optionalAmount(input.costPrice, 'Cost price')

@@ -1,3 +1,5 @@
+import { LONGEST_LOGO, storedLogoPattern } from '../shared/logo.ts'
+
 /** A logo as an office file holds it. Its size is in pixels. */
 export interface Logo {
   readonly bytes: Buffer
@@ -7,25 +9,24 @@ export interface Logo {
   readonly height: number
 }
 
-const LONGEST = 2_800_000
 const LARGEST_CONVERTED = 2_000_000
 const BOX = { width: 110, height: 60 }
 const pngSignature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
 
 function partsOf(dataUrl: string | null | undefined): readonly [type: string, base64: string] {
-  const [, type = '', base64 = ''] = /^data:image\/(png|jpeg|webp);base64,([A-Za-z0-9+/=]+)$/.exec(dataUrl ?? '') ?? []
+  const [, type = '', base64 = ''] = storedLogoPattern.exec(dataUrl ?? '') ?? []
   return [type, base64]
 }
 
 /** The stored logo if a page may show it, else the empty text. */
 export function acceptedLogo(dataUrl: string | null | undefined): string {
-  return dataUrl && dataUrl.length <= LONGEST && partsOf(dataUrl)[0] ? dataUrl : ''
+  return dataUrl && dataUrl.length <= LONGEST_LOGO && partsOf(dataUrl)[0] ? dataUrl : ''
 }
 
 /** Office files take PNG and JPEG only. Whatever else is stored, or only claims to be one of them, is left out. */
 export function logoFor(dataUrl: string | null | undefined): Logo | undefined {
   const [type, base64] = partsOf(dataUrl)
-  if (type === 'webp' || base64.length > LONGEST) return undefined
+  if (type === 'webp' || base64.length > LONGEST_LOGO) return undefined
   const bytes = Buffer.from(base64, 'base64')
   const isPng = bytes.length >= 24 && pngSignature.equals(bytes.subarray(0, 8))
   if (!isPng && !(bytes[0] === 0xff && bytes[1] === 0xd8)) return undefined

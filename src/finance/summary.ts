@@ -3,8 +3,6 @@ import { all, type Db } from '../db/sql.ts'
 import { tradingFigures } from '../sales/figures/trading.ts'
 import { tenderPaymentSummaryV24 } from '../tenders/billing/payments.ts'
 
-export type FinanceSummary = ReturnType<typeof financeSummary>
-
 /** Profit and loss of some days. It only reads, and needs nothing but the connection that it is given. */
 export function financeSummary(db: Db, range: DayRange) {
   const figures = tradingFigures(db, range)

@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { canonicalJson } from '../shared/canonicalJson.ts'
 
-const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
+export const sha256 = (content: string | Uint8Array) => hash('sha256', content)
 
 /**
  * Tells a command that is sent again from another one under the same request id. Stored fingerprints are compared with

@@ -7,7 +7,7 @@ import { isOwnAddress, type OwnPage, type Sender } from '../platform/page.ts'
 import { platform } from '../platform/platform.ts'
 import { SESSION_EXPIRED, type Session } from '../shared/session.ts'
 import { runInRequest } from './context.ts'
-import { isRecord } from './input.ts'
+import { recordOf } from './input.ts'
 import type { Access, Operation, Request, Untrusted } from './operation.ts'
 
 const operations = new Map<string, Operation>()
@@ -42,10 +42,6 @@ function admit(access: Access, token: unknown, input: Untrusted, db: Db): { sess
 
 const neverHolds = () => {
   throw new Error('A check cannot wait')
-}
-
-function recordOf(value: unknown): Untrusted {
-  return isRecord(value) ? value : {}
 }
 
 function serve(operation: Operation, args: readonly unknown[]): unknown {

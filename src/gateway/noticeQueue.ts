@@ -1,7 +1,7 @@
 import { now, sqlTime } from '../db/clock.ts'
 import { keepLogo } from '../db/logos.ts'
 import { type Db, get, run, value } from '../db/sql.ts'
-import { isRecord } from './input.ts'
+import { isRecord, recordOf } from './input.ts'
 import { businessLogoPart } from './noticeLogo.ts'
 
 /*
@@ -102,7 +102,7 @@ export function normalizeTransactionEmailPolicy(value: unknown): TransactionEmai
       chosen = undefined
     }
   }
-  const record = isRecord(chosen) ? chosen : {}
+  const record = recordOf(chosen)
   return Object.fromEntries(
     TRANSACTION_EMAIL_KEYS.map((key) => [key, record[key] === true || record[key] === 1]),
   ) as TransactionEmailPolicy

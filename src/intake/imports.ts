@@ -3,7 +3,7 @@ import { assertTenderCapabilityV24 } from '../business/tenderPolicy.ts'
 import { sqlTime } from '../db/clock.ts'
 import { type Db, get, insert, tx } from '../db/sql.ts'
 import { fingerprintOf } from '../gateway/fingerprint.ts'
-import { isRecord } from '../gateway/input.ts'
+import { recordOf } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import type { OriginalSource } from '../shared/intake/files.ts'
 import { isRequirementQuantity, longestTexts, MOST_REQUIREMENTS, type TenderImportLine } from '../shared/intake/rows.ts'
@@ -103,7 +103,7 @@ function readImport(db: Db, input: Untrusted<RequirementImportRequest>, userId: 
     document,
     fingerprint: fingerprintOf({ input: asReceived, document: named ?? null }),
     rows: rows.map((row) => {
-      const line = readRow(isRecord(row) ? row : {}, tenderId)
+      const line = readRow(recordOf(row), tenderId)
       assertTenderLinePriceV24(db, line, userId)
       return { line, evidence: JSON.stringify({ ...row, priceUnreviewed: row.quotedUnitPriceMinor === null }) }
     }),

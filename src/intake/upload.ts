@@ -1,6 +1,6 @@
 /** The check of a file that the page sends. Nothing that it says of the file is believed. */
 import { hash } from 'node:crypto'
-import { hasControlCharacter, isRecord } from '../gateway/input.ts'
+import { hasControlCharacter, isBase64, recordOf } from '../gateway/input.ts'
 import { inspectTenderDocumentV24, TENDER_DOCUMENT_LIMIT_V24 } from '../shared/intake/files.ts'
 
 export const LONGEST_BASE64 = Math.ceil(TENDER_DOCUMENT_LIMIT_V24 / 3) * 4
@@ -41,19 +41,15 @@ export function safeOriginalName(name: unknown): string {
   return name
 }
 
-/** The usual pattern, with its groups of four, overflows the stack on a file of some megabytes. */
-function isBase64(text: unknown): text is string {
-  if (typeof text !== 'string' || text.length > LONGEST_BASE64) return false
-  return text.length % 4 === 0 && /^[A-Za-z0-9+/]*={0,2}$/.test(text)
-}
-
 export function original(source: unknown, refusals = usualRefusals): CheckedOriginal {
-  const given = isRecord(source) ? source : {}
+  const given = recordOf(source)
   const name = safeOriginalName(given.name)
-  if (!isBase64(given.contentBase64)) throw new Error(refusals.encoding)
-  const bytes = Buffer.from(given.contentBase64, 'base64')
+  const { contentBase64 } = given
+  if (typeof contentBase64 !== 'string' || contentBase64.length > LONGEST_BASE64 || !isBase64(contentBase64))
+    throw new Error(refusals.encoding)
+  const bytes = Buffer.from(contentBase64, 'base64')
   const size = bytes.length
-  if (size !== given.size || size > TENDER_DOCUMENT_LIMIT_V24 || bytes.toString('base64') !== given.contentBase64)
+  if (size !== given.size || size > TENDER_DOCUMENT_LIMIT_V24 || bytes.toString('base64') !== contentBase64)
     throw new Error(refusals.size)
   if (size === 0 && refusals.empty) throw new Error(refusals.empty)
   const sha256 = hash('sha256', bytes)

@@ -2,13 +2,14 @@
 import { sqlTime } from '../db/clock.ts'
 import { update } from '../db/sql.ts'
 import { fingerprintOf } from '../gateway/fingerprint.ts'
-import { asNumber } from '../gateway/input.ts'
+import { asNumber, recordOf } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
+import { isCalendarDay } from '../shared/format/dates.ts'
 import { exceeds } from './amounts.ts'
 import type { LineQuantity } from './billing/invoices.ts'
 import { type AtOrder, logChange, type OrderCommand, openCommand, type RequestedTable } from './commands.ts'
 import { deliveredOf, fulfilmentOf, isBilled } from './fulfilment/progress.ts'
-import { activeUser, boundedText, fieldsOf, isCalendarDay, isId, isQuantity, readLines, readReason } from './input.ts'
+import { activeUser, boundedText, isId, isQuantity, readLines, readReason } from './input.ts'
 import { type Arrangements, type CustomerOrder, getCustomerOrderV24 } from './orders.ts'
 
 const MOST_AMENDMENTS = 100
@@ -47,7 +48,7 @@ function readQuantities({ db, order }: AtOrder, entries: unknown): Record<string
   const done = fulfilmentOf(db, order)
   const quantities = Object.fromEntries(order.lines.map(({ id, quantity }) => [id, quantity]))
   const open = new Map(order.lines.map((line) => [line.id, line]))
-  for (const { lineId, quantity } of readLines(entries ?? [], 'Amend at most 500 lines', 0).map(fieldsOf)) {
+  for (const { lineId, quantity } of readLines(entries ?? [], 'Amend at most 500 lines', 0).map(recordOf)) {
     const line = open.get(asNumber(lineId))
     if (!line || !isQuantity(quantity) || quantity > line.quantity)
       throw new Error('Amendment quantity must be a reviewed reduction of this PO line')

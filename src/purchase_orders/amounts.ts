@@ -1,5 +1,6 @@
 /** Quantities are added and compared in whole millionths: as fractions, 0.7 + 0.1 stays short of 0.8. */
 import { baseAmountMinorV24, shareHalfUp } from '../business/money/exact.ts'
+import { sumOf } from '../shared/sumOf.ts'
 
 export const MILLION = 1_000_000
 
@@ -7,10 +8,6 @@ export const MILLION = 1_000_000
 export const SLACK = 1
 
 export const millionths = (quantity: number): number => Math.round(quantity * MILLION)
-
-export function sumOf<Row>(rows: readonly Row[], amountOf: (row: Row) => number): number {
-  return rows.reduce((sum, row) => sum + amountOf(row), 0)
-}
 
 export function totalQuantity<Row extends { readonly quantity: number }>(
   rows: readonly Row[],

@@ -1,13 +1,10 @@
 /** Stricter readers than those of gateway/input.ts: an id is a number, a text stays as it was typed, a day exists. */
 import { type Db, value as firstValue } from '../db/sql.ts'
-import { isRecord } from '../gateway/input.ts'
-import type { Untrusted } from '../gateway/operation.ts'
+import { isCalendarDay } from '../shared/format/dates.ts'
 import { MILLION, millionths } from './amounts.ts'
 
 const MOST_LINES = 500
 const LARGEST_QUANTITY = 100_000_000
-
-export const isAbsent = (value: unknown): value is null | undefined => value === undefined || value === null
 
 export const isId = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0
 
@@ -54,12 +51,6 @@ export function readReason(value: unknown, refusal: string): string {
   return reason
 }
 
-export function isCalendarDay(value: unknown): value is string {
-  if (typeof value !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(value)) return false
-  // The parser turns 30 February into 2 March.
-  return new Date(`${value}T00:00:00Z`).toJSON()?.slice(0, 10) === value
-}
-
 export function readDay(value: unknown, label: string, refusal: string): string {
   const day = readText(value, label, 10)
   if (!isCalendarDay(day)) throw new Error(refusal)
@@ -70,9 +61,6 @@ export function readLines(value: unknown, refusal: string, least = 1): readonly 
   if (!Array.isArray(value) || value.length < least || value.length > MOST_LINES) throw new Error(refusal)
   return value
 }
-
-/** An entry of a list, whatever came in its place. */
-export const fieldsOf = (entry: unknown): Untrusted => (isRecord(entry) ? entry : {})
 
 /** The name of a supplier that is still in use. */
 export function activeSupplier(db: Db, id: number, refusal: string): string {

@@ -11,8 +11,6 @@ import { tenderPaymentSummaryV24 } from '../tenders/billing/payments.ts'
 import { auditEntries } from './auditList.ts'
 import { salesTrend, staffFigures } from './period/sales.ts'
 
-export type DashboardData = ReturnType<typeof dashboardData>
-
 /** Today so far. */
 export function dashboardData(db: Db) {
   const today = oneDay(localDateIso())

@@ -1,4 +1,6 @@
 /** Goods that are promised to a won tender stay on the shelf and in the stock figure, but nobody else may take them. */
+
+import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { type Db, get } from '../db/sql.ts'
 
 /** What a row of `tender_stock_reservations` still promises. It holds that much only while it is active. */
@@ -26,5 +28,5 @@ export function freeStock(
     without.tenderId,
     without.lineId,
   ) as Omit<TenderStockAvailability, 'available'>
-  return { stock, reservedByOthers, available: Math.max(0, Math.round((stock - reservedByOthers) * 1e6) / 1e6) }
+  return { stock, reservedByOthers, available: Math.max(0, roundBaseQuantityV3(stock - reservedByOthers)) }
 }

@@ -54,5 +54,3 @@ export function statusV201(db: Db) {
     cloudSharing: sharingLocalV24(db) ?? null,
   }
 }
-
-export type SyncStatusReport = ReturnType<typeof statusV201>

@@ -1,7 +1,5 @@
 import { openShop } from './business.ts'
 
-export type QuotingFirm = Awaited<ReturnType<typeof openQuotingFirm>>
-
 /** A trading firm that charges 18 % on top, with paper in stock, dollars, and the salesperson "grace" signed in. */
 export async function openQuotingFirm(now?: Date) {
   const shop = await openShop({

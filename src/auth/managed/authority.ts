@@ -1,6 +1,7 @@
 import { isSameIdentity } from '../../db/identity.ts'
+import { sha256 } from '../../gateway/fingerprint.ts'
 import { isRecord } from '../../gateway/input.ts'
-import { fingerprintOfKey, type SealedEnvelope, type SignedAuthority, sha256, signedBytes } from './envelope.ts'
+import { fingerprintOfKey, type SealedEnvelope, type SignedAuthority, signedBytes } from './envelope.ts'
 import { assertMembers, isCount, isSoundSpan, type ProvisioningHeader, type StaffMember } from './packages.ts'
 import {
   CLOCK_TOLERANCE,

@@ -1,6 +1,7 @@
-import { isRecord, jsonRecord } from '../../gateway/input.ts'
+import { sha256 } from '../../gateway/fingerprint.ts'
+import { jsonRecord, recordOf } from '../../gateway/input.ts'
 import { offlineStaffDirectoryV24, worksHere } from './authority.ts'
-import { type SignedAuthority, sha256, signedBytes } from './envelope.ts'
+import { type SignedAuthority, signedBytes } from './envelope.ts'
 import { isCount } from './packages.ts'
 import { type ManagedStaffContext, type RecipientState, readState, saveState } from './state.ts'
 import { oncePer } from './storage.ts'
@@ -19,7 +20,7 @@ export interface BusinessConfigurationManifest {
 }
 
 function signedPair(signed: unknown): SignedAuthority | undefined {
-  const { payload, signature } = isRecord(signed) ? signed : {}
+  const { payload, signature } = recordOf(signed)
   const isPair = typeof payload === 'string' && payload.length <= 3_000_000 && typeof signature === 'string'
   return isPair ? { payload, signature } : undefined
 }

@@ -1,7 +1,6 @@
 import {
   createCipheriv,
   createDecipheriv,
-  createHash,
   createPrivateKey,
   createPublicKey,
   diffieHellman,
@@ -11,6 +10,7 @@ import {
   randomBytes,
   verify,
 } from 'node:crypto'
+import { sha256 } from '../../gateway/fingerprint.ts'
 import { asText } from '../../gateway/input.ts'
 import { build } from '../../shared/build.ts'
 
@@ -34,8 +34,6 @@ const NONCE_BYTES = 12
 const TAG_BYTES = 16
 
 const bytesOf = (base64: unknown) => Buffer.from(asText(base64), 'base64')
-
-export const sha256 = (content: string | Uint8Array) => createHash('sha256').update(content).digest('hex')
 
 export const fingerprintOfKey = (publicKey: string) => sha256(bytesOf(publicKey))
 

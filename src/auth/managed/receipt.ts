@@ -1,4 +1,4 @@
-import { isRecord, jsonRecord } from '../../gateway/input.ts'
+import { isRecord, jsonRecord, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { isForDevice } from './authority.ts'
 import type { SealedEnvelope } from './envelope.ts'
@@ -22,5 +22,5 @@ export function openStaffJoinReceiptV24(context: ManagedStaffContext, sealed: un
   if (header.purpose !== 'device-join-receipt' || !isForDevice(state, header) || !isFresh)
     throw new Error('Offline staff Join receipt scope or expiry is invalid')
   const receipt = openOwn(context, sealed, 'Offline staff Join receipt key is invalid')
-  return isRecord(receipt) ? receipt : {}
+  return recordOf(receipt)
 }

@@ -1,7 +1,8 @@
 import { now } from '../../db/clock.ts'
 import { type InstallationIdentity, isSameIdentity } from '../../db/identity.ts'
 import { type Db, run, value } from '../../db/sql.ts'
-import { newKeyPair, open, publicKeyOf, type SealedEnvelope, type SignedAuthority, sha256 } from './envelope.ts'
+import { sha256 } from '../../gateway/fingerprint.ts'
+import { newKeyPair, open, publicKeyOf, type SealedEnvelope, type SignedAuthority } from './envelope.ts'
 import { scopeOf } from './packages.ts'
 import { keepingOpened, oncePer, protect, unprotect } from './storage.ts'
 

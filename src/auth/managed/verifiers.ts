@@ -1,7 +1,8 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
 import { type Db, get, insert, run } from '../../db/sql.ts'
+import { sha256 } from '../../gateway/fingerprint.ts'
 import { derive, isPasswordForm } from '../passwords.ts'
-import { type SignedAuthority, sha256, wiping } from './envelope.ts'
+import { type SignedAuthority, wiping } from './envelope.ts'
 import type { EventAuthority, StaffCredential } from './packages.ts'
 import { keepingOpened, protect, unprotect } from './storage.ts'
 

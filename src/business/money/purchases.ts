@@ -8,6 +8,7 @@ import {
   normalizeCurrencyCodeV24,
   rateText,
 } from '../../shared/money.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import { baseCurrency, enabledCurrency } from './currencies.ts'
 import { baseAmountMinorV24 } from './exact.ts'
 import { type ExchangeRateSource, rateBetween, rateSourceOf, rateTimeOf, recordMoneySnapshotV24 } from './snapshots.ts'
@@ -117,7 +118,7 @@ export function preparePurchaseValuationV24(
   const acquisitionCosts = (input.acquisitionCosts ?? [])
     .map((cost) => readAcquisitionCost(cost, base.decimalPrecision))
     .filter((cost) => cost.amountMinor > 0)
-  const acquisitionTotalBaseMinor = sum(acquisitionCosts, (cost) => cost.amountMinor)
+  const acquisitionTotalBaseMinor = sumOf(acquisitionCosts, (cost) => cost.amountMinor)
   if (!isMinorAmount(acquisitionTotalBaseMinor)) throw new Error('Acquisition cost total is too large')
   const landed = allocateLandedCostsV24(
     purchased.map((line) => ({ ...line, baseAmountMinor: line.purchaseBaseAmountMinor })),
@@ -134,9 +135,9 @@ export function preparePurchaseValuationV24(
   })
 
   const totals = {
-    supplierTotalOriginalMinor: sum(lines, (line) => line.originalLineAmountMinor),
-    supplierTotalBaseMinor: sum(lines, (line) => line.purchaseBaseAmountMinor),
-    landedTotalBaseMinor: sum(lines, (line) => line.landedBaseAmountMinor),
+    supplierTotalOriginalMinor: sumOf(lines, (line) => line.originalLineAmountMinor),
+    supplierTotalBaseMinor: sumOf(lines, (line) => line.purchaseBaseAmountMinor),
+    landedTotalBaseMinor: sumOf(lines, (line) => line.landedBaseAmountMinor),
   }
   for (const [name, total] of Object.entries(totals)) if (!isMinorAmount(total)) throw new Error(`${name} is invalid`)
   return {
@@ -187,8 +188,8 @@ export function allocateLandedCostsV24(
   if (lines.length === 0) throw new Error('At least one purchase line is required')
   if (lines.some((line) => !line.key || !isMinorAmount(line.baseAmountMinor) || !isQuantity(line.baseQuantity)))
     throw new Error('Purchase line cost basis is invalid')
-  const purchaseWeight = sum(lines, (line) => line.baseAmountMinor)
-  const quantityWeight = sum(lines, (line) => line.baseQuantity)
+  const purchaseWeight = sumOf(lines, (line) => line.baseAmountMinor)
+  const quantityWeight = sumOf(lines, (line) => line.baseQuantity)
   let allocated = 0
   return lines.map((line, index) => {
     const ratio = purchaseWeight > 0 ? line.baseAmountMinor / purchaseWeight : line.baseQuantity / quantityWeight
@@ -270,8 +271,4 @@ export function persistPurchaseValuationV24(
 
 function isQuantity(value: unknown): value is number {
   return typeof value === 'number' && Number.isFinite(value) && value > 0
-}
-
-function sum<Item>(items: readonly Item[], amount: (item: Item) => number): number {
-  return items.reduce((total, item) => total + amount(item), 0)
 }

@@ -11,6 +11,7 @@ import {
   wholeAmount,
   workspacePresets,
 } from '../../gateway/input.ts'
+import { LONGEST_LOGO, storedLogoPattern } from '../../shared/logo.ts'
 import { refuseOpenDebts } from './debts.ts'
 import { normalizeClosingSections } from './record.ts'
 
@@ -81,8 +82,7 @@ function debtsSwitch(value: unknown, db: Db): boolean {
 function sanitizeLogoDataUrl(value: unknown): string | null {
   const logo = asText(value).trim()
   if (!logo) return null
-  if (logo.length > 2_800_000) throw new Error('Business logo is too large. Use an image smaller than 2 MB.')
-  if (!/^data:image\/(?:png|jpeg|webp);base64,[A-Za-z0-9+/=]+$/.test(logo))
-    throw new Error('Business logo must be a PNG, JPG or WebP image')
+  if (logo.length > LONGEST_LOGO) throw new Error('Business logo is too large. Use an image smaller than 2 MB.')
+  if (!storedLogoPattern.test(logo)) throw new Error('Business logo must be a PNG, JPG or WebP image')
   return logo
 }

@@ -7,11 +7,12 @@ import type { ManagedStaffContext } from '../../auth/managed/state.ts'
 import { settledName } from '../../business/settings/sharedName.ts'
 import { localId, mapId } from '../../db/globalIds.ts'
 import { type Db, tx, value } from '../../db/sql.ts'
+import { contentHash } from '../../gateway/fingerprint.ts'
 import { hasOutboxEvent } from '../../journal/outbox.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
 import { pendingStaffBusinessJoinV24 } from '../staff/joinProgress.ts'
 import { readDocument } from './check.ts'
-import { type BusinessConfigurationSnapshot, digest, refuse } from './document.ts'
+import { type BusinessConfigurationSnapshot, refuse } from './document.ts'
 import { exportBusinessConfigurationV24 } from './export.ts'
 import { baselineOf, configurationState, setConfigurationState } from './state.ts'
 import { writeConfiguration, writeCurrencies } from './write.ts'
@@ -58,7 +59,7 @@ function hasDrifted(db: Db): boolean {
     const expenseCategories = local.expenseCategories.filter(({ id }) => known.has(id) || !cameByItself(db, id))
     local = { ...local, expenseCategories }
   }
-  return digest(local) !== applied_digest
+  return contentHash(local) !== applied_digest
 }
 
 /** Writes all of the snapshot or nothing, whatever was edited here. */

@@ -2,6 +2,7 @@
 import { isRecord, jsonRecord } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
+import { storedLogoPattern } from '../../shared/logo.ts'
 import { tenderStaffRights } from '../../shared/tenders/access.ts'
 import {
   type BusinessConfigurationSnapshot,
@@ -46,8 +47,7 @@ function checkProfile(profile: Untrusted): void {
     if (typeof value === 'string' && value.length > (key === LOGO ? 500_000 : 2000))
       refuse('profile field is too large')
   }
-  if (profile[LOGO] && !matches(profile[LOGO], /^data:image\/(png|jpeg|webp);base64,[A-Za-z0-9+/=]+$/))
-    refuse('logo must be a bounded image')
+  if (profile[LOGO] && !matches(profile[LOGO], storedLogoPattern)) refuse('logo must be a bounded image')
   if (!isOneOf(profile.language, 'en', 'rw') || !isOneOf(profile.business_type, 'retail', 'cafe', 'hybrid'))
     refuse('profile mode is invalid')
 }

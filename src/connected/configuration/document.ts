@@ -1,6 +1,4 @@
 /** The settings that all desktops of a branch share, as the one JSON document in which they travel. */
-import { sha256 } from '../../auth/managed/envelope.ts'
-import { canonicalJson } from '../../shared/canonicalJson.ts'
 import type { TenderPolicy } from '../../shared/tenders/access.ts'
 
 /** Columns of `business_settings`, in the order in which a review lists them. Other devices expect exactly these. */
@@ -132,8 +130,6 @@ export interface BusinessConfigurationSnapshot {
   /** Earlier versions publish none. */
   readonly taxDelegations?: readonly SharedTaxDelegation[]
 }
-
-export const digest = (value: unknown) => sha256(canonicalJson(value))
 
 export function refuse(what: string): never {
   throw new Error(`Business configuration ${what}`)

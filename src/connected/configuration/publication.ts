@@ -1,5 +1,5 @@
-import { sha256 } from '../../auth/managed/envelope.ts'
 import type { Db } from '../../db/sql.ts'
+import { sha256 } from '../../gateway/fingerprint.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { identity } from '../../journal/outbox.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'

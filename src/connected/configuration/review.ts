@@ -4,12 +4,13 @@ import { managedStaffContextV24, renewMarker } from '../../auth/managed/marker.t
 import { createOfflineStaffRecipientV24 } from '../../auth/managed/state.ts'
 import { holdDatabase } from '../../db/hold.ts'
 import { type Db, tx } from '../../db/sql.ts'
+import { contentHash } from '../../gateway/fingerprint.ts'
 import { asText, jsonRecord } from '../../gateway/input.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
 import { openLink, request } from '../../sync/transport.ts'
 import { adoptSnapshot, isRollback, type SignedSnapshot, verified } from './apply.ts'
 import { readDocument } from './check.ts'
-import { type BusinessConfigurationSnapshot, digest, LOGO, PROFILE, refuse } from './document.ts'
+import { type BusinessConfigurationSnapshot, LOGO, PROFILE, refuse } from './document.ts'
 import { exportBusinessConfigurationV24 } from './export.ts'
 import { configurationState, setConfigurationState } from './state.ts'
 
@@ -78,7 +79,7 @@ function reviewBusinessConfigurationV24(db: Db, snapshot: SignedSnapshot): Busin
     revision: snapshot.revision,
     digest: snapshot.digest,
     expectedLocalRevision: configurationState(db).revision,
-    localDigest: digest(local),
+    localDigest: contentHash(local),
     changedSections: sections.map(({ key }) => key),
     profileChanges: changesOf(PROFILE, local.profile, cloud.profile).map((change) =>
       change.key === LOGO ? { key: LOGO, local: !!change.local, cloud: !!change.cloud } : change,
@@ -102,7 +103,7 @@ export function resolveReview(db: Db, snapshot: SignedSnapshot, reviewId: unknow
     revision: snapshot.revision,
     digest: snapshot.digest,
     expectedLocalRevision: revision,
-    localDigest: digest(exportBusinessConfigurationV24(db)),
+    localDigest: contentHash(exportBusinessConfigurationV24(db)),
   }
   if (Object.entries(present).some(([key, value]) => shown?.[key] !== value))
     refuse('review changed or is stale; review again')

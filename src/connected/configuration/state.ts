@@ -1,7 +1,6 @@
-import { sha256 } from '../../auth/managed/envelope.ts'
 import { addColumns } from '../../db/schema.ts'
 import { changeOnlyRow, type Db, get } from '../../db/sql.ts'
-import { digest } from './document.ts'
+import { contentHash, sha256 } from '../../gateway/fingerprint.ts'
 
 const TABLE = 'business_configuration_local_v24'
 
@@ -50,7 +49,7 @@ export const baselineOf = (revision: number, body: string) => ({
   revision,
   digest: sha256(body),
   body_json: body,
-  applied_digest: digest(JSON.parse(body)),
+  applied_digest: contentHash(JSON.parse(body)),
   applied_json: body,
 })
 

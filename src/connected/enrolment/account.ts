@@ -1,5 +1,5 @@
 import type { Db } from '../../db/sql.ts'
-import { asNumber, asText, isRecord } from '../../gateway/input.ts'
+import { asNumber, asText, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { identity } from '../../journal/outbox.ts'
 import { normalizeSyncServerUrl } from '../../sync/serverUrl.ts'
@@ -25,8 +25,6 @@ export interface CentralAccountSession extends OwnerAccess {
   readonly email: string
   readonly displayName: string | null
 }
-
-const recordOf = (value: unknown): Untrusted => (isRecord(value) ? value : {})
 
 async function centralAccountSessionV24(
   input: Untrusted<AccountInput>,

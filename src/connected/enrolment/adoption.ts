@@ -1,7 +1,7 @@
 import { sqlTime } from '../../db/clock.ts'
 import { adoptFreshPeerIdentity, type InstallationIdentity, isSameIdentity } from '../../db/identity.ts'
 import { type Db, run, tx, update } from '../../db/sql.ts'
-import { asNumber, asText, isRecord } from '../../gateway/input.ts'
+import { asNumber, asText, isRecord, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { DOMAIN_CONTRACT_REVISION, SUPPORTED_EVENT_TYPES_V12 } from '../../journal/events.ts'
 import { identity } from '../../journal/outbox.ts'
@@ -58,7 +58,7 @@ export function assertBootstrap(
   issued: Untrusted,
   messages: EnrolmentMessages,
 ): void {
-  const authorised = identityIn(isRecord(bootstrap.identity) ? bootstrap.identity : {})
+  const authorised = identityIn(recordOf(bootstrap.identity))
   if (!isSameIdentity(authorised, own)) throw new Error(messages.otherIdentity)
   if (asNumber(bootstrap.protocol_version) !== 2) throw new Error(messages.otherProtocol)
   assertCompatible(bootstrap, issued, messages)

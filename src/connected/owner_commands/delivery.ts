@@ -1,6 +1,6 @@
 import { createHmac, timingSafeEqual } from 'node:crypto'
-import { sha256 } from '../../auth/managed/envelope.ts'
 import { type InstallationIdentity, isSameIdentity } from '../../db/identity.ts'
+import { sha256 } from '../../gateway/fingerprint.ts'
 import { asText } from '../../gateway/input.ts'
 import { build } from '../../shared/build.ts'
 import { identityIn } from '../enrolment/adoption.ts'

@@ -1,6 +1,6 @@
 import { now } from '../../db/clock.ts'
 import type { InstallationIdentity } from '../../db/identity.ts'
-import { asText, isRecord } from '../../gateway/input.ts'
+import { asText, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { secretFile } from '../../gateway/secretFile.ts'
 import { identityIn } from '../enrolment/adoption.ts'
@@ -49,7 +49,7 @@ export const isPosition = (text: string) => /^\d+$/.test(text)
 const downloadPath = /^\/api\/v2\/continuity\/backups\/[0-9a-fA-F-]+\/download$/
 
 export function claimedSession(serverUrl: string, answer: Untrusted): RecoverySession {
-  const backup = isRecord(answer.backup) ? answer.backup : {}
+  const backup = recordOf(answer.backup)
   const session = {
     version: 1,
     stage: 'claimed',

@@ -2,7 +2,7 @@ import { createHmac } from 'node:crypto'
 import { wiping } from '../../auth/managed/envelope.ts'
 import { isSalt } from '../../auth/managed/packages.ts'
 import { derive, isPasswordForm } from '../../auth/passwords.ts'
-import { asNumber, asText, isRecord, jsonRecord } from '../../gateway/input.ts'
+import { asNumber, asText, jsonRecord, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { request } from '../../sync/transport.ts'
 
@@ -50,7 +50,7 @@ export async function staffAccountSessionV24(
   if (!isPasswordForm(password)) throw new Error(INVALID)
   const challenge = await post('challenge', { business_code: businessCode, username })
   const session = await post('prove', staffLoginProofV24(password, challenge))
-  const staff = isRecord(session.staff) ? session.staff : {}
+  const staff = recordOf(session.staff)
   return {
     serverUrl,
     token: asText(session.access_token),

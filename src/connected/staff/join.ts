@@ -8,7 +8,7 @@ import {
 } from '../../auth/managed/state.ts'
 import { isSameIdentity, wasEverConnected } from '../../db/identity.ts'
 import type { Db } from '../../db/sql.ts'
-import { asText, isRecord, optionalText, safeLoginUsername, safeText } from '../../gateway/input.ts'
+import { asText, isRecord, optionalText, recordOf, safeLoginUsername, safeText } from '../../gateway/input.ts'
 import { type OpenRequest, openOperation, type Untrusted } from '../../gateway/operation.ts'
 import { DOMAIN_CONTRACT_REVISION, SUPPORTED_EVENT_TYPES_V12 } from '../../journal/events.ts'
 import { build } from '../../shared/build.ts'
@@ -123,7 +123,7 @@ async function requestDevice(context: ManagedStaffContext, session: StaffAccount
 /** Answers the device's token. */
 function checkReceipt(receipt: Untrusted, { scope }: ManagedStaffContext, staffId: string, trustedKey: string): string {
   if (receipt.staff_id !== staffId) throw new Error('Approved device belongs to a different employee')
-  const enrolment = isRecord(receipt.enrollment) ? receipt.enrollment : {}
+  const enrolment = recordOf(receipt.enrollment)
   const isTrusted = isRecord(receipt.trust) && receipt.trust.publicKey === trustedKey
   if (!isTrusted || enrolment.data_epoch !== scope.dataEpoch || !isSameIdentity(identityIn(enrolment), scope))
     throw new Error('Approved device identity does not match this business workspace')

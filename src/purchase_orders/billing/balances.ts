@@ -1,8 +1,9 @@
 /** What an invoice owes is never stored: it follows from the invoice, its payments, its credit notes and its refunds. */
 import { all, type Db } from '../../db/sql.ts'
 import { isMinorAmount } from '../../shared/money.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import { inCamelCase } from '../../tenders/rows.ts'
-import { type Amounts, sumOf } from '../amounts.ts'
+import type { Amounts } from '../amounts.ts'
 import {
   type CustomerOrderLine,
   type CustomerOrderTerms,

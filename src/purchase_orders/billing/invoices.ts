@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { sqlTime } from '../../db/clock.ts'
 import { insert } from '../../db/sql.ts'
-import { isGiven } from '../../gateway/input.ts'
+import { isGiven, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { amountColumns, apportion, baseValue, exceeds, remainder, SLACK, totalQuantity, totalsOf } from '../amounts.ts'
 import {
@@ -15,7 +15,7 @@ import {
 } from '../commands.ts'
 import { type CustomerOrderLineProgress, deliveriesOf, fulfilmentOf, standsAlone } from '../fulfilment/progress.ts'
 import { returnsOf } from '../fulfilment/returns.ts'
-import { fieldsOf, readDay, readId, readLines, readQuantity, readText } from '../input.ts'
+import { readDay, readId, readLines, readQuantity, readText } from '../input.ts'
 import { convertedSaleOf, lineOf } from '../orders.ts'
 import { type CustomerOrderInvoice, invoiceOf, invoicesOf } from './balances.ts'
 
@@ -86,11 +86,11 @@ function readInvoiceLines(at: AtOrder, entries: unknown) {
   const open = new Map(readCustomerOrderBillingV24(at).lines.map((line) => [line.id, line]))
   const refusal = 'Invoice quantity exceeds accepted delivered quantity or was already invoiced'
   return readLines(entries, 'Choose 1–500 delivered invoice lines').map((entry) => {
-    const lineId = readId(fieldsOf(entry).lineId)
+    const lineId = readId(recordOf(entry).lineId)
     const [line, billing] = [lineOf(at.order, lineId), open.get(lineId)]
     if (!line || !billing) throw new Error('Invoice line is missing, repeated or belongs to another PO')
     open.delete(lineId)
-    const quantity = readQuantity(fieldsOf(entry).quantity, refusal)
+    const quantity = readQuantity(recordOf(entry).quantity, refusal)
     // The slack would let a millionth through also of a line that was amended to nothing.
     if (!exceeds(0, [line.quantity]) || exceeds(billing.deliveredQuantity, [...spokenFor(billing), quantity], SLACK))
       throw new Error(refusal)

@@ -1,11 +1,13 @@
 /** The three facts that move an invoice's balance. None of them touches stock, a till or the sales. */
 import { sqlTime } from '../../db/clock.ts'
 import { insert, unlessTaken } from '../../db/sql.ts'
+import { recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { isMinorAmount } from '../../shared/money.ts'
-import { amountColumns, apportion, baseValue, exceeds, sumOf, totalsOf } from '../amounts.ts'
+import { sumOf } from '../../shared/sumOf.ts'
+import { amountColumns, apportion, baseValue, exceeds, totalsOf } from '../amounts.ts'
 import { type AtOrder, logChange, type OrderCommand, openCommand, type RequestedTable } from '../commands.ts'
-import { fieldsOf, isAmong, isId, readId, readLines, readQuantity, readText } from '../input.ts'
+import { isAmong, isId, readId, readLines, readQuantity, readText } from '../input.ts'
 import { type CustomerOrderInvoice, invoiceOf, paymentMethods, type Settlement } from './balances.ts'
 import { billingDay, billingRequest, type LineQuantity } from './invoices.ts'
 
@@ -131,11 +133,11 @@ function readCreditLines(invoice: CustomerOrderInvoice, entries: unknown) {
   const open = new Map(invoice.lines.map((line) => [line.lineId, line]))
   const refusal = 'Credit quantity exceeds invoiced quantity not yet credited'
   return readLines(entries, 'Select 1–500 invoiced credit lines').map((entry) => {
-    const lineId = readId(fieldsOf(entry).lineId)
+    const lineId = readId(recordOf(entry).lineId)
     const line = open.get(lineId)
     if (!line) throw new Error('Credit line does not belong to this invoice or is repeated')
     open.delete(lineId)
-    const quantity = readQuantity(fieldsOf(entry).quantity, refusal)
+    const quantity = readQuantity(recordOf(entry).quantity, refusal)
     const { quantity: whole, creditedQuantity: before } = line
     if (exceeds(whole, [before, quantity])) throw new Error(refusal)
     return { lineId, quantity, ...apportion(line, { whole, before, quantity }) }

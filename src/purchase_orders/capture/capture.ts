@@ -4,13 +4,13 @@ import { baseCurrency } from '../../business/money/currencies.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { ensureEntityGlobalIdV24 } from '../../db/globalIds.ts'
 import { type Db, get, insert } from '../../db/sql.ts'
-import { asText, isGiven } from '../../gateway/input.ts'
+import { asText, isAbsent, isGiven, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { OriginalSource } from '../../shared/intake/files.ts'
 import type { Actor } from '../../tenders/rows.ts'
 import { amountColumns, totalsOf } from '../amounts.ts'
 import { type Command, logChange, openCommand, type RequestedTable, sortedFingerprint } from '../commands.ts'
-import { activeUser, fieldsOf, isAbsent, isAmong, namedId, readDay, readLines, readText } from '../input.ts'
+import { activeUser, isAmong, namedId, readDay, readLines, readText } from '../input.ts'
 import {
   type Arrangements,
   type CustomerOrder,
@@ -46,7 +46,7 @@ const orders: RequestedTable = {
 
 /** The customer's file counts by what it is, not by its bytes. */
 function fingerprintOfCapture({ sourceDocument, ...request }: Input): string {
-  const { name, sha256, size, mimeType } = fieldsOf(sourceDocument)
+  const { name, sha256, size, mimeType } = recordOf(sourceDocument)
   const whole = sourceDocument ? { ...request, originalIdentity: { name, sha256, size, mimeType } } : request
   return sortedFingerprint(whole, 4 * 1024 * 1024, 'Customer PO request exceeds the supported size')
 }

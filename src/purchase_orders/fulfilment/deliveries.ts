@@ -1,10 +1,12 @@
 /** What the customer signed for: goods from our shelves, goods straight from a supplier, or a finished service. */
 import { sqlTime } from '../../db/clock.ts'
 import { type Db, get, insert } from '../../db/sql.ts'
+import { isAbsent } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
+import { isCalendarDay } from '../../shared/format/dates.ts'
 import { SLACK } from '../amounts.ts'
 import { type AtOrder, logChange, type OrderRequest } from '../commands.ts'
-import { activeSupplier, isAbsent, isCalendarDay, readId, readQuantity, readText } from '../input.ts'
+import { activeSupplier, readId, readQuantity, readText } from '../input.ts'
 import { type CustomerOrderLine, convertedSaleOf, lineOf } from '../orders.ts'
 import { type AcceptanceKind, deliveriesOf, fulfilmentOf, overDelivers, standsAlone } from './progress.ts'
 import { moveOrderStock, type StockRules } from './stock.ts'

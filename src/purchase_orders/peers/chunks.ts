@@ -1,9 +1,9 @@
 /** The server takes no event above 65,536 bytes, so a long order travels in pieces. */
 import { hash } from 'node:crypto'
 import { fingerprintOf } from '../../gateway/fingerprint.ts'
-import { asNumber, asText } from '../../gateway/input.ts'
+import { asNumber, asText, isBase64, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
-import { fieldsOf, isAmong } from '../input.ts'
+import { isAmong } from '../input.ts'
 import { originKinds } from '../orders.ts'
 import type { CustomerOrderProjection } from './projection.ts'
 import {
@@ -67,14 +67,12 @@ const manifest = [
   'total_bytes',
 ] as const
 
-const base64 = /^(?:[A-Za-z0-9+/]{4})*(?:[A-Za-z0-9+/]{2}==|[A-Za-z0-9+/]{3}=)?$/
-
 function join(first: CustomerOrderChunk, chunks: readonly CustomerOrderChunk[]): Buffer {
   const inOrder = chunks.toSorted((one, other) => one.chunk_index - other.chunk_index)
   const pieces = inOrder.map((chunk, index) => {
     const agrees = manifest.every((member) => chunk[member] === first[member])
     demand(agrees && chunk.chunk_index === index, 'CUSTOMER_PO_CHUNK_MANIFEST_CONFLICT')
-    demand(base64.test(chunk.chunk_base64), 'INVALID_CUSTOMER_PO_CHUNK_ENCODING')
+    demand(isBase64(chunk.chunk_base64), 'INVALID_CUSTOMER_PO_CHUNK_ENCODING')
     const bytes = Buffer.from(chunk.chunk_base64, 'base64')
     const isWhole = isWithin(bytes.length, 1, PO_CHUNK_BYTES_V11) && bytes.length === chunk.chunk_bytes
     demand(isWhole, 'INVALID_CUSTOMER_PO_CHUNK_BYTES')
@@ -96,7 +94,7 @@ function checkDeliveries(projection: Untrusted): void {
     return quantity
   })
   const seen = new Set<string>()
-  for (const line of (projection.lines as unknown[]).map(fieldsOf)) {
+  for (const line of (projection.lines as unknown[]).map(recordOf)) {
     const id = asText(line.line_id)
     demand(!seen.has(id), 'CUSTOMER_PO_DUPLICATE_LINE')
     seen.add(id)
@@ -111,7 +109,7 @@ export function assembleCustomerOrderSnapshotV11(chunks: readonly CustomerOrderC
   const [first] = chunks
   const isComplete = isWithin(first?.chunk_count, 2, PO_MAX_CHUNKS_V11) && first?.chunk_count === chunks.length
   demand(first && isComplete, 'INCOMPLETE_CUSTOMER_PO_CHUNKS')
-  const projection = fieldsOf(JSON.parse(join(first, chunks).toString()))
+  const projection = recordOf(JSON.parse(join(first, chunks).toString()))
   const { content_hash, revision, ...hashed } = projection
   demand(
     projection.order_id === first.document_id &&

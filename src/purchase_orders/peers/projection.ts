@@ -5,7 +5,8 @@
 import { ensureEntityGlobalIdV24 } from '../../db/globalIds.ts'
 import type { Db } from '../../db/sql.ts'
 import { isMinorAmount } from '../../shared/money.ts'
-import { amountColumns, sumOf } from '../amounts.ts'
+import { sumOf } from '../../shared/sumOf.ts'
+import { amountColumns } from '../amounts.ts'
 import { type CustomerOrderInvoice, invoicesOf } from '../billing/balances.ts'
 import {
   acceptedOf,

@@ -5,11 +5,10 @@ import { ensureEntityGlobalIdV24 } from '../../db/globalIds.ts'
 import type { InstallationIdentity } from '../../db/identity.ts'
 import { all, type Db, get, run, tx, value } from '../../db/sql.ts'
 import { contentHash, fingerprintOf } from '../../gateway/fingerprint.ts'
-import { asText } from '../../gateway/input.ts'
+import { asText, recordOf } from '../../gateway/input.ts'
 import { nextRevision, type SentRevision } from '../../journal/copies.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { insertOutbox, type OutboxEventInput } from '../../journal/outbox.ts'
-import { fieldsOf } from '../input.ts'
 import { getCustomerOrderV24, inScope, scopeValues } from '../orders.ts'
 import { PO_DOCUMENT_MAX_BYTES_V11, PO_SNAPSHOT_BYTES, splitCustomerOrderSnapshotV11 } from './chunks.ts'
 import { buildCustomerOrderProjectionV11, type CustomerOrderProjection } from './projection.ts'
@@ -18,7 +17,7 @@ import { validateCustomerOrderProjectionV11 } from './validation.ts'
 
 /** An older server would refuse the events, and hold up all that is queued behind them. */
 export function poPublicationAllowedV11(bootstrap: unknown): boolean {
-  const { required_contract_revision: revision, required_event_types: types } = fieldsOf(bootstrap)
+  const { required_contract_revision: revision, required_event_types: types } = recordOf(bootstrap)
   const isTaken = (type: string) => Array.isArray(types) && types.includes(type)
   return Number(revision) >= 11 && isTaken('customer_order.snapshot') && isTaken('customer_order.chunk')
 }
@@ -27,7 +26,7 @@ export const hasCustomerOrders = (db: Db) => get(db, 'SELECT 1 FROM customer_ord
 
 export function tellsOfOwnOrder(db: Db, { event_type, entity_id, payload }: SyncEventEnvelope): boolean {
   if (!asText(event_type).startsWith('customer_order.')) return false
-  const orderId = event_type === 'customer_order.chunk' ? fieldsOf(payload).document_id : entity_id
+  const orderId = event_type === 'customer_order.chunk' ? recordOf(payload).document_id : entity_id
   return get(db, 'SELECT 1 FROM customer_orders_v24 WHERE entity_id = ?', asText(orderId)) !== undefined
 }
 

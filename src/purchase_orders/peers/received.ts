@@ -1,11 +1,12 @@
 /** The orders of the branch's other devices are copies to read. They never become facts of this one. */
 import { isUuid, readIdentity } from '../../db/identity.ts'
 import { all, type Db, get, insert, run, value } from '../../db/sql.ts'
+import { recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { passes, type SentRevision } from '../../journal/copies.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
-import { fieldsOf, isId } from '../input.ts'
+import { isId } from '../input.ts'
 import { type Scope, scopeColumns } from '../orders.ts'
 import {
   assembleCustomerOrderSnapshotV11,
@@ -124,7 +125,7 @@ function stage(db: Db, chunk: CustomerOrderChunk): void {
 
 /** A piece waits for the others of its revision, and the last one stands for the whole order. */
 function applyChunk(db: Db, event: SyncEventEnvelope, scope: Scope): void {
-  const chunk = fieldsOf(event.payload)
+  const chunk = recordOf(event.payload)
   demand(isChunk(chunk) && chunk.authority_device_id === event.device_id, 'INVALID_CUSTOMER_PO_CHUNK')
   const { document_id: orderId, document_revision: revision } = chunk
   if (storedRevision(db, orderId, event, scope) >= revision) return

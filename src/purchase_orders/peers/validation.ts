@@ -1,12 +1,12 @@
 /** What every device demands of a published order. The sender asks it too: one that is refused stops everybody's pull. */
 import { isUuid } from '../../db/identity.ts'
 import { contentHash, fingerprintOf } from '../../gateway/fingerprint.ts'
-import { asText, isRecord } from '../../gateway/input.ts'
+import { asText, isAbsent, isRecord, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { isMinorAmount } from '../../shared/money.ts'
 import { pick } from '../../tenders/rows.ts'
 import { exceeds, SLACK } from '../amounts.ts'
-import { fieldsOf, isAbsent, isAmong, isId, readLines, trimmed } from '../input.ts'
+import { isAmong, isId, readLines, trimmed } from '../input.ts'
 import { originKinds } from '../orders.ts'
 import type { CustomerOrderProjection } from './projection.ts'
 
@@ -30,7 +30,7 @@ export const isPositive = (value: unknown): value is number => isNumber(value) &
 export function deliveredByLine(projection: Untrusted, check: (entry: Untrusted, isRepeated: boolean) => number) {
   const seen = new Set<unknown>()
   const totals = new Map<string, number>()
-  for (const entry of deliveryLists.flatMap((list) => projection[list]).map(fieldsOf)) {
+  for (const entry of deliveryLists.flatMap((list) => projection[list]).map(recordOf)) {
     const lineId = asText(entry.line_id)
     totals.set(lineId, (totals.get(lineId) ?? 0) + check(entry, seen.has(entry.event_id)))
     seen.add(entry.event_id)
@@ -48,7 +48,7 @@ export function addsUp(ordered: unknown, delivered: unknown, total = 0): boolean
 
 function checkMoney(lines: readonly Untrusted[], invoice: unknown): void {
   const prices = lines.flatMap((line) => [line.unit_price_minor, line.net_minor, line.tax_minor, line.gross_minor])
-  const { invoiced_base, collected_base, outstanding_base } = fieldsOf(invoice)
+  const { invoiced_base, collected_base, outstanding_base } = recordOf(invoice)
   const sums = [invoiced_base, collected_base, outstanding_base]
   const amounts = isAbsent(invoice) ? prices : [...prices, ...sums]
   demand(
@@ -84,7 +84,7 @@ export function validateCustomerOrderProjectionV11(projection: unknown): asserts
   demand(isDigest(content_hash) && projection_hash === contentHash(body), 'CUSTOMER_PO_CONTENT_HASH_CONFLICT')
   const isKnown = isAmong(originKinds, body.origin_kind) && isAmong(['confirmed', 'cancelled'], body.status)
   demand(isKnown, 'INVALID_CUSTOMER_PO_DOCUMENT')
-  const lines = readLines(body.lines, 'INVALID_CUSTOMER_PO_DOCUMENT').map(fieldsOf)
+  const lines = readLines(body.lines, 'INVALID_CUSTOMER_PO_DOCUMENT').map(recordOf)
   for (const list of evidenceLists.map((name) => body[name]))
     demand(Array.isArray(list) && list.length <= MOST_EVIDENCE, 'INVALID_CUSTOMER_PO_EVIDENCE')
   const totals = deliveredByLine(body, ({ event_id, line_id, quantity }, isRepeated) => {
@@ -119,6 +119,6 @@ const fixedLine = [
 
 /** Of all that must be the same in every revision. */
 export function immutableCustomerOrderHashV11(projection: Untrusted): string {
-  const lines = readLines(projection.lines, 'INVALID_CUSTOMER_PO_LINES').map((line) => pick(fieldsOf(line), fixedLine))
+  const lines = readLines(projection.lines, 'INVALID_CUSTOMER_PO_LINES').map((line) => pick(recordOf(line), fixedLine))
   return fingerprintOf({ ...pick(projection, fixedHead), lines })
 }

@@ -20,8 +20,6 @@ import {
 import { postedExpenses, supplierFxFigures, supplierFxSettlements, supplierPurchases } from './spending.ts'
 import { adjustments, inventory, lowStock, movements, preparedMenuLines, stockVariances } from './stock.ts'
 
-export type PeriodReport = ReturnType<typeof periodReport>
-
 /** All that the reports page shows of some days, for every one of its tabs. */
 export function periodReport(db: Db, range: DayRange) {
   const debtsEnabled = getSettings(db)?.debtsEnabled ?? false

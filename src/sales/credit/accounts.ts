@@ -7,6 +7,7 @@ import { all, type Db, get } from '../../db/sql.ts'
 import { asText, hasControlCharacter } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { type Page, readPage } from '../../shared/paging.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import { adjustedSql, isCreditSale, outstandingSql, PAID_AT_SALE, paidSql, type SaleStatus } from '../balance.ts'
 import { type CreditPayment, type DebtListInput, paymentColumns } from './payments.ts'
 
@@ -78,9 +79,6 @@ export function accountText(value: unknown, max: number): string {
 function requireWhole(...figures: number[]): void {
   if (!figures.every(Number.isSafeInteger)) throw new Error('Customer balance precision invalid')
 }
-
-const sumOf = <Row>(rows: readonly Row[], figure: (row: Row) => number) =>
-  rows.reduce((sum, row) => sum + figure(row), 0)
 
 const debtor = 's.credit_customer_name AS customerName, s.credit_customer_phone AS customerPhone'
 const namedSales = `sales s WHERE ${isCreditSale('s')} AND TRIM(s.credit_customer_name) <> ''`

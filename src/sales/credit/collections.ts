@@ -4,7 +4,7 @@ import { sqlTime } from '../../db/clock.ts'
 import { type Db, get, insert, tx } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { fingerprintOf } from '../../gateway/fingerprint.ts'
-import { asText, idOf, isRecord } from '../../gateway/input.ts'
+import { asText, idOf, recordOf } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { shiftForCash } from '../till.ts'
 import {
@@ -144,7 +144,7 @@ function asSelected(
   const owed = new Map(debts.map(({ saleId, outstanding }) => [saleId, outstanding]))
   const allocations: Allocation[] = []
   let sum = 0
-  for (const entry of selected.map((entry) => (isRecord(entry) ? entry : {}))) {
+  for (const entry of selected.map(recordOf)) {
     const saleId = wholeAboveZero(entry.saleId, 'Invalid sale')
     const amount = wholeAboveZero(entry.amount, 'Invalid allocated amount')
     if (allocations.some((other) => other.saleId === saleId)) throw new Error('Duplicate invoice selected')

@@ -2,8 +2,6 @@ import { type DayRange, onLocalDays } from '../../db/localDay.ts'
 import type { Db } from '../../db/sql.ts'
 import { soldOn, sums } from './sums.ts'
 
-export type TradingFigures = ReturnType<typeof tradingFigures>
-
 /**
  * What was sold, taken back and earned on some days. The closing, the dashboard and every report only rename these, so
  * one day's money reads the same everywhere. A return counts on its own day, whenever its sale was made. Costs are unit

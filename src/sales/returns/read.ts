@@ -7,7 +7,7 @@ import {
 } from '../../business/paymentMethods.ts'
 import { quantityForDisplayUnitV3 } from '../../business/units/quantities.ts'
 import { type Db, value } from '../../db/sql.ts'
-import { idOf, isRecord, oneOf, quantityForUnit, safeText, wholeAmount } from '../../gateway/input.ts'
+import { idOf, oneOf, quantityForUnit, recordOf, safeText, wholeAmount } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { Session } from '../../shared/session.ts'
 import type { TaxParts } from '../../shared/tax/policy.ts'
@@ -96,5 +96,5 @@ function readLines(db: Db, sale: SaleHead, asked: readonly Untrusted<ReturnLine>
 function approver(db: Db, session: Session, refund: number, approval: unknown): number | null {
   if (session.role === 'owner') return session.userId
   const threshold = wholeAmount(value(db, 'SELECT refund_approval_threshold FROM business_settings WHERE id = 1'))
-  return refund > threshold ? verifyOwnerApproval(db, isRecord(approval) ? approval : {}).id : null
+  return refund > threshold ? verifyOwnerApproval(db, recordOf(approval)).id : null
 }

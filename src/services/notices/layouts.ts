@@ -1,5 +1,5 @@
 /** Which facts the notice of each kind of event shows. A layout answers plain texts; drawing.ts makes HTML of them. */
-import { asText } from '../../gateway/input.ts'
+import { asText, recordOf } from '../../gateway/input.ts'
 import type { NoticeAction } from '../../gateway/noticeQueue.ts'
 import { formatQuantity, toNumber } from '../../shared/format/numbers.ts'
 import {
@@ -11,7 +11,6 @@ import {
   type Layout,
   type Notice,
   prettyKey,
-  recordOf,
 } from './notice.ts'
 
 function listOf(value: unknown): Details[] {

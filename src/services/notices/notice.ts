@@ -1,5 +1,5 @@
 /** What a notice is written from, and the plain texts that it consists of before it is drawn. */
-import { asText, isRecord } from '../../gateway/input.ts'
+import { asText } from '../../gateway/input.ts'
 import type { NoticeAction } from '../../gateway/noticeQueue.ts'
 
 export type Details = Readonly<Record<string, unknown>>
@@ -58,8 +58,4 @@ export function prettyKey(key: unknown): string {
     .replace(/([a-z0-9])([A-Z])/g, '$1 $2')
     .replaceAll('_', ' ')
     .replace(/^./, (first) => first.toUpperCase())
-}
-
-export function recordOf(value: unknown): Details {
-  return isRecord(value) ? value : {}
 }

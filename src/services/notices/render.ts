@@ -1,11 +1,11 @@
-import { asText } from '../../gateway/input.ts'
+import { asText, recordOf } from '../../gateway/input.ts'
 import { isNoticeAction, type NoticeAction, type TransactionEmailPayload } from '../../gateway/noticeQueue.ts'
 import { auditActionLabels } from '../../shared/auditActions.ts'
 import { formatMoney } from '../../shared/format/numbers.ts'
 import { CREDIT_LINE, formatBusinessEventTime, signatureMail } from '../mail/frame.ts'
 import { drawLayout } from './drawing.ts'
 import { layouts } from './layouts.ts'
-import { type Fact, firstOf, type Layout, type Notice, prettyKey, recordOf } from './notice.ts'
+import { type Fact, firstOf, type Layout, type Notice, prettyKey } from './notice.ts'
 
 /** A notice is called what the activity log calls its event, with one exception. */
 const ACTION_LABELS: Readonly<Record<NoticeAction, readonly [string, string]>> = {

@@ -3,3 +3,10 @@ export function formatLocalDate(date: Date): string {
   const two = (part: number) => String(part).padStart(2, '0')
   return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
 }
+
+/** A day of the calendar, written as it is stored: "2024-02-29", but not "2023-02-29". */
+export function isCalendarDay(value: unknown): value is string {
+  if (typeof value !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(value)) return false
+  // The parser turns 30 February into 2 March.
+  return new Date(`${value}T00:00:00Z`).toJSON()?.slice(0, 10) === value
+}

@@ -1,5 +1,5 @@
 import { type Db, get, insert, update } from '../../db/sql.ts'
-import { asNumber, asText } from '../../gateway/input.ts'
+import { asNumber, asText, isAbsent } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { freeNumber } from '../../journal/numbers.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
@@ -15,7 +15,7 @@ import {
 } from './mapping.ts'
 import { referredTo } from './masterData.ts'
 import { arrivingNumber } from './numbers.ts'
-import { eventTime, isMissing, optionalNumber, paymentMethodOf, type Row, sent, sentFields } from './payload.ts'
+import { eventTime, optionalNumber, paymentMethodOf, type Row, sent, sentFields } from './payload.ts'
 
 /*
  * A delivery has no event of its own. Its debt and each of its movements carry its head, whichever comes first makes
@@ -97,13 +97,13 @@ function mergeHead(db: Db, id: number, event: SyncEventEnvelope, parties: Partie
     receipt_number: stored.number ?? sentNumber(db, number, event),
     total_purchase_value: total,
     payment_status: isPaid ? 'paid' : status === 'credit' ? status : null,
-    credit_opened: isMissing(opened) ? null : asNumber(opened) !== 0,
+    credit_opened: isAbsent(opened) ? null : asNumber(opened) !== 0,
   }
   update(db, 'stock_receipts', id, Object.fromEntries(Object.entries(told).filter(([, field]) => field !== null)))
 }
 
 const sentNumber = (db: Db, number: unknown, event: SyncEventEnvelope) =>
-  isMissing(number) ? null : freeNumber(db, 'stock_receipts', asText(number), event.device_id)
+  isAbsent(number) ? null : freeNumber(db, 'stock_receipts', asText(number), event.device_id)
 
 function insertLine(db: Db, id: number, receiptId: number, event: SyncEventEnvelope, parties: Parties): void {
   const { payload } = event

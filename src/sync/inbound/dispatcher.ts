@@ -1,6 +1,7 @@
 import { applyTransferEventV4 } from '../../connected/transfers/apply.ts'
 import { type Db, get } from '../../db/sql.ts'
 import { applyPurchasingAdvanceProjectionV12 } from '../../finance/advances/received.ts'
+import { recordOf } from '../../gateway/input.ts'
 import type { SyncEntityType, SyncEventEnvelope, SyncEventType } from '../../journal/events.ts'
 import { identity } from '../../journal/outbox.ts'
 import { applyCustomerOrderProjectionV11 } from '../../purchase_orders/peers/received.ts'
@@ -8,7 +9,6 @@ import { applyPayable, applySupplierPayment } from './deliveries.ts'
 import { applyExpense, applyExpenseReversal } from './expenses.ts'
 import { recordRemoteProvenance } from './history.ts'
 import { applyMasterRecord } from './masterData.ts'
-import { fieldsOf } from './payload.ts'
 import { applyCollection, applyReceivable, applyReturn, applySale, applySalePayment, applyVoid } from './sales.ts'
 import { applyQuotationSnapshot, applyShiftSummary, applyTaxProfileSnapshot, applyTenderSnapshot } from './snapshots.ts'
 import { applyMovement, applyObservation } from './stock.ts'
@@ -101,5 +101,5 @@ export function applyEvent(db: Db, event: SyncEventEnvelope): void {
         (entity === ANY || entity === event.entity_type) && (type === ANY || type === event.event_type),
     ) ?? []
   if (!apply) throw new Error('UNSUPPORTED_EVENT')
-  apply(db, { ...event, payload: fieldsOf(event.payload) })
+  apply(db, { ...event, payload: recordOf(event.payload) })
 }

@@ -1,7 +1,7 @@
 import { sqlTime } from '../../db/clock.ts'
 import { type Db, get, run, value } from '../../db/sql.ts'
+import { recordOf } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
-import { fieldsOf } from './payload.ts'
 
 /* What the journal, as far as this desktop holds it, knows of an entity. */
 
@@ -57,7 +57,7 @@ export function newestState(db: Db, entityType: string, entityId: string): Recor
     entityType,
     entityId,
   )
-  return newest && { ...newest, payload: fieldsOf(JSON.parse(newest.payload_json)) }
+  return newest && { ...newest, payload: recordOf(JSON.parse(newest.payload_json)) }
 }
 
 /** Whether a product was made or edited, on any device, at that time or since. */

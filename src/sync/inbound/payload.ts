@@ -1,5 +1,5 @@
 import type { SqlValue } from '../../db/sql.ts'
-import { asNumber, asText, isRecord } from '../../gateway/input.ts'
+import { asNumber, asText, isAbsent, recordOf } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 
 /*
@@ -11,17 +11,12 @@ import type { SyncEventEnvelope } from '../../journal/events.ts'
 export type Payload = SyncEventEnvelope['payload']
 export type Row = Record<string, SqlValue>
 
-/** Anything but a record counts as one without fields. */
-export const fieldsOf = (value: unknown): Payload => (isRecord(value) ? value : {})
-
 /** Anything but a list counts as an empty one. */
-export const listOf = (value: unknown): Payload[] => (Array.isArray(value) ? value.map(fieldsOf) : [])
-
-export const isMissing = (value: unknown): value is null | undefined => value === undefined || value === null
+export const listOf = (value: unknown): Payload[] => (Array.isArray(value) ? value.map(recordOf) : [])
 
 /** The field as it was sent, or no value. */
 export function sent(value: unknown): SqlValue {
-  if (isMissing(value)) return null
+  if (isAbsent(value)) return null
   if (typeof value === 'object') throw new Error('INVALID_SYNC_PAYLOAD')
   return value as SqlValue
 }
@@ -30,7 +25,7 @@ export function sent(value: unknown): SqlValue {
 export const sentFields = (payload: Payload, ...names: string[]): Row =>
   Object.fromEntries(names.map((name) => [name, sent(payload[name])]))
 
-export const optionalNumber = (value: unknown): number | null => (isMissing(value) ? null : asNumber(value))
+export const optionalNumber = (value: unknown): number | null => (isAbsent(value) ? null : asNumber(value))
 
 /** How money was paid; a client that doesn't say has paid in some other way. */
 export const paymentMethodOf = (payload: Payload): Row => ({

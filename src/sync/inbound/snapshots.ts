@@ -1,4 +1,5 @@
 import { normalizeUtcTimestamp, sqlTime } from '../../db/clock.ts'
+import { isDateText } from '../../db/localDay.ts'
 import { type Db, get, insert, run, update, value } from '../../db/sql.ts'
 import { asNumber, asText } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
@@ -75,7 +76,7 @@ function readTaxProfile(payload: Payload) {
     profile.rate_bps >= 0 &&
     profile.rate_bps <= 10_000 &&
     ['exclusive', 'inclusive'].includes(profile.price_mode) &&
-    [profile.effective_from, profile.effective_to].every((day) => day === null || /^\d{4}-\d\d-\d\d$/.test(day))
+    [profile.effective_from, profile.effective_to].every((day) => day === null || isDateText(day))
   if (!isValid) throw new Error('INVALID_TAX_PROFILE_SNAPSHOT')
   return profile
 }

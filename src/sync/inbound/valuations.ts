@@ -2,13 +2,13 @@ import { baseCurrency } from '../../business/money/currencies.ts'
 import { rateSources } from '../../business/money/snapshots.ts'
 import { normalizeUtcTimestamp, sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, insert, run, value } from '../../db/sql.ts'
-import { asNumber, asText, isRecord } from '../../gateway/input.ts'
+import { asNumber, asText, isAbsent, isRecord, recordOf } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { type SyncedMoneyPayload, syncedMoneyPayloadV5 } from '../../journal/valuations.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
 import { FX_RATE_SCALE_V24, isMinorAmount } from '../../shared/money.ts'
 import { actorLocal, awaited } from './mapping.ts'
-import { fieldsOf, isMissing, listOf, type Payload } from './payload.ts'
+import { listOf, type Payload } from './payload.ts'
 
 /*
  * What a sale, delivery or payment was worth in another currency. Nothing is converted again: the amounts are taken as
@@ -85,7 +85,7 @@ const customerMoney = {
 function applyCustomerMoney(db: Db, type: keyof typeof customerMoney, id: number, here: Totals, told: Payload): void {
   const { label, mismatch } = customerMoney[type]
   const snapshotOf = (component: string) => told[`${component}_money_snapshot`]
-  const amounts = components.map((name) => exactSyncedIntV5(fieldsOf(snapshotOf(name)).base_amount_minor, label(name)))
+  const amounts = components.map((name) => exactSyncedIntV5(recordOf(snapshotOf(name)).base_amount_minor, label(name)))
   if (!isSame(amounts, [here.net, here.tax, here.gross]) || here.net + here.tax !== here.gross)
     throw new Error(mismatch)
   for (const name of components) applySyncedMoneyPayloadV5(db, type, id, `customer_${name}`, snapshotOf(name))
@@ -130,7 +130,7 @@ export function applyPurchaseValuationEventV5(db: Db, event: SyncEventEnvelope):
 
 /** The base currency of a cost, whose decimals are those of the snapshot that it stands beside. */
 const currencyOf = (db: Db, cost: Payload, valued: Payload) =>
-  ensureSyncedCurrencyV5(db, cost.base_currency, fieldsOf(valued.money_snapshot).base_precision ?? 0)
+  ensureSyncedCurrencyV5(db, cost.base_currency, recordOf(valued.money_snapshot).base_precision ?? 0)
 
 function applyLandedCost(db: Db, lineId: number, line: Payload): void {
   const told = line.landed_cost
@@ -155,7 +155,7 @@ function applyAcquisitionCosts(db: Db, receiptId: number, { payload, actor_id }:
     cost_type: asText(cost.cost_type).trim().toUpperCase(),
     amount_minor: exactSyncedIntV5(cost.amount_minor, 'acquisition_cost'),
     base_currency: currencyOf(db, cost, payload),
-    note: isMissing(cost.note) ? null : asText(cost.note),
+    note: isAbsent(cost.note) ? null : asText(cost.note),
   }))
   const stored = all(
     db,

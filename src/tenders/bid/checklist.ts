@@ -3,11 +3,10 @@ import { assertTenderCapabilityV24, type TenderCapability } from '../../business
 import { sqlTime } from '../../db/clock.ts'
 import { type Db, get, insert, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { asText, idOf, optionalText } from '../../gateway/input.ts'
+import { asText, idOf, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { TenderDocument } from '../../shared/tenders/records.ts'
 import { type Actor, tenderRow, touch } from '../rows.ts'
-import { reqText } from '../values.ts'
 
 interface ChecklistDraft {
   readonly tenderId: number

@@ -2,12 +2,12 @@ import { listTenderTaxProfilesV24 } from '../../business/tax/taxProfiles.ts'
 import { localDateIso, sqlTime } from '../../db/clock.ts'
 import { type Db, insert, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { asText, idOf, optionalText } from '../../gateway/input.ts'
+import { asText, idOf, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { CommercialTaxProfile } from '../../shared/tax/flat.ts'
 import { isInForce } from '../../shared/tax/policy.ts'
 import { type Actor, numberOf } from '../rows.ts'
-import { type CurrencyTerms, currencyColumns, dateValue, readConversion, reqText } from '../values.ts'
+import { type CurrencyTerms, currencyColumns, dateValue, readConversion } from '../values.ts'
 
 interface TenderDraft extends CurrencyTerms {
   readonly title: string

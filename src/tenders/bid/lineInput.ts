@@ -1,14 +1,14 @@
 /** Reads, prices and plans one line. Nothing is written here. */
 import { assertTenderCapabilityV24 } from '../../business/tenderPolicy.ts'
 import type { Db } from '../../db/sql.ts'
-import { asText, isGiven, optionalText } from '../../gateway/input.ts'
+import { asText, isGiven, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
 import { taxPartsV24 } from '../../shared/tax/flat.ts'
 import type { FullTenderHead, FullTenderLine, LineCosts, QuotedAmounts } from '../../shared/tenders/records.ts'
 import { TENDER_FULFILMENT_MODES, type TenderFulfilmentMode } from '../../shared/tenders/vocabulary.ts'
 import { type ActiveProduct, type Actor, activeProduct } from '../rows.ts'
-import { convertMinor, exactAmount, leftOf, minor, nonNegQty, qty, reqText, SLACK } from '../values.ts'
+import { convertMinor, exactAmount, leftOf, minor, nonNegQty, qty, SLACK } from '../values.ts'
 
 /** The whole line, also when it is edited. Costs are taken from the owner alone. */
 export interface TenderLineDraft extends Partial<LineCosts> {

@@ -3,7 +3,7 @@ import { assertTenderCapabilityV24 } from '../../business/tenderPolicy.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { type Db, get, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { asNumber, asText, optionalText } from '../../gateway/input.ts'
+import { asNumber, asText, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { FullTenderHead } from '../../shared/tenders/records.ts'
 import {
@@ -16,7 +16,7 @@ import {
 import { financials } from '../billing/balances.ts'
 import { type Actor, linesOf, tenderRow, touch } from '../rows.ts'
 import { releaseAll, reserveTenderV24 } from '../supply/reservations.ts'
-import { dateValue, reqText } from '../values.ts'
+import { dateValue } from '../values.ts'
 import { appendTenderSubmissionV24, submissionCount } from './history.ts'
 
 /** A won tender is set to won again to change its contract terms. Terms that are blank stay as they are. */
@@ -127,7 +127,7 @@ export function beginTenderRevisionV24(
   update(db, 'tenders', id, { status: 'draft' })
   touch(db, id, userId)
   const retainedSubmissionCount = submissionCount(db, id)
-  const details = { reason, from, oldRevision, newRevision: oldRevision + 1, retainedSubmissionCount }
+  const details = { reason, from, oldRevision, newRevision: tenderRow(db, id).revision, retainedSubmissionCount }
   audit(db, { user: userId, action: 'TENDER_REVISION_STARTED', type: 'tender', id, details })
   return id
 }

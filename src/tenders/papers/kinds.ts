@@ -1,6 +1,7 @@
 /** The seven papers of a tender: what each is called and what stands in it. */
 import { type Content, markup, note, pairs, table } from '../../documents/page.ts'
 import { formatMinorExact } from '../../shared/format/numbers.ts'
+import { spaced } from '../../shared/format/spaced.ts'
 import type { TenderDetail, TenderInvoiceBalance } from '../../shared/tenders/records.ts'
 import { needsPrice, type TenderDocumentType } from '../../shared/tenders/vocabulary.ts'
 import {
@@ -8,7 +9,6 @@ import {
   heading,
   inBase,
   inOwn,
-  inWords,
   nameOf,
   noRequirements,
   quotedTotals,
@@ -63,7 +63,7 @@ function invoice(tender: TenderDetail, recordId?: number): Paper {
   const body = [
     pairs('totals', [
       ...taxTotals(tender, inOwn(bill.net_minor, bill), inOwn(bill.tax_minor, bill), inOwn(bill.gross_minor, bill)),
-      ['Payment status', inWords(bill.status)],
+      ['Payment status', spaced(bill.status)],
       ['Outstanding (base)', inBase(bill.outstanding_base, bill)],
     ]),
     note(
@@ -116,7 +116,7 @@ function summary(tender: TenderDetail): Paper {
         nameOf(line),
         line.fulfilmentMode,
         `${line.quantity} ${line.unit}`,
-        inWords(line.readiness),
+        spaced(line.readiness),
       ]),
       noRequirements,
     ),
@@ -168,7 +168,7 @@ function invoiceTable(invoices: TenderDetail['invoices']): Content {
       inOwn(bill.gross_minor, bill),
       inBase(bill.paid_base, bill),
       inBase(bill.outstanding_base, bill),
-      inWords(bill.status),
+      spaced(bill.status),
     ]),
     { empty: 'No invoices recorded.' },
   )

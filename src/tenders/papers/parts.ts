@@ -16,9 +16,6 @@ export function commercialDateV24(value: string | null): string {
   return isDate ? date.toLocaleDateString('en-GB', dayFormat) : text
 }
 
-/** "part_paid" reads "part paid". */
-export const inWords = (code: string) => code.replaceAll('_', ' ')
-
 export const inOwn = (amount: number, of: { readonly currency_code: string; readonly currency_precision: number }) =>
   formatMinorExact(amount, of.currency_code, of.currency_precision)
 

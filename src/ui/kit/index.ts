@@ -15,7 +15,6 @@ export { SalesTrendChart, TopItemsBarChart } from './widgets/charts.tsx'
 export {
   Checkbox,
   Chips,
-  type Choice,
   ChoiceCards,
   Segmented,
   Switch,
@@ -55,7 +54,7 @@ export { PeriodFilter } from './widgets/PeriodFilter.tsx'
 export { ProductField, ProductPicker } from './widgets/ProductPicker.tsx'
 export { Avatar, Badge, Disclosure, Facts, MetricCard, MetricCardWithHelp, Page, Panel } from './widgets/page.tsx'
 export { QuantityField } from './widgets/QuantityField.tsx'
-export { askConfirm, askText, ConfirmDialog, Questions } from './widgets/questions.tsx'
+export { askConfirm, askText, Questions } from './widgets/questions.tsx'
 export { Register, RegisterRows } from './widgets/Register.tsx'
 export { SignedAmount } from './widgets/SignedAmount.tsx'
 export { TimeField } from './widgets/TimeField.tsx'

@@ -11,7 +11,6 @@ export function paintBrand(settings: BusinessSettings): void {
     '--brand-primary': primary,
     '--brand-secondary': secondary,
     '--primary': primaryInk,
-    '--secondary': secondary,
     '--on-primary': onPrimary,
     '--on-secondary': onSecondary,
     '--brand-hover': marked(primary, onPrimary, 0.1),

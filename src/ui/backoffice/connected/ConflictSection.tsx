@@ -1,7 +1,8 @@
+import { spaced } from '../../../shared/format/spaced.ts'
 import type { Answer } from '../../bridge.ts'
 import { askConfirm, Button, Notice, toast, useApi, useLoad, useText } from '../../kit/index.ts'
 import type { SectionProps } from './connection.ts'
-import { Comparison, Part, spaced } from './parts.tsx'
+import { Comparison, Part } from './parts.tsx'
 
 type Conflict = NonNullable<Answer<'syncV201', 'masterConflict'>>
 

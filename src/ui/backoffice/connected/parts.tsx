@@ -1,5 +1,6 @@
 /** What the sections of the panel are made of. */
 import type { ReactNode } from 'react'
+import { spaced } from '../../../shared/format/spaced.ts'
 import { displayValue } from '../../kit/format/words.ts'
 import { DataTable, Icon, type IconName } from '../../kit/index.ts'
 import type { SyncStatusTone } from './summary.ts'
@@ -78,9 +79,6 @@ export function Cells({ cells, live }: { readonly cells: readonly Cell[]; readon
     </dl>
   )
 }
-
-/** A stored name as words: "cash_variance_tolerance" is "cash variance tolerance". */
-export const spaced = (name: string) => name.replaceAll('_', ' ')
 
 interface Difference {
   readonly key: string

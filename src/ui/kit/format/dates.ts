@@ -71,10 +71,6 @@ export function utcTodayIsoDate(): string {
   return new Date().toISOString().slice(0, 10)
 }
 
-export function firstOfMonth(): string {
-  return `${todayIsoDate().slice(0, 7)}-01`
-}
-
 export function monthToDate(): { from: string; to: string } {
   const to = todayIsoDate()
   return { from: `${to.slice(0, 7)}-01`, to }

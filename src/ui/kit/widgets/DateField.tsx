@@ -1,4 +1,5 @@
 import { type ChangeEvent, useLayoutEffect, useRef, useState } from 'react'
+import { isCalendarDay } from '../../../shared/format/dates.ts'
 import { formatDay } from '../format/dates.ts'
 import { useText } from '../hooks/text.tsx'
 import { IconButton } from './Button.tsx'
@@ -87,6 +88,5 @@ function readDay(typed: string): string | undefined {
   if (!text) return ''
   const dayFirst = /^(\d{1,2})[/.\- ](\d{1,2})[/.\- ](\d{4})$/.exec(text) ?? /^(\d\d)(\d\d)(\d{4})$/.exec(text)
   const iso = dayFirst ? `${dayFirst[3]}-${dayFirst[2]?.padStart(2, '0')}-${dayFirst[1]?.padStart(2, '0')}` : text
-  const date = new Date(`${iso}T00:00:00Z`)
-  return !Number.isNaN(date.getTime()) && date.toISOString().startsWith(iso) && iso.length === 10 ? iso : undefined
+  return isCalendarDay(iso) ? iso : undefined
 }

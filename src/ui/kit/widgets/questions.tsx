@@ -5,8 +5,7 @@ import { Field, PasswordField } from './fields.tsx'
 import { Icon } from './Icon.tsx'
 import { Overlay } from './Overlay.tsx'
 
-interface ConfirmDialogProps {
-  readonly open: boolean
+interface QuestionBoxProps {
   readonly title: string
   readonly message: string
   readonly confirmLabel: string
@@ -14,13 +13,6 @@ interface ConfirmDialogProps {
   readonly danger?: boolean
   readonly onConfirm: () => void
   readonly onCancel: () => void
-}
-
-export function ConfirmDialog({ open, ...question }: ConfirmDialogProps) {
-  return open ? <QuestionBox {...question} /> : null
-}
-
-interface QuestionBoxProps extends Omit<ConfirmDialogProps, 'open'> {
   readonly confirmDisabled?: boolean
   readonly children?: ReactNode
 }

@@ -1,5 +1,5 @@
+import { spaced } from '../../../shared/format/spaced.ts'
 import type { ProductTaxPolicy } from '../../../shared/tax/policy.ts'
-import { treatmentWords } from './useTaxPolicy.ts'
 
 interface Props {
   readonly label: string
@@ -12,7 +12,7 @@ interface Props {
 export function EffectiveTax({ label, tax, none }: Props) {
   const details = [
     tax.source,
-    tax.treatment && treatmentWords(tax.treatment),
+    tax.treatment && spaced(tax.treatment),
     ...tax.components.map(({ name, rateBps }) => `${name} ${rateBps / 100}%`),
   ]
   return (

@@ -1,4 +1,5 @@
 import type { FormEvent } from 'react'
+import { spaced } from '../../../shared/format/spaced.ts'
 import { MOST_COMPONENTS, TAX_TREATMENTS_V24 } from '../../../shared/tax/policy.ts'
 import {
   Button,
@@ -18,7 +19,7 @@ import {
 } from '../../kit/index.ts'
 import { type ComponentRow, groupDraft, groupFormOf, withTreatment } from './groupForm.ts'
 import { taxPolicyTexts as texts } from './policyTexts.ts'
-import { type TaxPolicy, treatmentWords } from './useTaxPolicy.ts'
+import type { TaxPolicy } from './useTaxPolicy.ts'
 
 /** A group is never changed in place: each save is a new revision, for the sales that follow. */
 export function GroupEditor({ policy: { groups, reload } }: { readonly policy: TaxPolicy }) {
@@ -55,7 +56,7 @@ export function GroupEditor({ policy: { groups, reload } }: { readonly policy: T
           <Field label={l(...texts.name)} maxLength={120} {...field('name')} />
           <SelectField
             label={l(...texts.treatment)}
-            options={TAX_TREATMENTS_V24.map((treatment) => [treatment, treatmentWords(treatment)] as const)}
+            options={TAX_TREATMENTS_V24.map((treatment) => [treatment, spaced(treatment)] as const)}
             value={values.treatment}
             onChange={(treatment) => set(withTreatment(treatment))}
           />

@@ -1,17 +1,16 @@
 import type { TaxGroupListing } from '../../../business/tax/groups.ts'
-import type { TaxAssignmentScope, TaxTreatment } from '../../../shared/tax/policy.ts'
+import { spaced } from '../../../shared/format/spaced.ts'
+import type { TaxAssignmentScope } from '../../../shared/tax/policy.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
 import { type Option, useApi, useLoad } from '../../kit/index.ts'
 
 export type TaxPolicy = ReturnType<typeof useTaxPolicy>
 
-export const treatmentWords = (treatment: TaxTreatment) => treatment.replaceAll('_', ' ')
-
 /** The groups that can be assigned. */
 export function groupOptions(groups: readonly TaxGroupListing[]): Option[] {
   return groups
     .filter(({ isActive }) => isActive)
-    .map(({ id, name, treatment }) => [id, `${name} · ${treatmentWords(treatment)}`])
+    .map(({ id, name, treatment }) => [id, `${name} · ${spaced(treatment)}`])
 }
 
 /** The tax groups, where they are assigned, and what the signed-in user may do with them. */

@@ -20,13 +20,13 @@ import {
   useSession,
 } from '../../kit/index.ts'
 import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
+import { precisionOf } from '../precision.ts'
 import { useRetainedRequest } from '../useRetainedRequest.ts'
 import { CaptureLines } from './CaptureLines.tsx'
 import {
   type CustomerOrderDraft,
   linesFromImport,
   newOrderDraft,
-  precisionIn,
   validateCustomerOrderDraft,
   withCurrency,
   withOffer,
@@ -54,7 +54,7 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
   const request = useRetainedRequest(api.customerOrders.create)
   const [intake, setIntake] = useState({ open: false, imports: 0 })
   const { values: draft, set } = form
-  const precision = precisionIn(sources, draft.currencyCode)
+  const precision = precisionOf(sources, draft.currencyCode)
   const importing = intake.open && draft.originKind === 'direct'
   const uncertain = request.locked && !saving
 

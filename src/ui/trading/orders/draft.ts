@@ -1,9 +1,11 @@
 /** An order while it is typed, and the request that it becomes. */
+
+import { isCalendarDay } from '../../../shared/format/dates.ts'
 import type { OriginalSource } from '../../../shared/intake/files.ts'
 import type { TenderImportLine } from '../../../shared/intake/rows.ts'
 import { FX_RATE_SCALE_V24, minorToDecimalStringV24, RATE_DECIMALS } from '../../../shared/money.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
-import { isIsoDate } from '../isIsoDate.ts'
+import { precisionOf } from '../precision.ts'
 import { parseOrderUnitPriceMinor } from './amounts.ts'
 import type { OrderSources, OwnOrder } from './records.ts'
 
@@ -65,10 +67,6 @@ export function newOrderDraft(requestId: string, currencyCode: string): Customer
   }
 }
 
-export function precisionIn({ currencies }: Pick<OrderSources, 'currencies'>, currencyCode: string): number {
-  return currencies.find(({ code }) => code === currencyCode)?.decimalPrecision ?? 0
-}
-
 const noOffer = { originId: undefined, expectedOriginRevision: undefined }
 
 export function withOrigin(originKind: CustomerOrderDraft['originKind']): Changes {
@@ -84,7 +82,7 @@ export function withOffer(offer: Offer | undefined, sources: Pick<OrderSources, 
     currencyCode: offer.currencyCode,
     // A rate typed before was another currency's.
     exchangeRate: '',
-    lines: linesFromOrigin(offer, precisionIn(sources, offer.currencyCode)),
+    lines: linesFromOrigin(offer, precisionOf(sources, offer.currencyCode)),
   }
 }
 
@@ -130,7 +128,7 @@ export function validateCustomerOrderDraft(draft: CustomerOrderDraft, precision:
   const customerReference = draft.customerReference.trim()
   if (!Number.isSafeInteger(customerId) || customerId <= 0) throw new Error('Choose a customer')
   if (!customerReference) throw new Error('Enter the customer PO reference')
-  if (!isIsoDate(orderDate) || (deliveryDeadline && !isIsoDate(deliveryDeadline)))
+  if (!isCalendarDay(orderDate) || (deliveryDeadline && !isCalendarDay(deliveryDeadline)))
     throw new Error('Enter valid order and delivery dates')
   if (!direct && !(originId && Number.isSafeInteger(expectedOriginRevision))) throw new Error('Choose a source offer')
   if (draft.lines.length < 1 || draft.lines.length > MOST_LINES) throw new Error('Enter between 1 and 500 order lines')

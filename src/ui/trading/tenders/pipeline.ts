@@ -1,7 +1,8 @@
 /** All tenders in a few figures, the same on their own page and on the dashboard. */
+
+import { isCalendarDay } from '../../../shared/format/dates.ts'
 import type { TenderDashboard, TenderListRow } from '../../../shared/tenders/overviews.ts'
 import { isWithBuyer, type TenderStatus } from '../../../shared/tenders/vocabulary.ts'
-import { isIsoDate } from '../isIsoDate.ts'
 
 const ended: readonly TenderStatus[] = ['lost', 'cancelled', 'closed']
 
@@ -9,7 +10,7 @@ const ended: readonly TenderStatus[] = ['lost', 'cancelled', 'closed']
 export function upcomingTenderDeadlines(tenders: readonly TenderListRow[], today: string) {
   return tenders
     .flatMap(({ deadline, ...tender }) =>
-      deadline && isIsoDate(deadline) && !ended.includes(tender.status)
+      deadline && isCalendarDay(deadline) && !ended.includes(tender.status)
         ? [{ ...tender, deadline, overdue: deadline < today }]
         : [],
     )

@@ -38,10 +38,6 @@ export function useTenderChoices({ canDraft, canSource }: TenderAccess) {
   return { choices: lists.data, products: products.data, reloadChoices: lists.reload, reloadProducts: products.reload }
 }
 
-export function precisionOf({ currencies }: TenderChoices, currencyCode: string): number {
-  return currencies.find(({ code }) => code === currencyCode)?.decimalPrecision ?? 0
-}
-
 /** A form's currency as a request names it. */
 export function currencyTerms({ baseCode }: TenderChoices, { currencyCode, fxRate, rateSource }: CurrencyValues) {
   const exchangeRateScaled = currencyCode === baseCode ? FX_RATE_SCALE_V24 : parseFxRateScaled(fxRate)

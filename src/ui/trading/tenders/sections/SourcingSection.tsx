@@ -12,12 +12,13 @@ import {
   SelectField,
   useApi,
 } from '../../../kit/index.ts'
+import { precisionOf } from '../../precision.ts'
 import { PagedTable } from '../../tables.tsx'
 import { dotted } from '../../words.tsx'
 import { parseTenderAmountMinor } from '../amounts.ts'
 import { goodsLines, quantityToBuy, suggestQuote, withId } from '../suggestions.ts'
 import { useSuggestedDraft } from '../useSuggestedDraft.ts'
-import { currencyTerms, precisionOf } from '../useTenderChoices.ts'
+import { currencyTerms } from '../useTenderChoices.ts'
 import { useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
 import { CurrencyFields, Editor, knownRate, lineName } from './parts.tsx'

@@ -8,10 +8,11 @@ import {
   useFields,
   useRequestId,
 } from '../../../kit/index.ts'
+import { precisionOf } from '../../precision.ts'
 import { parseTenderAmountMinor } from '../amounts.ts'
 import { settlementOf, suggestCollection, suggestInvoice, unpaidInvoices, withId } from '../suggestions.ts'
 import { useSuggestedDraft } from '../useSuggestedDraft.ts'
-import { currencyTerms, precisionOf } from '../useTenderChoices.ts'
+import { currencyTerms } from '../useTenderChoices.ts'
 import { useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
 import { CurrencyFields, Editor, knownRate } from './parts.tsx'
