@@ -1,7 +1,7 @@
 import { sqlTime } from '../db/clock.ts'
 import { type Db, get, tx, unlessTaken, update } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { asNumber, idOf, normalizeUnit, wholeAmount } from '../gateway/input.ts'
+import { asNumber, bookedAmount, idOf, normalizeUnit } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import type { Session } from '../shared/session.ts'
 import { codeTaken, placeInCatalog } from './productCreation.ts'
@@ -101,8 +101,8 @@ export function updateRetailProductLocal(
     refuseTypeChange(before.itemType, itemType, history)
 
     const place = placeInCatalog(db, category, input.subcategoryId ? asNumber(input.subcategoryId) : null)
-    const costPrice = wholeAmount(input.costPrice)
-    const sellingPrice = itemType === 'stock' ? 0 : wholeAmount(input.sellingPrice)
+    const costPrice = bookedAmount(input.costPrice)
+    const sellingPrice = itemType === 'stock' ? 0 : bookedAmount(input.sellingPrice)
     const lowStockThreshold = readThreshold(input.lowStockThreshold, unit)
     if (before.itemType === 'stock' && itemType === 'retail' && sellingPrice === 0)
       throw new Error('Enter a selling price greater than 0 before changing this raw material to a retail sale item')
