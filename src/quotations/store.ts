@@ -1,6 +1,6 @@
 import { now, sqlTime } from '../db/clock.ts'
 import { readIdentity } from '../db/identity.ts'
-import { all, type Db, insert, update } from '../db/sql.ts'
+import { all, type Db, insert, update, value } from '../db/sql.ts'
 import { idOf } from '../gateway/input.ts'
 import type { QuotationStatus } from '../shared/quotations.ts'
 import type { QuotationPayload } from './content.ts'
@@ -64,8 +64,19 @@ export function requireAuthority(db: Db, quotation: Quotation, act: 'edited' | '
 /** The payload knows its customer and its sale by their global ids, the row by the local ones. */
 type Links = { readonly customer_id?: number | null; readonly converted_sale_id?: number }
 
+/** Other devices ignore a number that they hold, so after a restore the count goes on from the last one that was sent. */
+function pastLostRevisions(db: Db, payload: QuotationPayload): QuotationPayload {
+  const lost = value<number>(
+    db,
+    'SELECT revision FROM v2_quotation_snapshots WHERE entity_id = ?',
+    payload.quotation_id,
+  )
+  return { ...payload, revision: Math.max(payload.revision, (lost ?? 0) + 1) }
+}
+
 /** The one way in which a quotation changes: its row follows the payload, and the payload is kept for good. */
-export function writeRevision(db: Db, id: number, payload: QuotationPayload, userId: number, links?: Links): Quotation {
+export function writeRevision(db: Db, id: number, next: QuotationPayload, userId: number, links?: Links): Quotation {
+  const payload = pastLostRevisions(db, next)
   const { quote_number, status, revision, updated_at } = payload
   const written = { revision, payload_json: JSON.stringify(payload) }
   update(db, 'quotations_v24', id, { ...written, ...links, quote_number, status, updated_by: userId, updated_at })

@@ -1,14 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { now } from '../db/clock.ts'
-import { type Db, tx } from '../db/sql.ts'
-import {
-  advancePublicationAllowedV12,
-  hasAdvances,
-  queuePurchasingAdvanceProjectionsV12,
-  tellsOfOwnAdvance,
-} from '../finance/advances/projection.ts'
-import { applyPurchasingAdvanceProjectionV12 } from '../finance/advances/received.ts'
-import { passes } from '../journal/copies.ts'
+import type { Db } from '../db/sql.ts'
+import { advancePublicationAllowedV12, queuePurchasingAdvanceProjectionsV12 } from '../finance/advances/projection.ts'
 import { identity } from '../journal/outbox.ts'
 import {
   hasInactiveQuotationQuarantineV24,
@@ -18,13 +11,9 @@ import {
   hasCustomerOrders,
   poPublicationAllowedV11,
   queueCustomerOrderProjectionsV11,
-  tellsOfOwnOrder,
 } from '../purchase_orders/peers/publication.ts'
-import { applyCustomerOrderProjectionV11 } from '../purchase_orders/peers/received.ts'
-import { isOwnEvent } from './inbox.ts'
-import { entriesAfter } from './pull.ts'
+import { recallLostRevisions } from './lostRevisions.ts'
 import { closeQuarantine, openQuarantine, quarantine } from './quarantine.ts'
-import { syncCursor } from './state.ts'
 import { inTurns, type Link, messageOf, PassEnded, send } from './transport.ts'
 
 /** Records that the pass itself turns into events, once the server says that every device of the branch takes them. */
@@ -85,35 +74,6 @@ async function releaseQuotations(link: Link): Promise<void> {
   if (!hasInactiveQuotationQuarantineV24(link.db)) return
   const answer = await send(link, '/bootstrap')
   if (answer.ok) recoverQuotationCapabilityQuarantineV24(link.db, answer.body)
-}
-
-const ownRecords = [
-  [tellsOfOwnOrder, applyCustomerOrderProjectionV11],
-  [tellsOfOwnAdvance, applyPurchasingAdvanceProjectionV12],
-] as const
-
-/** How far an open database has looked for lost revisions. Any of them may be a backup that was put back, also by hand. */
-const recalled = new WeakMap<Db, { position: string; isDone: boolean }>()
-
-/**
- * A restored database doesn't know what was published after its backup, and would send something else under the same
- * numbers. So before anything is published, those revisions are read from the journal and held as the others hold them.
- */
-async function recallLostRevisions(link: Link): Promise<void> {
-  const { db } = link
-  const reading = recalled.get(db) ?? {
-    position: syncCursor(db).cursor,
-    isDone: !hasCustomerOrders(db) && !hasAdvances(db),
-  }
-  recalled.set(db, reading)
-  if (reading.isDone) return
-  for await (const { position, event } of entriesAfter(link, reading.position)) {
-    const [, hold] = ownRecords.find(([isOwn]) => isOwn(db, event)) ?? []
-    // What is refused here, the others don't hold either.
-    if (hold && !isOwnEvent(db, event)) passes(() => tx(db, () => hold(db, event, identity(db))))
-    reading.position = position
-  }
-  reading.isDone = true
 }
 
 export async function queuePublications(link: Link): Promise<void> {

@@ -16,7 +16,7 @@ const denials = [NOT_SHARED, 'financial_actor_proof_invalid', 'financial_actor_l
 /** Something in the batch is refused; a 403 comes this far only as one of the denials. */
 const refusals: ReadonlySet<number> = new Set([400, 403, 409, 413, 415])
 
-function acknowledge(db: Db, receipts: unknown): void {
+export function acknowledge(db: Db, receipts: unknown): void {
   if (!Array.isArray(receipts)) return
   tx(db, () => {
     for (const receipt of receipts.filter(isRecord))

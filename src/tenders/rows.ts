@@ -1,5 +1,6 @@
 /** Finding a tender and its lines, and marking that it changed. */
 import { sqlTime, utcDateIso } from '../db/clock.ts'
+import { mapped } from '../db/globalIds.ts'
 import { all, type Db, get, run } from '../db/sql.ts'
 import { idOf } from '../gateway/input.ts'
 import type { UserRole } from '../shared/roles.ts'
@@ -95,11 +96,15 @@ export function activeProduct(db: Db, id: unknown, refusal: string): ActiveProdu
   return product
 }
 
+/** The last revision of a tender that other devices hold, where a restore has lost it here; else 0. */
+const lostRevision = `IFNULL((SELECT copy.revision FROM sync_entity_map own
+  JOIN v2_tender_snapshots copy ON copy.entity_id = own.global_id WHERE ${mapped('own', 'tender', 'tenders.id')}), 0)`
+
 /** Other devices get one snapshot a revision, so whatever changes a tender or anything under it calls this. */
 export function touch(db: Db, tenderId: number, userId: number): void {
   run(
     db,
-    'UPDATE tenders SET revision = revision + 1, updated_by = ?, updated_at = ? WHERE id = ?',
+    `UPDATE tenders SET revision = MAX(revision, ${lostRevision}) + 1, updated_by = ?, updated_at = ? WHERE id = ?`,
     userId,
     sqlTime(),
     tenderId,

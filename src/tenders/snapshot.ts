@@ -2,8 +2,10 @@
  * A tender travels to other devices whole, once for each revision. They stop at a revision that comes with two contents,
  * so the snapshot holds nothing but what is stored. Its members and their order are a format.
  */
-import { actorId, ensureEntityGlobalIdV24, mapped } from '../db/globalIds.ts'
+import { actorId, ensureEntityGlobalIdV24, localId, mapped } from '../db/globalIds.ts'
 import { all, type Db, value } from '../db/sql.ts'
+import { asText } from '../gateway/input.ts'
+import type { SyncEventEnvelope } from '../journal/events.ts'
 import { insertOutbox } from '../journal/outbox.ts'
 import type {
   FullTenderDetail,
@@ -12,7 +14,7 @@ import type {
   TenderCollection,
   TenderInvoiceBalance,
 } from '../shared/tenders/records.ts'
-import { pick, tenderRow } from './rows.ts'
+import { pick, tenderRow, touch } from './rows.ts'
 import { getTenderV24 } from './views.ts'
 
 function headOf(tender: FullTenderDetail) {
@@ -168,7 +170,7 @@ function queuedRevision(db: Db, globalId: string): number | undefined {
   )
 }
 
-/** A replacement has received what the lost computer sent after its backup. Those numbers are taken, by other contents. */
+/** A restored database holds what was sent after its backup as a copy. Those numbers are taken, by other contents. */
 const isTaken = (db: Db, globalId: string, revision: number) =>
   value(db, 'SELECT 1 FROM v2_tender_snapshots WHERE entity_id = ? AND revision >= ?', globalId, revision) !== undefined
 
@@ -196,4 +198,19 @@ export function ensureTenderSnapshotSyncedV24(
       payload: { ...tenderSyncSnapshotV24(db, read ?? getTenderV24(db, tenderId)), tender_id: globalId },
     })
   return globalId
+}
+
+export const hasTenders = (db: Db) => value(db, 'SELECT 1 FROM tenders') !== undefined
+
+export function tellsOfOwnTender(db: Db, { event_type, entity_id }: SyncEventEnvelope): boolean {
+  return event_type === 'tender.snapshot' && localId(db, 'tender', asText(entity_id)) !== undefined
+}
+
+/** Queues the tender as it stands, under a number that the others will take. */
+export function republishTender(db: Db, globalId: string): void {
+  const tenderId = localId(db, 'tender', globalId)
+  const userId = value<number>(db, 'SELECT updated_by FROM tenders WHERE id = ?', tenderId)
+  if (!tenderId || !userId) return
+  touch(db, tenderId, userId)
+  ensureTenderSnapshotSyncedV24(db, tenderId, userId)
 }

@@ -87,3 +87,57 @@ test('a replacement publishes what is new, and leaves alone what the others hold
   await send(computer, 'customerOrders', 'create', order)
   assert.deepEqual(await seenWith(computer), { paid: [100, 0, null], unsettled: [500, 9000] })
 })
+
+/** A tender and a quotation of one line each, and a second desktop that has both. */
+async function offeringFirm(t: TestContext) {
+  const { shop, paper, customerId, draft } = await openOrderingFirm()
+  const { id: quotationId } = await draft()
+  const { id: tenderId } = await shop.asOwner('tenders', 'create', { title: 'Paper', procuringEntity: 'Huye District' })
+  const line = { tenderId, productId: paper, quantity: 10, quotedUnitPriceMinor: 5500 }
+  const { lines } = await shop.asOwner('tenders', 'saveLine', line)
+  const { cloud, desktop: a } = await connect(shop)
+  await settle(a)
+  const b = await joinCloud(cloud)
+  t.after(() => Promise.all([a.stop(), b.stop(), cloud.stop()]))
+
+  async function offer(quantity: number) {
+    await a.asOwner('tenders', 'saveLine', { ...line, lineId: lines[0].id, quantity })
+    await a.asOwner('quotations', 'updateDraft', { quotationId, customerId, lines: [{ productId: paper, quantity }] })
+  }
+  /** The quantities in the second desktop's copies, once both have come to rest. */
+  async function seen() {
+    for (const { status, lastError } of await settle(a, b)) assert.deepEqual([status, lastError], ['up_to_date', null])
+    return ['v2_tender_snapshots', 'v2_quotation_snapshots'].map(
+      (table) => b.sql(`SELECT payload_json ->> '$.lines[0].quantity' AS n FROM ${table}`)[0].n,
+    )
+  }
+  return { cloud, a, offer, seen }
+}
+
+test('after a restore a tender and a quotation go on from their last revision, whenever they are edited', async (t) => {
+  const { cloud, a, offer, seen } = await offeringFirm(t)
+  async function offline(work: () => Promise<unknown>) {
+    cloud.cutOff.add(a.deviceId)
+    await work()
+    await a.sync()
+    cloud.cutOff.delete(a.deviceId)
+  }
+  let name = ''
+  // The backup holds an edit as unsent that the others get afterwards.
+  await offline(async () => {
+    await offer(11)
+    name = basename((await a.asOwner('backup', 'create')).path)
+  })
+  const restore = () => a.asOwner('backup', 'restoreFile', { name, password })
+  await offer(12)
+  assert.deepEqual(await seen(), [12, 12])
+
+  await offline(() => restore().then(() => offer(13)))
+  assert.deepEqual(await seen(), [13, 13], 'edited before the first pass')
+
+  await restore()
+  assert.deepEqual(await seen(), [13, 13], 'not edited')
+  await offer(14)
+  assert.deepEqual(await seen(), [14, 14], 'edited after the first pass')
+  assert.equal((await a.asOwner('quotations', 'list')).length, 1)
+})
