@@ -6,21 +6,16 @@ import {
   Badge,
   Button,
   type Column,
-  DataTable,
   EmptyState,
-  PaginationBar,
-  Segmented,
-  TableToolbar,
   TwoLines,
   useAction,
   useApi,
   usePaymentMethod,
   useSession,
 } from '../../../kit/index.ts'
+import { DebtTable } from '../DebtTable.tsx'
 import { useDebtList } from '../useDebtList.ts'
 import { CreditSaleDialog } from './CreditSaleDialog.tsx'
-
-const scopes = ['outstanding', 'overdue', 'paid', 'all'] as const
 
 function SaleName({ customerName, customerPhone, saleNumber }: CreditSale) {
   const detail = (
@@ -73,21 +68,15 @@ export function CreditSalesPanel() {
 
   return (
     <>
-      <TableToolbar {...list.search} placeholder={t('searchCustomerCredit')}>
-        <Segmented {...list.scope} options={scopes.map((scope) => [scope, t(scope)] as const)} />
-        <span className="end muted num">
-          {t('total')}: {list.pages.total}
-        </span>
-      </TableToolbar>
-      <DataTable
+      <DebtTable
+        list={list}
+        searchPlaceholder={t('searchCustomerCredit')}
         label={t('customerCredit')}
         columns={columns}
-        rows={list.rows}
         rowKey={({ saleId }) => saleId}
         onOpen={open}
         empty={<EmptyState icon="sales" title={t('noCustomerCredit')} />}
       />
-      {list.pages.total > 0 && <PaginationBar {...list.pages} />}
       {sale && (
         <CreditSaleDialog
           sale={sale}

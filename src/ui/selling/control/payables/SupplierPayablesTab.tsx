@@ -1,17 +1,12 @@
 import { useState } from 'react'
-import type { PayableScope } from '../../../../suppliers/payables.ts'
 import type { Answer } from '../../../bridge.ts'
 import { formatDay } from '../../../kit/format/dates.ts'
 import {
   Badge,
   Button,
   type Column,
-  DataTable,
   EmptyState,
-  PaginationBar,
   Panel,
-  Segmented,
-  TableToolbar,
   TwoLines,
   useAction,
   useApi,
@@ -19,13 +14,12 @@ import {
 } from '../../../kit/index.ts'
 import { DeliveryName, foreignTotal } from '../../purchases/invoice.tsx'
 import { usePurchaseChoices } from '../../purchases/usePurchaseChoices.ts'
+import { DebtTable } from '../DebtTable.tsx'
 import { useDebtList } from '../useDebtList.ts'
 import { PayableDialog } from './PayableDialog.tsx'
 import type { Payable } from './payment.ts'
 
 type Row = Answer<'payables', 'list'>['rows'][number]
-
-const scopes: readonly PayableScope[] = ['outstanding', 'overdue', 'paid', 'all']
 
 /** What the business owes its suppliers, delivery by delivery. */
 export function SupplierPayablesTab() {
@@ -81,21 +75,15 @@ export function SupplierPayablesTab() {
   return (
     <>
       <Panel eyebrow={t('accountsPayable')} title={t('supplierPayables')} description={t('supplierPayablesHelp')} fill>
-        <TableToolbar {...list.search} placeholder={t('searchSupplierDebt')}>
-          <Segmented {...list.scope} options={scopes.map((scope) => [scope, t(scope)] as const)} />
-          <span className="end muted num">
-            {t('total')}: {list.pages.total}
-          </span>
-        </TableToolbar>
-        <DataTable
+        <DebtTable
+          list={list}
+          searchPlaceholder={t('searchSupplierDebt')}
           label={t('supplierPayables')}
           columns={columns}
-          rows={list.rows}
           rowKey={({ receiptId }) => receiptId}
           onOpen={open}
           empty={<EmptyState icon="supplier" title={t('noSupplierDebt')} />}
         />
-        {list.pages.total > 0 && <PaginationBar {...list.pages} />}
       </Panel>
       {payable && (
         <PayableDialog
