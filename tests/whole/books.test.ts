@@ -1,4 +1,7 @@
-/** `SEEDS="7 8 9" node --test tests/whole/books.test.ts` tries other fortnights. */
+/**
+ * Dashboard, finance page, reports, closings and mails are held against a tally that is kept beside the system.
+ * `SEEDS="7 8 9" ZONE=Asia/Tokyo node --test tests/whole/books.test.ts` tries other fortnights.
+ */
 import assert from 'node:assert/strict'
 import { basename } from 'node:path'
 import { test } from 'node:test'

@@ -19,7 +19,7 @@ function payingTill(firm: Firm, person: Person, method: Method, amount: number) 
 function deliveredLine({ upTo, oneIn }: Firm, goods: Goods, rate: number | undefined) {
   const pack = oneIn(2) ? goods.pack : undefined
   const pieces = pack?.pieces ?? 1
-  const quantity = goods.isWeighed ? 3 + upTo(2500) / 100 : Math.ceil((12 + upTo(30)) / pieces)
+  const quantity = goods.isWeighed ? (300 + upTo(2500)) / 100 : Math.ceil((12 + upTo(30)) / pieces)
   const francs = Math.round(goods.cost * pieces * (0.9 + upTo(14) / 100))
   const unitCost = rate ? Math.round((francs * 1000) / rate) : francs
   const amount = Math.round(unitCost * quantity)

@@ -31,6 +31,8 @@ export async function* supplyATender(firm: Firm) {
     taxProfileId: firm.vatId,
   })
   const change = (method: string, input: object) => ask('owner', `tenders.${method}`, { tenderId, ...input })
+  // A line plans to take from stock only what is there when it is written.
+  await ensureStock(firm, paper, quantity)
   const { lines } = await change('saveLine', { productId: paper.id, quantity, quotedUnitPriceMinor: 5600 })
   await change('setStatus', { status: 'submitted' })
   yield
