@@ -1,5 +1,5 @@
 /** Readers of what the page sends: each answers a clean value or refuses with the user's text. */
-import { type DayRange, dayOrToday } from '../db/localDay.ts'
+import { type DayRange, dayOrToday, isDateText } from '../db/localDay.ts'
 
 /** Stock is kept in an allowed unit, in a discrete one only whole. Units of one's own name: shared/units.ts. */
 export const discreteUnits: ReadonlySet<string> = new Set(['pcs', 'pack', 'box', 'bottle', 'carton', 'cup'])
@@ -54,6 +54,16 @@ export function recordOf(value: unknown): Readonly<Record<string, unknown>> {
   return isRecord(value) ? value : {}
 }
 
+/** The entries of a list, each as a record; what is no list has none. */
+export function recordsOf(value: unknown): Readonly<Record<string, unknown>>[] {
+  return Array.isArray(value) ? value.map(recordOf) : []
+}
+
+/** A record with these members and no others. */
+export function hasExactly<Key extends string>(value: unknown, keys: readonly Key[]): value is Record<Key, unknown> {
+  return isRecord(value) && Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key))
+}
+
 export function isAbsent(value: unknown): value is null | undefined {
   return value === undefined || value === null
 }
@@ -104,9 +114,15 @@ export function safeLoginUsername(value: unknown): string {
   return safeText(value, 'Username', 40)
 }
 
-export function optionalText(value: unknown, max = 200): string | null {
+export function optionalText(value: unknown, max = 200, tooLong = 'Text is too long'): string | null {
   const text = asText(value).trim()
-  if (text.length > max) throw new Error('Text is too long')
+  if (text.length > max) throw new Error(tooLong)
+  return text || null
+}
+
+export function dateOrNone(value: unknown): string | null {
+  const text = asText(value).trim()
+  if (text && !isDateText(text)) throw new Error('Date must use YYYY-MM-DD')
   return text || null
 }
 

@@ -1,6 +1,6 @@
 /** A customer registered while a quotation is written. One firm is typed in many ways, so its like is offered first. */
 import { all, tx } from '../db/sql.ts'
-import { asText } from '../gateway/input.ts'
+import { asText, optionalText } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import { addCustomer, type Customer } from '../sales/customers.ts'
 
@@ -28,11 +28,7 @@ function nameKey(name: string): string {
 /** The last nine digits are the same with and without the country's code. */
 const phoneKey = (phone: string | null) => (phone ?? '').replace(/\D/g, '').slice(-9)
 
-function detail(value: unknown, max: number): string | null {
-  const text = asText(value).trim()
-  if (text.length > max) throw new Error('Customer contact detail is too long')
-  return text || null
-}
+const detail = (value: unknown, max: number) => optionalText(value, max, 'Customer contact detail is too long')
 
 export function createQuotationCustomerV24(
   { db, session }: Request,

@@ -30,7 +30,7 @@ import type { TaxParts } from '../shared/tax/policy.ts'
 import type { QuotationAmounts, QuotationLine, QuotationMoneySnapshot, QuotationPayload } from './content.ts'
 import { currentDeviceId, type Quotation } from './store.ts'
 
-export interface QuotationLineInput {
+interface QuotationLineInput {
   readonly kind?: QuotationLineKind
   readonly productId?: number | null
   /** With the unit, only for a line without product. */

@@ -9,7 +9,7 @@ import { isCreditSale } from './balance.ts'
 import { labelOf } from './figures/sums.ts'
 import { activeShiftFor, recordTillMovement } from './till.ts'
 
-export interface ShiftListRow {
+interface ShiftListRow {
   readonly id: number
   readonly userName: string
   readonly openingFloat: number

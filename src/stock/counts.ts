@@ -21,7 +21,7 @@ interface StoredCount {
   readonly cancelledAt: string | null
 }
 
-export interface StartedCount {
+interface StartedCount {
   readonly id: number
   readonly countNumber: string
   /** How many lines it has. */

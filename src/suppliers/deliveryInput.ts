@@ -16,10 +16,10 @@ import {
   asText,
   idOf,
   isGiven,
-  isRecord,
   optionalText,
   plausibleAmount,
   quantityForUnit,
+  recordsOf,
   wholeAmount,
 } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
@@ -95,8 +95,6 @@ export interface Delivery {
   readonly userId: number
 }
 
-const records = (list: unknown) => (Array.isArray(list) ? list.map((item) => (isRecord(item) ? item : {})) : [])
-
 function readDebt(db: Db, input: Untrusted<StockReceiptRequest>, hasSupplier: boolean): DebtTerms | undefined {
   if ((input.paymentMode || input.paymentStatus) !== 'debt' && input.paymentStatus !== 'credit') return undefined
   if (!getSettings(db)?.debtsEnabled) throw new Error('Supplier credit is disabled by the Owner in Settings')
@@ -138,7 +136,7 @@ export function readDelivery(request: Request, input: Untrusted<StockReceiptRequ
   const supplier = readSupplier(db, input.supplierId, 'Supplier is unavailable')
   const supplierReference = optionalText(input.supplierReference, 120)
   const notes = optionalText(input.notes, 500)
-  const sent = records(input.items)
+  const sent = recordsOf(input.items)
   if (sent.length === 0) throw new Error('Add at least one item to the supplier delivery')
   const debt = readDebt(db, input, supplier !== undefined)
   const items = sent.map((item) => readItem(request, item))
@@ -147,7 +145,7 @@ export function readDelivery(request: Request, input: Untrusted<StockReceiptRequ
     exchangeRate: input.exchangeRate,
     rateEffectiveAt: input.rateEffectiveAt || undefined,
     rateSource: input.rateSource || undefined,
-    acquisitionCosts: records(input.acquisitionCosts),
+    acquisitionCosts: recordsOf(input.acquisitionCosts),
     lines: items,
   })
   plausibleAmount(valuation.landedTotalBaseMinor)

@@ -17,7 +17,7 @@ import {
 
 /** "credit" while a debt remains. */
 export type StockReceiptPaymentStatus = 'paid' | 'credit'
-export type PayableScope = 'outstanding' | 'overdue' | 'paid' | 'all'
+type PayableScope = 'outstanding' | 'overdue' | 'paid' | 'all'
 
 /** A delivery by its id or, where that finds none, by its number. */
 export interface ReceiptReference {

@@ -4,7 +4,6 @@ import { baseAmountMinorV24 } from '../business/money/exact.ts'
 import { type ExchangeRateSource, rateSources } from '../business/money/snapshots.ts'
 import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { normalizeUtcTimestamp } from '../db/clock.ts'
-import { isDateText } from '../db/localDay.ts'
 import type { Db } from '../db/sql.ts'
 import { asNumber, asText, plausibleAmount } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
@@ -40,12 +39,6 @@ export function nonNegQty(value: unknown, label: string): number {
   const quantity = asNumber(value)
   if (!Number.isFinite(quantity) || quantity < 0) throw new Error(`${label} must be zero or greater`)
   return roundBaseQuantityV3(quantity)
-}
-
-export function dateValue(value: unknown): string | null {
-  const text = asText(value).trim()
-  if (text && !isDateText(text)) throw new Error('Date must use YYYY-MM-DD')
-  return text || null
 }
 
 /** The currency of a tender, a quote, an invoice or a collection. */

@@ -3,7 +3,7 @@ import { temporaryFolder } from './folder.ts'
 import type { BackEndOptions, FromBackEnd, Outcome, Probe, SaveDialog, ToBackEnd } from './protocol.ts'
 
 /** The answers that a person or the system would give, and what the application asked of them. */
-export interface TestPlatform {
+interface TestPlatform {
   /** The file that every following open or save dialog answers; nothing means cancelled. */
   chooseFile(path?: string): void
   /** Starts an export, does something else while its save dialog is open, and answers as the export does. */

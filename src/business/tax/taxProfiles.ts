@@ -3,7 +3,7 @@ import { localDateIso, sqlTime, utcDateIso } from '../../db/clock.ts'
 import { isDateText } from '../../db/localDay.ts'
 import { all, type Db, get, insert, run, tx, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { asNumber, asText, idOf } from '../../gateway/input.ts'
+import { asNumber, asText, dateOrNone, idOf } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { ensureAllTaxProfilesSyncedV24 } from '../../journal/taxProfileEvents.ts'
 import type { CommercialTaxProfile } from '../../shared/tax/flat.ts'
@@ -151,13 +151,6 @@ function saveTenderTaxProfileV24(db: Db, input: Untrusted<TaxProfileDraft>, user
   const saved = listTenderTaxProfilesV24(db).find((profile) => profile.id === id)
   if (!saved) throw new Error('Tax profile not found')
   return saved
-}
-
-function dateOrNone(value: unknown): string | null {
-  const text = asText(value).trim()
-  if (!text) return null
-  if (!isDateText(text)) throw new Error('Date must use YYYY-MM-DD')
-  return text
 }
 
 /** Part of the group `tenders`, but open to every business: the till's flat tax comes from here. */

@@ -19,7 +19,7 @@ import { batchPreparedSnapshot } from './batchFigures.ts'
 import { recipeCost, recipeOf, recipeQuantityInStockUnit, servingsInStock } from './recipes.ts'
 
 /** A product without stock of its own: it is made of others, by its recipe. */
-export interface MenuItem {
+interface MenuItem {
   readonly id: number
   readonly name: string
   readonly itemType: 'menu'

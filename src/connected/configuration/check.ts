@@ -1,5 +1,5 @@
 /** What every configuration must be, whether it leaves this desktop or arrives here. The first broken rule is told. */
-import { isRecord, jsonRecord } from '../../gateway/input.ts'
+import { hasExactly, isRecord, jsonRecord } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
 import { storedLogoPattern } from '../../shared/logo.ts'
@@ -17,9 +17,7 @@ import {
 const sections = ['profile', 'currencies', 'expensePolicy', 'expenseCategories', 'tenderPolicy', 'tax']
 
 function withKeys(value: unknown, keys: readonly string[]): Untrusted {
-  const fits =
-    isRecord(value) && Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key))
-  return fits ? value : refuse('schema is invalid')
+  return hasExactly(value, keys) ? value : refuse('schema is invalid')
 }
 
 const listOf = (value: unknown, most: number, failure: string): unknown[] =>

@@ -1,11 +1,11 @@
 import { createHmac, timingSafeEqual } from 'node:crypto'
 import { type InstallationIdentity, isSameIdentity } from '../../db/identity.ts'
 import { sha256 } from '../../gateway/fingerprint.ts'
-import { asText } from '../../gateway/input.ts'
+import { asText, hasExactly } from '../../gateway/input.ts'
 import { build } from '../../shared/build.ts'
 import { identityIn } from '../enrolment/adoption.ts'
 import { isKind, kindOf, type OwnerCommand } from './kinds.ts'
-import { boundedText, commandTime, follows, hasExactly, integer, matching, uuid } from './rules.ts'
+import { boundedText, commandTime, follows, integer, matching, uuid } from './rules.ts'
 
 /** How far the two clocks may be apart, and for how long a delivery may be approved. */
 export const FRESH_FOR = 15_000

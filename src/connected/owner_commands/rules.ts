@@ -1,5 +1,5 @@
 /** The strict reading of what the cloud sends: a record has exactly its keys, and each value passes its rule. */
-import { isRecord } from '../../gateway/input.ts'
+import { hasExactly } from '../../gateway/input.ts'
 
 type Rule<Value> = (value: unknown) => value is Value
 export type Rules<Shape> = { readonly [Key in keyof Shape]: Rule<Shape[Key]> }
@@ -20,10 +20,6 @@ export const integer =
   (least = 0, most = 1e12): Rule<number> =>
   (value): value is number =>
     typeof value === 'number' && Number.isInteger(value) && value >= least && value <= most
-
-export function hasExactly<Key extends string>(value: unknown, keys: readonly Key[]): value is Record<Key, unknown> {
-  return isRecord(value) && Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key))
-}
 
 export function follows<Shape>(value: unknown, rules: Rules<Shape>): value is Shape {
   const named = Object.entries<Rule<unknown>>(rules)

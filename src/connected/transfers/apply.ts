@@ -1,11 +1,11 @@
 /** Every device keeps a copy of each transfer that reaches it; only one of the branch that acts moves stock. */
 import { type Db, update } from '../../db/sql.ts'
-import { asNumber, asText } from '../../gateway/input.ts'
+import { asNumber, asText, recordsOf } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { identity } from '../../journal/outbox.ts'
 import { actorLocal, named } from '../../sync/inbound/mapping.ts'
 import { referredTo } from '../../sync/inbound/masterData.ts'
-import { listOf, optionalNumber, type Payload, sent } from '../../sync/inbound/payload.ts'
+import { optionalNumber, type Payload, sent } from '../../sync/inbound/payload.ts'
 import {
   findTransfer,
   insertTransfer,
@@ -54,7 +54,7 @@ function applyCreation(db: Db, { entity_id, occurred_at, payload }: SyncEventEnv
     destinationBranchId: asText(payload.destination_branch_id),
     createdAt: occurred_at,
   }
-  const lines = listOf(payload.lines).map((line) => arrivedLine(db, line))
+  const lines = recordsOf(payload.lines).map((line) => arrivedLine(db, line))
   insertTransfer(db, transfer, lines, null)
 }
 

@@ -1,5 +1,5 @@
 /** Which facts the notice of each kind of event shows. A layout answers plain texts; drawing.ts makes HTML of them. */
-import { asText, recordOf } from '../../gateway/input.ts'
+import { asText, recordOf, recordsOf } from '../../gateway/input.ts'
 import type { NoticeAction } from '../../gateway/noticeQueue.ts'
 import { formatQuantity, toNumber } from '../../shared/format/numbers.ts'
 import {
@@ -12,10 +12,6 @@ import {
   type Notice,
   prettyKey,
 } from './notice.ts'
-
-function listOf(value: unknown): Details[] {
-  return Array.isArray(value) ? value.map(recordOf) : []
-}
 
 function qty(value: unknown): string {
   const quantity = toNumber(value)
@@ -42,7 +38,7 @@ function soldItems({ details, l, money }: Notice): Items {
       { label: l('Unit price', 'Igiciro'), percent: 24, kind: 'number' },
       { label: l('Line subtotal', 'Total'), percent: 26, kind: 'sum' },
     ],
-    rows: listOf(details.items).map(({ name, quantity, actualUnitPrice }) => [
+    rows: recordsOf(details.items).map(({ name, quantity, actualUnitPrice }) => [
       firstOf(name, 'Item'),
       qty(quantity),
       money(actualUnitPrice),
@@ -109,7 +105,7 @@ function foodBatch({ details, actor, l }: Notice): Layout {
     items: {
       heading: l('Ingredients consumed', 'Ingredients zakoreshejwe'),
       columns: [{ label: 'Ingredient' }, { label: l('Quantity', 'Ingano'), percent: 35, kind: 'number' }],
-      rows: listOf(details.ingredients).map((item) => [firstOf(item.name, 'Ingredient'), withUnit(item)]),
+      rows: recordsOf(details.ingredients).map((item) => [firstOf(item.name, 'Ingredient'), withUnit(item)]),
     },
     lines: [
       ['Food item', details.menuItemName],
@@ -144,7 +140,7 @@ function foodClosing({ details, actor, l }: Notice): Layout {
     items: {
       heading: l('Waste / expiry', 'Ibyangiritse / byarengeje igihe'),
       columns: [{ label: l('Menu item', 'Menu') }, { label: l('Quantity', 'Ingano'), percent: 35, kind: 'number' }],
-      rows: listOf(details.topWaste).map(({ name, waste }) => [firstOf(name, 'Item'), qty(waste)]),
+      rows: recordsOf(details.topWaste).map(({ name, waste }) => [firstOf(name, 'Item'), qty(waste)]),
     },
     lines: [
       ['Business date', details.businessDate],
@@ -174,7 +170,7 @@ function serviceOrder({ details, actor, l }: Notice): Layout {
         { label: l('Qty', 'Ingano'), percent: 20 },
         { label: l('Station', 'Aho itegurirwa'), percent: 35 },
       ],
-      rows: listOf(details.items).map(({ productName, quantity, station }) => [
+      rows: recordsOf(details.items).map(({ productName, quantity, station }) => [
         firstOf(productName, 'Item'),
         qty(quantity),
         firstOf(station, '—'),

@@ -1,5 +1,5 @@
 import type { SqlValue } from '../../db/sql.ts'
-import { asNumber, asText, isAbsent, recordOf } from '../../gateway/input.ts'
+import { asNumber, asText, isAbsent } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 
 /*
@@ -10,9 +10,6 @@ import type { SyncEventEnvelope } from '../../journal/events.ts'
 
 export type Payload = SyncEventEnvelope['payload']
 export type Row = Record<string, SqlValue>
-
-/** Anything but a list counts as an empty one. */
-export const listOf = (value: unknown): Payload[] => (Array.isArray(value) ? value.map(recordOf) : [])
 
 /** The field as it was sent, or no value. */
 export function sent(value: unknown): SqlValue {

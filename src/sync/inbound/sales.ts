@@ -1,12 +1,12 @@
 import { type Db, get, insert, update, value } from '../../db/sql.ts'
-import { asNumber, asText } from '../../gateway/input.ts'
+import { asNumber, asText, recordsOf } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { refreshCreditSettlement } from '../../sales/balance.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
 import { actorLocal, awaited, ensureMappedLocal, hasArrived, insertArrived, linkUnlessMapped } from './mapping.ts'
 import { referredTo } from './masterData.ts'
 import { arrivingNumber } from './numbers.ts'
-import { eventTime, listOf, type Payload, paymentMethodOf, sent, sentFields } from './payload.ts'
+import { eventTime, type Payload, paymentMethodOf, sent, sentFields } from './payload.ts'
 
 /* None of these moves stock or touches a till: the stock comes with its own movements, and the cash lies elsewhere. */
 
@@ -33,7 +33,7 @@ export function applySale(db: Db, event: SyncEventEnvelope): void {
     status: asText(sale.status || 'completed'),
     created_at: eventTime(event),
   })
-  for (const line of listOf(sale.lines)) insertSaleLine(db, saleId, line)
+  for (const line of recordsOf(sale.lines)) insertSaleLine(db, saleId, line)
 }
 
 function insertSaleLine(db: Db, saleId: number, line: Payload): void {
@@ -110,7 +110,10 @@ export function applyReturn(db: Db, event: SyncEventEnvelope): void {
   if (hasArrived(db, event)) return
   const { payload, entity_id: globalId, device_id: deviceId } = event
   const saleId = awaited(db, 'sale', payload.sale_id)
-  const lines = listOf(payload.lines).map((line) => ({ line, saleItemId: awaited(db, 'sale_item', line.sale_item_id) }))
+  const lines = recordsOf(payload.lines).map((line) => ({
+    line,
+    saleItemId: awaited(db, 'sale_item', line.sale_item_id),
+  }))
   const creator = actorLocal(db, event.actor_id)
   const returnId = insertArrived(db, event, 'sale_returns', {
     sale_id: saleId,

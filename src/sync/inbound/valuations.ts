@@ -2,13 +2,13 @@ import { baseCurrency } from '../../business/money/currencies.ts'
 import { rateSources } from '../../business/money/snapshots.ts'
 import { normalizeUtcTimestamp, sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, insert, run, value } from '../../db/sql.ts'
-import { asNumber, asText, isAbsent, isRecord, recordOf } from '../../gateway/input.ts'
+import { asNumber, asText, isAbsent, isRecord, recordOf, recordsOf } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { type SyncedMoneyPayload, syncedMoneyPayloadV5 } from '../../journal/valuations.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
 import { FX_RATE_SCALE_V24, isMinorAmount } from '../../shared/money.ts'
 import { actorLocal, awaited } from './mapping.ts'
-import { listOf, type Payload } from './payload.ts'
+import type { Payload } from './payload.ts'
 
 /*
  * What a sale, delivery or payment was worth in another currency. Nothing is converted again: the amounts are taken as
@@ -99,7 +99,7 @@ export function applySaleValuationEventV8(db: Db, { payload, entity_id }: SyncEv
   applyCustomerMoney(db, 'sale', saleId, sale, payload)
   if (payload.outstanding_money_snapshot)
     applySyncedMoneyPayloadV5(db, 'sale', saleId, 'customer_outstanding', payload.outstanding_money_snapshot)
-  for (const line of listOf(payload.lines)) {
+  for (const line of recordsOf(payload.lines)) {
     const id = awaited(db, 'sale_item', line.sale_item_id)
     const item = get<Totals>(
       db,
@@ -116,7 +116,7 @@ export function applyPurchaseValuationEventV5(db: Db, event: SyncEventEnvelope):
   const { payload } = event
   const receiptId = awaited(db, 'stock_receipt', payload.receipt_id || event.entity_id)
   applySyncedMoneyPayloadV5(db, 'stock_receipt', receiptId, 'supplier_total', payload.money_snapshot)
-  const lines = listOf(payload.lines)
+  const lines = recordsOf(payload.lines)
   if (lines.length === 0) throw new Error('INVALID_PURCHASE_VALUATION_LINES')
   for (const line of lines) {
     const id = awaited(db, 'stock_receipt_item', line.receipt_item_id)
@@ -151,7 +151,7 @@ function applyLandedCost(db: Db, lineId: number, line: Payload): void {
 }
 
 function applyAcquisitionCosts(db: Db, receiptId: number, { payload, actor_id }: SyncEventEnvelope): void {
-  const costs = listOf(payload.acquisition_costs).map((cost) => ({
+  const costs = recordsOf(payload.acquisition_costs).map((cost) => ({
     cost_type: asText(cost.cost_type).trim().toUpperCase(),
     amount_minor: exactSyncedIntV5(cost.amount_minor, 'acquisition_cost'),
     base_currency: currencyOf(db, cost, payload),

@@ -2,12 +2,12 @@ import { listTenderTaxProfilesV24 } from '../../business/tax/taxProfiles.ts'
 import { localDateIso, sqlTime } from '../../db/clock.ts'
 import { type Db, insert, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { asText, idOf, optionalText, reqText } from '../../gateway/input.ts'
+import { asText, dateOrNone, idOf, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { CommercialTaxProfile } from '../../shared/tax/flat.ts'
 import { isInForce } from '../../shared/tax/policy.ts'
 import { type Actor, numberOf } from '../rows.ts'
-import { type CurrencyTerms, currencyColumns, dateValue, readConversion } from '../values.ts'
+import { type CurrencyTerms, currencyColumns, readConversion } from '../values.ts'
 
 interface TenderDraft extends CurrencyTerms {
   readonly title: string
@@ -58,7 +58,7 @@ export function createTenderV24(db: Db, input: Untrusted<TenderDraft>, { userId 
     customer_id: readCustomer(db, input.customerId),
     reference: optionalText(input.reference, 120),
     project_name: optionalText(input.projectName, 180),
-    deadline: dateValue(input.deadline),
+    deadline: dateOrNone(input.deadline),
     eligibility_notes: optionalText(input.eligibilityNotes, 2000),
     ...currencyColumns(conversion, input.rateSource, input.rateEffectiveAt),
     tax_profile_id: tax.id,

@@ -2,13 +2,13 @@
 import { sqlTime } from '../../db/clock.ts'
 import { type Db, insert, run, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { asNumber, isGiven, optionalText } from '../../gateway/input.ts'
+import { asNumber, dateOrNone, isGiven, optionalText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
 import { readSupplier } from '../../stock/suppliers.ts'
 import { recalcTender } from '../derived.ts'
 import { type Actor, lineRow, type StoredLine, tenderRow, touch } from '../rows.ts'
-import { type CurrencyTerms, convertMinor, currencyColumns, dateValue, minor, qty, readConversion } from '../values.ts'
+import { type CurrencyTerms, convertMinor, currencyColumns, minor, qty, readConversion } from '../values.ts'
 import { totalCost } from './lineInput.ts'
 
 interface SupplierQuoteDraft extends CurrencyTerms {
@@ -77,7 +77,7 @@ export function saveTenderSupplierQuoteV24(db: Db, input: Untrusted<SupplierQuot
     base_cost: baseCost,
     logistics_base: logistics,
     tax_treatment: optionalText(input.taxTreatment, 120),
-    validity_date: dateValue(input.validityDate),
+    validity_date: dateOrNone(input.validityDate),
     lead_time_days: readLeadTime(input.leadTimeDays),
     ...currencyColumns(conversion, input.rateSource, input.rateEffectiveAt),
     notes: optionalText(input.notes, 600),

@@ -3,7 +3,7 @@ import { assertTenderCapabilityV24 } from '../../business/tenderPolicy.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { type Db, get, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { asNumber, asText, optionalText, reqText } from '../../gateway/input.ts'
+import { asNumber, asText, dateOrNone, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { FullTenderHead } from '../../shared/tenders/records.ts'
 import {
@@ -16,7 +16,6 @@ import {
 import { financials } from '../billing/balances.ts'
 import { type Actor, linesOf, tenderRow, touch } from '../rows.ts'
 import { releaseAll, reserveTenderV24 } from '../supply/reservations.ts'
-import { dateValue } from '../values.ts'
 import { appendTenderSubmissionV24, submissionCount } from './history.ts'
 
 /** A won tender is set to won again to change its contract terms. Terms that are blank stay as they are. */
@@ -79,7 +78,7 @@ function checkClosing(db: Db, tender: FullTenderHead): void {
 /** The terms from now on. Those of a won tender are frozen before they change. */
 function amendTerms(db: Db, tender: FullTenderHead, input: Untrusted<StatusChange>, userId: number) {
   const reference = optionalText(input.contractReference, 160) ?? tender.contractReference
-  const awardDate = dateValue(input.awardDate) ?? tender.awardDate
+  const awardDate = dateOrNone(input.awardDate) ?? tender.awardDate
   if (tender.status === 'won' && (reference !== tender.contractReference || awardDate !== tender.awardDate)) {
     const reason =
       optionalText(input.amendmentReason, 1200) ?? 'Recorded awarded contract term edit; prior terms retained'

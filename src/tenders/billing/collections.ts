@@ -18,7 +18,7 @@ import { tenderInvoiceBalanceV24 } from './balances.ts'
 import { storeStatus } from './invoices.ts'
 
 /** In any enabled currency. In the invoice's own, the rate may be left to the invoice. */
-export interface CollectionDraft extends CurrencyTerms {
+interface CollectionDraft extends CurrencyTerms {
   readonly invoiceId: number
   readonly amountMinor: number
   readonly paymentMethod?: string
@@ -61,7 +61,7 @@ export function recordTenderCollectionV24(db: Db, input: Untrusted<CollectionDra
   return tenderId
 }
 
-export interface CostDraft {
+interface CostDraft {
   readonly tenderId: number
   /** None for a cost of the whole tender. */
   readonly lineId?: number | null

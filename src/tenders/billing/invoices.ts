@@ -4,22 +4,14 @@ import { sqlTime } from '../../db/clock.ts'
 import { type Db, insert, unlessTaken, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { fingerprintOf } from '../../gateway/fingerprint.ts'
-import { isGiven, optionalText, plausibleAmount, reqText } from '../../gateway/input.ts'
+import { dateOrNone, isGiven, optionalText, plausibleAmount, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { isMinorAmount } from '../../shared/money.ts'
 import { taxPartsV24 } from '../../shared/tax/flat.ts'
 import type { TaxParts } from '../../shared/tax/policy.ts'
 import type { FullTenderHead, TenderInvoiceBalance } from '../../shared/tenders/records.ts'
 import { type Actor, numberOf, tenderRow, touch } from '../rows.ts'
-import {
-  type CurrencyTerms,
-  convertMinor,
-  currencyColumns,
-  dateValue,
-  minor,
-  positiveMinor,
-  readConversion,
-} from '../values.ts'
+import { type CurrencyTerms, convertMinor, currencyColumns, minor, positiveMinor, readConversion } from '../values.ts'
 import { tenderInvoiceBalanceV24 } from './balances.ts'
 
 /** In the tender's own currency, the rate and the gross amount may be left to the tender. */
@@ -61,7 +53,7 @@ export function createTenderInvoiceV24(db: Db, input: Untrusted<InvoiceDraft>, {
     net_base: convertMinor(net, conversion),
     tax_base: convertMinor(tax, conversion),
     gross_base: grossBase,
-    due_date: dateValue(input.dueDate),
+    due_date: dateOrNone(input.dueDate),
     notes: optionalText(input.notes, 600),
     created_by: userId,
     created_at: sqlTime(),
