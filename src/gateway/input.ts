@@ -2,9 +2,9 @@
 import { type DayRange, dayOrToday, isDateText } from '../db/localDay.ts'
 
 /** Stock is kept in an allowed unit, in a discrete one only whole. Units of one's own name: shared/units.ts. */
-export const discreteUnits: ReadonlySet<string> = new Set(['pcs', 'pack', 'box', 'bottle', 'carton', 'cup'])
-export const allowedUnits: ReadonlySet<string> = new Set([...discreteUnits, 'g', 'kg', 'ml', 'litre'])
-export const recipeUnits = allowedUnits
+const discreteUnits: ReadonlySet<string> = new Set(['pcs', 'pack', 'box', 'bottle', 'carton', 'cup'])
+const allowedUnits: ReadonlySet<string> = new Set([...discreteUnits, 'g', 'kg', 'ml', 'litre'])
+const recipeUnits = allowedUnits
 export const closingSectionKeys: ReadonlySet<string> = new Set(['performance', 'purchases', 'cash', 'control', 'staff'])
 /** The stock movements that a person may record by hand. */
 export const movementTypes: ReadonlySet<string> = new Set([
@@ -33,7 +33,7 @@ export const defaultWorkspaceSections: Readonly<Record<string, readonly string[]
   inventory_focus: ['performance', 'purchases', 'control'],
   service_focus: ['performance', 'cash', 'control', 'staff'],
 }
-export const defaultPreparationStation = 'Kitchen / Chef'
+const defaultPreparationStation = 'Kitchen / Chef'
 
 const controlCharacter = /[\u0000-\u001f\u007f]/
 const colour = /^#[0-9a-f]{6}$/i

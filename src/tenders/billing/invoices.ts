@@ -15,7 +15,7 @@ import { type CurrencyTerms, convertMinor, currencyColumns, minor, positiveMinor
 import { tenderInvoiceBalanceV24 } from './balances.ts'
 
 /** In the tender's own currency, the rate and the gross amount may be left to the tender. */
-export interface InvoiceDraft extends CurrencyTerms {
+interface InvoiceDraft extends CurrencyTerms {
   readonly tenderId: number
   readonly grossMinor?: number
   /** Only both together; else the tender's tax rate splits the gross amount. */
@@ -71,7 +71,7 @@ export function storeStatus(db: Db, invoiceId: number): void {
   update(db, 'tender_invoices', invoiceId, { status: tenderInvoiceBalanceV24(db, invoiceId).status })
 }
 
-export interface CorrectionDraft {
+interface CorrectionDraft {
   readonly invoiceId: number
   readonly kind: 'credit' | 'refund'
   /** A credit is in the invoice's currency, a refund in the base currency. */
