@@ -6,7 +6,7 @@ import { seedDefaults } from '../db/baseSchema.ts'
 import { sqlTime } from '../db/clock.ts'
 import { withFileAlone } from '../db/copy.ts'
 import { installationIdentity } from '../db/identity.ts'
-import { hasTable, quotedName, withGuardsLifted } from '../db/schema.ts'
+import { quotedName, withGuardsLifted } from '../db/schema.ts'
 import { all, type Db, get, run, type SqlValue, tx, update } from '../db/sql.ts'
 import { asText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -73,12 +73,11 @@ function forgetAuthors(db: Db, table: string): void {
 }
 
 function emptyTables(db: Db): void {
-  const standing = (tables: readonly string[]) => tables.filter((table) => hasTable(db, table))
   withGuardsLifted(db, [...emptiedTables, ...keptTables], () => {
-    for (const table of standing(emptiedTables)) run(db, `DELETE FROM ${table}`)
+    for (const table of emptiedTables) run(db, `DELETE FROM ${table}`)
     // One left for a product that is gone would keep the tax policy on, and refuse every sale that it has no rule for.
     run(db, "DELETE FROM v24_tax_assignments WHERE scope <> 'business'")
-    for (const table of standing(keptTables)) forgetAuthors(db, table)
+    for (const table of keptTables) forgetAuthors(db, table)
   })
 }
 
@@ -91,14 +90,13 @@ function startAfresh(db: Db): void {
     `UPDATE linked_devices SET last_sync_at = NULL, status = IIF(platform = 'android', 'needs_rebootstrap', status)
      WHERE status <> 'revoked'`,
   )
-  if (hasTable(db, 'staff_operating_policy_v24'))
-    run(
-      db,
-      `UPDATE staff_operating_policy_v24 SET enabled = 0, salesperson_enabled = 0, housekeeper_enabled = 0,
+  run(
+    db,
+    `UPDATE staff_operating_policy_v24 SET enabled = 0, salesperson_enabled = 0, housekeeper_enabled = 0,
          max_per_expense = 0, max_per_day = 0, staff_can_create_category = 0, require_reference = 0, mode = 'limit',
          methods_json = '["cash"]', revision = revision + 1, updated_by = NULL, updated_at = ? WHERE id = 1`,
-      time,
-    )
+    time,
+  )
   migrateTradingMoneyV24(db)
   seedDefaults(db)
 }

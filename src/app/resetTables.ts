@@ -1,6 +1,6 @@
 /**
  * What a full reset does with each table. Every table of the schema stands in one of the two lists, and a test sees to
- * that. Their order doesn't matter, nor whether a table exists.
+ * that. Their order doesn't matter.
  */
 export const emptiedTables: readonly string[] = [
   // Accounts, advances, customers' orders, tenders and quotations.

@@ -1,5 +1,4 @@
 import { unfinishedSaleItems, unfinishedSales } from './baseSchema.ts'
-import { hasTable } from './schema.ts'
 import type { Db } from './sql.ts'
 
 /** A query finds these entries by their index only when it names them in the same words. */
@@ -58,6 +57,5 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
 
 export function createHotIndexes(db: Db): void {
   for (const [name, table, columns, rows] of hotIndexes)
-    if (hasTable(db, table))
-      db.exec(`CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${columns})${rows ? ` WHERE ${rows}` : ''}`)
+    db.exec(`CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${columns})${rows ? ` WHERE ${rows}` : ''}`)
 }

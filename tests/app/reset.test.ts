@@ -25,9 +25,7 @@ const tablesOf = (db: Db) =>
 
 test('every table is either emptied or kept', () => {
   const named = [...emptiedTables, ...keptTables]
-  const forgotten = tablesOf(memoryDatabase()).filter((table) => !named.includes(table))
-  assert.deepEqual(forgotten, [], 'Name these in src/app/resetTables.ts')
-  assert.equal(new Set(named).size, named.length)
+  assert.deepEqual(named.sort(), tablesOf(memoryDatabase()).sort())
 })
 
 /** Gives every empty table a row that has 1 in each column, so that each refers to the first row of its parents. */

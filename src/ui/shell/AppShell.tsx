@@ -2,7 +2,6 @@ import './shell.css'
 import { type ReactNode, useState } from 'react'
 import { Avatar, BusinessLogo, Icon, IconButton, useSession } from '../kit/index.ts'
 import { navigationFor, type PageKey } from './navigation.ts'
-import { pageExists } from './pages.tsx'
 
 const COLLAPSED = 'quillmart.sidebarCollapsed'
 
@@ -39,7 +38,7 @@ export function AppShell({ page, navigate, signOut, children }: AppShellProps) {
           />
         </div>
         <nav aria-label="Main navigation">
-          {navigationFor(session, pageExists).map((group) => (
+          {navigationFor(session).map((group) => (
             <section key={group.label ?? ''}>
               {group.label && <h2>{t(group.label)}</h2>}
               {group.items.map((item) => (

@@ -66,10 +66,10 @@ function isOffered(page: PageKey, { user, settings }: LoginResult): boolean {
 }
 
 /** What the signed-in person finds in the sidebar, group by group. */
-export function navigationFor(session: LoginResult, exists: (page: PageKey) => boolean) {
+export function navigationFor(session: LoginResult) {
   const { role } = session.user
   const items = navigationItems.filter(
-    ({ page, roles }) => exists(page) && (roles as readonly UserRole[]).includes(role) && isOffered(page, session),
+    ({ page, roles }) => (roles as readonly UserRole[]).includes(role) && isOffered(page, session),
   )
   const groups = role === 'owner' ? ownerNavigationGroups : [{ pages: items.map(({ page }) => page) }]
   return groups

@@ -31,8 +31,8 @@ interface ShellActions {
   readonly renamed: (fullName: string) => void
 }
 
-/** The screens, each with what it needs of the shell. A new screen adds its line here and is in the sidebar. */
-const pages: { readonly [Page in PageKey]?: (shell: ShellActions) => ReactNode } = {
+/** The screens, each with what it needs of the shell. */
+const pages: { readonly [Page in PageKey]: (shell: ShellActions) => ReactNode } = {
   control: ({ controlTab }) => <ControlPage initialTab={controlTab} />,
   dashboard: ({ navigate }) => <DashboardPage navigate={navigate} />,
   finance: () => <FinancePage />,
@@ -53,10 +53,6 @@ const pages: { readonly [Page in PageKey]?: (shell: ShellActions) => ReactNode }
   users: ({ renamed }) => <UsersPage onRenamed={renamed} />,
 }
 
-export function pageExists(page: PageKey): boolean {
-  return page in pages
-}
-
 export function showPage(page: PageKey, shell: ShellActions): ReactNode {
-  return pages[page]?.(shell)
+  return pages[page](shell)
 }
