@@ -4,7 +4,7 @@ import { outsideRequest } from './context.ts'
 export interface Job {
   /** What a lower floor, or a test, starts it by. */
   readonly name: string
-  /** Names it in the log. */
+  /** What its lines in the log begin with. */
   readonly label: string
   /** Milliseconds from the start to the first check, and between two checks. */
   readonly first: number
@@ -39,7 +39,7 @@ async function checkOnce({ label, run }: Job): Promise<void> {
   try {
     await run()
   } catch (error) {
-    console.error(`Quillmart ${label}:`, error)
+    console.error(`${label}:`, error)
   }
 }
 

@@ -94,7 +94,7 @@ async function runPass(steps: readonly PassStep[]): Promise<void> {
 
 export const syncJob = (steps: readonly PassStep[]): Job => ({
   name: 'sync',
-  label: 'sync',
+  label: 'Quillmart sync',
   first: 750,
   every: 5000,
   run: () => runPass(steps),

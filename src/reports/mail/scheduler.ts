@@ -80,7 +80,7 @@ async function sendWhatIsDue(): Promise<void> {
 
 export const reportsJob: Job = {
   name: 'reports',
-  label: 'automated report scheduler',
+  label: 'Orvanta automated report scheduler',
   first: 25_000,
   every: 10 * 60_000,
   run: sendWhatIsDue,

@@ -173,7 +173,7 @@ async function mailWhenDue(): Promise<void> {
 
 export const mailedBackupsJob: Job = {
   name: 'mailedBackups',
-  label: 'off-device backup scheduler',
+  label: 'Quillmart off-device backup scheduler',
   first: 30_000,
   every: 10 * 60_000,
   run: mailWhenDue,

@@ -138,7 +138,7 @@ async function checkVault(): Promise<void> {
 
 export const continuityJob: Job = {
   name: 'continuity',
-  label: 'continuity scheduler',
+  label: 'Quillmart continuity scheduler',
   first: 15_000,
   every: 30 * 60_000,
   run: checkVault,

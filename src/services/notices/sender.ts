@@ -126,7 +126,7 @@ function markFailed(db: Db, { id, attempts }: QueuedNotice, message: string): vo
 
 export const noticesJob: Job = {
   name: 'notices',
-  label: 'transaction mailer',
+  label: 'Orvanta transaction mailer',
   first: 20_000,
   every: 5 * MINUTE,
   run: () => processOutbox(getDb()),
