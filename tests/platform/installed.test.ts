@@ -9,15 +9,8 @@ import { chromium } from 'playwright-core'
 import { refuseMissingLibraries, stage } from '../../scripts/installer/stage.ts'
 import { temporaryFolder } from '../support/folder.ts'
 import { fixture } from '../support/intake.ts'
-import { driversAddress } from '../support/window.ts'
-
-/** Loaded before the application: its browser then opens a port for the test. */
-const withPort = `
-  import processes from 'node:child_process'
-  import { syncBuiltinESMExports } from 'node:module'
-  const { spawn } = processes
-  processes.spawn = (program, args, options) => spawn(program, [...args, '--remote-debugging-port=0'], options)
-  syncBuiltinESMExports()`
+import { readPdf, readRows } from '../support/readers.ts'
+import { driversAddress, withDriversPort } from '../support/window.ts'
 
 test('the staged program runs far from the project', { skip: process.platform !== 'linux' }, async (t) => {
   const home = temporaryFolder()
@@ -47,8 +40,31 @@ test('the staged program runs far from the project', { skip: process.platform !=
     assert.equal(read.match(/Office chairs/g)?.length, 2)
   })
 
-  const preload = `--import=data:text/javascript,${encodeURIComponent(withPort)}`
-  const app = spawn(node, [preload, 'src/app/main.ts', '--installed'], options)
+  await t.test('a report is read in its thread, and leaves as a workbook and as a PDF', async () => {
+    const script = `import { writeFileSync } from 'node:fs'
+      import { startBackEnd } from './src/app/backEnd.ts'
+      import { commercialFile } from './src/documents/commercial.ts'
+      import { desktop } from './src/platform/desktop.ts'
+      import { choosePage } from './src/platform/page.ts'
+      import { installPlatform } from './src/platform/platform.ts'
+      import { endPrinting } from './src/platform/printing.ts'
+      import { read } from './src/reports/reader.ts'
+      installPlatform(desktop(true))
+      startBackEnd(process.env.HOME + '/books', choosePage(true))
+      const { summary } = (await read('periodReport', { from: '2026-03-01', to: '2026-03-31' })).toJSON()
+      const html = '<body><table><tr><td>March</td><td>' + summary.transactions + ' sales</td></tr></table></body>'
+      for (const format of ['xlsx', 'pdf'])
+        writeFileSync('../report.' + format, await commercialFile({ html, title: 'March', company: {} }, format))
+      await endPrinting()`
+    // A file, since a thread would inherit the flags of a script that is given as text.
+    writeFileSync(join(program, 'report.mjs'), script)
+    execFileSync(node, ['report.mjs'], options)
+    assert.deepEqual(readRows(readFileSync(join(home, 'report.xlsx'))).flat(), ['March', '0 sales'])
+    const [sheet] = await readPdf(readFileSync(join(home, 'report.pdf')))
+    assert.match(sheet?.text ?? '', /March 0 sales/)
+  })
+
+  const app = spawn(node, [withDriversPort, 'src/app/start.mjs', '--installed'], options)
   t.after(() => app.kill())
   const ended = Promise.all([once(app, 'close'), text(app.stderr)])
   const data = join(home, '.config/Quillmart')

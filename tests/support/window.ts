@@ -65,3 +65,12 @@ export async function driversAddress(profile: string): Promise<string> {
     await setTimeout(20)
   }
 }
+
+/** An option for Node, under which the real program's browser opens such a port too. */
+export const withDriversPort = `--import=data:text/javascript,${encodeURIComponent(`
+  import processes from 'node:child_process'
+  import { syncBuiltinESMExports } from 'node:module'
+  const { spawn } = processes
+  processes.spawn = (program, args, options) =>
+    spawn(program, args.includes('--remote-debugging-pipe') ? [...args, '--remote-debugging-port=0'] : args, options)
+  syncBuiltinESMExports()`)}`
