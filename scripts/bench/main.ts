@@ -1,0 +1,58 @@
+/**
+ * How fast the application answers in a shop with a long history. A measurement, never a test.
+ *
+ *   npm run bench                             everything, with a million sales: half an hour and 45 GB
+ *   npm run bench -- --sales 100000           fewer sales
+ *   npm run bench -- --folder FOLDER          keeps the shop there, and uses it again the next time
+ *   npm run bench -- start till               only these subjects
+ */
+import { existsSync } from 'node:fs'
+import { availableParallelism, loadavg } from 'node:os'
+import { join, resolve } from 'node:path'
+import { parseArgs } from 'node:util'
+import { databaseName } from '../../src/db/files.ts'
+import { temporaryFolder } from '../../tests/support/folder.ts'
+import { measureBackup, measureReport, measureSync } from './background.ts'
+import { measureCatalogues } from './catalogue.ts'
+import { measureCheckout, measureManagedCheckout } from './checkout.ts'
+import { measureCommands } from './commands.ts'
+import { fill } from './fill.ts'
+import { measureStart, measureTill } from './program.ts'
+import { measureReadings } from './readings.ts'
+import { inBigShop } from './shop.ts'
+import { printHeading, printSummary } from './table.ts'
+import { measureTenders } from './tenders.ts'
+
+const subjects: Readonly<Record<string, (folder: string) => Promise<void>>> = {
+  start: measureStart,
+  till: measureTill,
+  checkout: inBigShop(measureCheckout),
+  catalogue: inBigShop(measureCatalogues),
+  readings: inBigShop(measureReadings),
+  commands: inBigShop(measureCommands),
+  staff: measureManagedCheckout,
+  tenders: measureTenders,
+  report: inBigShop(measureReport),
+  backup: inBigShop(measureBackup),
+  sync: inBigShop(measureSync),
+}
+
+const { values, positionals: chosen } = parseArgs({
+  options: { sales: { type: 'string', default: '1000000' }, folder: { type: 'string' } },
+  allowPositionals: true,
+})
+const unknown = chosen.find((name) => !(name in subjects))
+if (unknown) throw new Error(`There is no subject ${unknown}, only ${Object.keys(subjects).join(', ')}`)
+
+const folder = resolve(values.folder ?? temporaryFolder())
+if (!existsSync(join(folder, databaseName))) {
+  console.log(`Making ${Number(values.sales).toLocaleString('en')} sales …`)
+  await fill(folder, Number(values.sales))
+}
+for (const [name, measure] of Object.entries(subjects)) {
+  if (chosen.length > 0 && !chosen.includes(name)) continue
+  printHeading(`${name} (load ${loadavg()[0]?.toFixed(1)} on ${availableParallelism()} cores)`)
+  await measure(folder)
+}
+printSummary()
+process.exit()
