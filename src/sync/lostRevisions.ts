@@ -17,6 +17,7 @@ import { applyQuotationSnapshot, applyTenderSnapshot } from './inbound/snapshots
 import { type Entry, isOwnEvent } from './inbox.ts'
 import { entriesAfter } from './pull.ts'
 import { acknowledge } from './push.ts'
+import { closeQuarantine } from './quarantine.ts'
 import { syncCursor } from './state.ts'
 import type { Link } from './transport.ts'
 
@@ -52,9 +53,11 @@ function withdrawOvertaken(db: Db, { entity_id, event_type, payload }: SyncEvent
 }
 
 function recall(db: Db, { position, event }: Entry, { hold, republish }: OwnRecords): void {
-  // The backup may hold it as unsent. It is no edit that a later revision could overtake.
-  if (isOwnEvent(db, event)) acknowledge(db, [{ event_id: event.event_id, position }])
-  else {
+  if (isOwnEvent(db, event)) {
+    // The backup may hold it as unsent or as refused. It is no edit that a later revision could overtake.
+    acknowledge(db, [{ event_id: event.event_id, position }])
+    closeQuarantine(db, "source = 'outbox' AND event_id = ?", event.event_id)
+  } else {
     hold(db, event, identity(db))
     if (republish && withdrawOvertaken(db, event)) republish(db, event.entity_id)
   }

@@ -4,6 +4,7 @@ import { basename } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { openShop, password } from '../support/business.ts'
 import { asDesktop, connect, type Desktop, joinCloud, settle } from '../support/cloud/desktops.ts'
+import { faults } from '../support/cloud/faults.ts'
 import { approveRecovery } from '../support/cloud/recovery.ts'
 import { DAY, openOrderingFirm } from '../support/customerOrders.ts'
 import { backUpToVault } from '../support/vault.ts'
@@ -111,7 +112,7 @@ async function offeringFirm(t: TestContext) {
       (table) => b.sql(`SELECT payload_json ->> '$.lines[0].quantity' AS n FROM ${table}`)[0].n,
     )
   }
-  return { cloud, a, offer, seen }
+  return { cloud, a, draft, offer, seen }
 }
 
 test('after a restore a tender and a quotation go on from their last revision, whenever they are edited', async (t) => {
@@ -140,4 +141,24 @@ test('after a restore a tender and a quotation go on from their last revision, w
   await offer(14)
   assert.deepEqual(await seen(), [14, 14], 'edited after the first pass')
   assert.equal((await a.asOwner('quotations', 'list')).length, 1)
+})
+
+test('a refusal that the backup holds is forgotten when the server has taken the quotation since', async (t) => {
+  const { cloud, a, seen, draft } = await offeringFirm(t)
+  const required = cloud.contract.required_event_types.splice(0)
+  const pushed = Promise.withResolvers()
+  cloud.failNext('/sync/push', {
+    ...faults.answer(409, { error: 'customer_quotation_capability_not_active' }),
+    after: pushed.resolve,
+  })
+  await draft()
+  await pushed.promise
+  await settle(a)
+  assert.equal((await a.sync()).status, 'needs_attention')
+  const { path } = await a.asOwner('backup', 'create')
+  cloud.contract.required_event_types.push(...required)
+  await seen()
+
+  await a.asOwner('backup', 'restoreFile', { name: basename(path), password })
+  await seen()
 })
