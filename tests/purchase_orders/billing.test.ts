@@ -47,6 +47,15 @@ test('ten paper are ordered, delivered in two parts, invoiced, paid, and one of 
   assert.deepEqual(rowsOf(shop, 'SELECT COUNT(*) FROM customer_orders_v24'), [[0]])
 })
 
+test('a barcode in the exchange rate is not invoiced, where it would stop the sum of all receivables', async () => {
+  const { ordered, ask, paperLine } = await openOrderingFirm()
+  const lines = [{ ...paperLine, unitPriceMinor: 5_000_000 }]
+  const po = await ordered({ currencyCode: 'USD', exchangeRateScaled: 6161100123456, lines })
+  await po.accept(10)
+  await refuses(po.invoice(10), 'Amount is too large')
+  assert.equal((await ask('billingSummary')).invoiceCount, 0)
+})
+
 test('parts of a line, and parts of a payment in dollars, add up to the whole', async () => {
   const { ordered } = await openOrderingFirm()
   const line = { kind: 'goods', description: 'Ink', unit: 'litre', quantity: 0.3, unitPriceMinor: 333 }

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import { sqlTime } from '../../db/clock.ts'
 import { insert } from '../../db/sql.ts'
-import { isGiven, recordOf } from '../../gateway/input.ts'
+import { isGiven, plausibleAmount, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { amountColumns, apportion, baseValue, exceeds, remainder, SLACK, totalQuantity, totalsOf } from '../amounts.ts'
 import {
@@ -141,7 +141,7 @@ export function issueCustomerOrderInvoiceV24(at: AtOrder, input: Untrusted<Invoi
     terms_json: JSON.stringify(order.terms),
     customer_json: JSON.stringify(order.customer),
     ...amountColumns(totals),
-    gross_base: baseValue(grossMinor, order.terms),
+    gross_base: plausibleAmount(baseValue(grossMinor, order.terms)),
     created_at: sqlTime(),
   })
   for (const { line, quantity, ...amounts } of lines)

@@ -4,7 +4,7 @@ import { resolveProductTaxV24 } from '../../business/tax/effectiveTax.ts'
 import { calculateTaxLineV24 } from '../../business/tax/taxLine.ts'
 import { ensureEntityGlobalIdV24 } from '../../db/globalIds.ts'
 import { type Db, get } from '../../db/sql.ts'
-import { asText, isAbsent, isGiven, isRecord } from '../../gateway/input.ts'
+import { asText, isAbsent, isGiven, isRecord, plausibleAmount } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { isMinorAmount } from '../../shared/money.ts'
 import { taxPartsV24 } from '../../shared/tax/flat.ts'
@@ -92,6 +92,9 @@ function directLine({ db, origin, orderDate }: Pricing, draft: Untrusted<LineDra
     unit: readText(draft.unit || product?.unit, 'Line unit', 40),
     unitPriceMinor: money(draft.unitPriceMinor),
   }
+  const total = lineTotal(described.unitPriceMinor, quantity)
+  // No amendment changes a price, and a delivery ends the chance to cancel.
+  plausibleAmount(described.unitPriceMinor)
   const assigned = product && resolveProductTaxV24(db, product.id, orderDate)
   const policy = assigned?.status === 'assigned' ? assigned : undefined
   const { taxRateBps, taxPriceMode } = origin.terms
@@ -102,7 +105,7 @@ function directLine({ db, origin, orderDate }: Pricing, draft: Untrusted<LineDra
     kind,
     ...described,
     quantity,
-    ...taxed(lineTotal(described.unitPriceMinor, quantity), origin.terms, policy),
+    ...taxed(total, origin.terms, policy),
     sourceMoney: policy ? { taxPolicy: { policy } } : { taxRateBps, taxPriceMode },
   }
 }
