@@ -71,9 +71,10 @@ export function transferSnapshotV4(db: Db, transferId: string): StockTransferSna
 
 export function listTransfersV4(db: Db): { currentBranchId: string; rows: StockTransferSnapshot[] } {
   // Another device's times are stored in the journal's form, which doesn't sort among ours as text.
+  // Only they have fractions of a second, which would put them ahead of what happened here just after.
   const newest = all<Head>(
     db,
-    `${heads} ORDER BY julianday(updated_at) DESC, julianday(created_at) DESC, rowid DESC LIMIT 200`,
+    `${heads} ORDER BY unixepoch(updated_at) DESC, unixepoch(created_at) DESC, rowid DESC LIMIT 200`,
   )
   return { currentBranchId: identity(db).branchId, rows: withLines(db, newest) }
 }
