@@ -9,7 +9,7 @@ SilentInstall silent
 Section
   SetOutPath "$EXEDIR"
   ClearErrors
-  ExecShell "open" "$EXEDIR\node.exe" '"$EXEDIR\src\app\main.ts" --installed' SW_HIDE
+  ExecShell "open" "$EXEDIR\node.exe" '"$EXEDIR\src\app\start.mjs" --installed' SW_HIDE
   ${If} ${Errors}
     MessageBox MB_ICONSTOP "Orvanta could not start. Install it again: your business data stay as they are."
     SetErrorLevel 1

@@ -1,4 +1,4 @@
-import { enableCompileCache } from 'node:module'
+import { flushCompileCache } from 'node:module'
 import { join } from 'node:path'
 import { desktop } from '../platform/desktop.ts'
 import { showMessage } from '../platform/dialogs.ts'
@@ -15,7 +15,6 @@ import { resolveActiveWorkspacePath } from './workspaces.ts'
 const packaged = process.argv.includes('--installed')
 
 async function run(): Promise<void> {
-  enableCompileCache()
   const system = desktop(packaged)
   installPlatform(system)
   const page = choosePage(packaged, process.env.ORVANTA_PAGE_SERVER)
@@ -44,6 +43,8 @@ async function run(): Promise<void> {
   // From here on a fault in the background must not take the till away from its cashier.
   process.on('uncaughtException', (error) => console.error('Quillmart fault:', error))
   claimTaskbarButton(packaged, window.process)
+  // Node would keep what it compiled only at a proper end, and many a till is switched off at the wall.
+  flushCompileCache()
   const { crashed } = await window.closed
   if (crashed)
     throw new Error('The window’s browser ended unexpectedly. Everything that was saved is safe. Start Orvanta again.')
