@@ -1,7 +1,7 @@
 import { removeTaxAssignment } from '../business/tax/assignments.ts'
 import { attachProductUnitsV3 } from '../business/units/choices.ts'
 import { now, sqlTime } from '../db/clock.ts'
-import { all, type Db, get, run, tx, update, value } from '../db/sql.ts'
+import { all, allOfMany, type Db, get, run, tx, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf } from '../gateway/input.ts'
 import { onValue, operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -39,7 +39,7 @@ interface ProductListRow {
 /** Retail and stock items; menu items have a list of their own. */
 function listProducts({ db, session }: Request, input: Untrusted<Selection>): ProductListRow[] {
   const only = readSelection(input)
-  const rows = all<Omit<ProductListRow, 'unitOptions'> & { costPrice: number }>(
+  const rows = allOfMany<Omit<ProductListRow, 'unitOptions'> & { costPrice: number }>(
     db,
     `SELECT p.id, p.sku, p.barcode, p.name, p.item_type AS itemType, p.unit, p.cost_price AS costPrice,
        p.selling_price AS sellingPrice, p.stock_quantity AS stockQuantity, p.low_stock_threshold AS lowStockThreshold,

@@ -1,6 +1,6 @@
 import { getSettings } from '../business/settings/record.ts'
 import { attachProductUnitsV3 } from '../business/units/choices.ts'
-import { all, type Db } from '../db/sql.ts'
+import { all, allOfMany, type Db } from '../db/sql.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { type MenuProductionMode, menuSellAvailability } from './menu/availability.ts'
 import { readSelection, type Selection, selected } from './selection.ts'
@@ -35,7 +35,7 @@ type StockedItem = Omit<SellableItem, 'unitOptions' | 'maxSellQuantity' | 'avail
 }
 
 function itemsOf(db: Db, itemType: SellableItem['itemType'], only?: string): StockedItem[] {
-  return all<StockedItem>(
+  return allOfMany<StockedItem>(
     db,
     `SELECT p.id, p.sku, p.barcode, p.name, p.item_type AS itemType, p.unit, p.cost_price AS costPrice,
        p.selling_price AS sellingPrice, p.stock_quantity AS stockQuantity, p.low_stock_threshold AS lowStockThreshold,

@@ -40,6 +40,27 @@ export function all<Row = Record<string, unknown>>(db: Db, sql: string, ...args:
   return statement(db, sql).all(...args.map(bound)) as Row[]
 }
 
+/**
+ * As `all`, for rows by the ten thousand. The driver's own records are slow to make and slower to copy; these are plain
+ * ones of one shape.
+ */
+export function allOfMany<Row>(db: Db, sql: string, ...args: SqlValue[]): Row[] {
+  const query = statement(db, sql)
+  const names = query.columns().map(({ name }) => name)
+  const blank = Object.fromEntries(names.map((name): [string, unknown] => [name, null]))
+  query.setReturnArrays(true)
+  try {
+    return (query.all(...args.map(bound)) as unknown as unknown[][]).map((values) => {
+      const row = { ...blank }
+      let place = 0
+      for (const name in row) row[name] = values[place++]
+      return row as Row
+    })
+  } finally {
+    query.setReturnArrays(false)
+  }
+}
+
 export function get<Row = Record<string, unknown>>(db: Db, sql: string, ...args: SqlValue[]): Row | undefined {
   return statement(db, sql).get(...args.map(bound)) as Row | undefined
 }

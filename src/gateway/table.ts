@@ -20,19 +20,25 @@ export function tableOf(list: readonly unknown[]): Table | undefined {
   const [first] = list
   if (!isRecord(first)) return undefined
   const names = Object.keys(first)
-  if (!list.every((entry) => isRecord(entry) && hasJust(entry, names))) return undefined
-  const records = list as readonly Record<string, unknown>[]
-  return {
-    count: records.length,
-    members: names.map((name) => [name, valuesOf(records.map((record) => record[name]))]),
-  }
+  const columns = names.map((): unknown[] => new Array(list.length))
+  if (!list.every((entry, row) => isRecord(entry) && spread(entry, names, columns, row))) return undefined
+  return { count: list.length, members: names.map((name, place) => [name, valuesOf(columns[place] ?? [])]) }
 }
 
-function hasJust(record: Readonly<Record<string, unknown>>, names: readonly string[]): boolean {
+/** Puts a record's values into their columns, and answers whether it has just these members. */
+function spread(
+  record: Readonly<Record<string, unknown>>,
+  names: readonly string[],
+  columns: readonly unknown[][],
+  row: number,
+): boolean {
   let place = 0
   for (const name in record) {
+    const column = columns[place]
+    const value = record[name]
     // JSON leaves out what is undefined; a list would have to say null.
-    if (name !== names[place] || record[name] === undefined) return false
+    if (!column || name !== names[place] || value === undefined) return false
+    column[row] = value
     place++
   }
   return place === names.length
@@ -40,7 +46,10 @@ function hasJust(record: Readonly<Record<string, unknown>>, names: readonly stri
 
 function valuesOf(values: readonly unknown[]): Values {
   if (values.every((value) => Array.isArray(value))) {
-    const records = tableOf(values.flat())
+    // As values.flat(), in a fraction of its time.
+    const entries: unknown[] = []
+    for (const list of values) for (const entry of list) entries.push(entry)
+    const records = tableOf(entries)
     if (records) return { lengths: values.map((list) => list.length), records }
   }
   const [all] = values
