@@ -71,23 +71,22 @@ export async function measureStart(folder: string): Promise<void> {
   }
 }
 
-/** Presses a button in the page and answers when what it brings is drawn, in milliseconds. */
-function press(button: Locator, brings: string): Promise<number> {
-  return button.evaluate(
-    (element, brings) =>
-      new Promise<number>((resolve, reject) => {
-        const start = performance.now()
-        const look = () => {
-          const taken = performance.now() - start
-          if (document.querySelector(brings)) requestAnimationFrame(() => resolve(performance.now() - start))
-          else if (taken > 30_000) reject(new Error(`There is no ${brings}`))
-          else setTimeout(look)
+/** Presses a button in the page and answers when each thing that it brings is drawn, in milliseconds. */
+function press(button: Locator, ...brings: string[]): Promise<number[]> {
+  return button.evaluate((element, brings) => {
+    const start = performance.now()
+    ;(element as HTMLElement).click()
+    return Promise.all(
+      brings.map(async (thing) => {
+        while (!document.querySelector(thing)) {
+          if (performance.now() - start > 30_000) throw new Error(`There is no ${thing}`)
+          await new Promise((resolve) => setTimeout(resolve))
         }
-        ;(element as HTMLElement).click()
-        look()
+        await new Promise(requestAnimationFrame)
+        return performance.now() - start
       }),
-    brings,
-  )
+    )
+  }, brings)
 }
 
 async function sellThirtyTimes(page: Page): Promise<void> {
@@ -95,9 +94,9 @@ async function sellThirtyTimes(page: Page): Promise<void> {
   const added: number[] = []
   const sold: number[] = []
   for (let time = 0; time < 30; time++) {
-    added.push(await press(page.locator('.cards > button:enabled').first(), '.cart-lines > li'))
+    added.push(...(await press(page.locator('.cards > button:enabled').first(), '.cart-lines > li')))
     await press(next, '.pay-tiles')
-    sold.push(await press(next, '.receipt'))
+    sold.push(...(await press(next, '.receipt')))
     await press(page.locator('.receipt-dialog .primary'), '.cart .empty')
   }
   record(undefined, 'a product into the cart', ...added)
@@ -107,13 +106,19 @@ async function sellThirtyTimes(page: Page): Promise<void> {
 /** Each time in a new run of the program, since a second visit shows the cards of the first at once. */
 export async function measureTill(folder: string): Promise<void> {
   const run = computerWith(folder)
-  const taken: number[] = []
+  const first: number[] = []
+  const whole: number[] = []
   for (let time = 0; time < 5; time++)
     await run(fromSource, async (page) => {
       await signIn(page, 'owner')
       await page.waitForFunction(() => !document.querySelector('[aria-busy="true"]'))
-      taken.push(await press(page.getByRole('button', { name: 'Point of Sale' }).first(), '.cards > button'))
+      const till = page.getByRole('button', { name: 'Point of Sale' }).first()
+      // The last category is known only with the whole catalogue.
+      const [cards = 0, categories = 0] = await press(till, '.cards > button', '.catalogue .chips > :nth-child(41)')
+      first.push(cards)
+      whole.push(categories)
       if (time === 0) await sellThirtyTimes(page)
     })
-  record('till', 'from the sidebar to the first cards', ...taken)
+  record('till', 'from the sidebar to the first cards', ...first)
+  record(undefined, 'until every product can be searched and scanned', ...whole)
 }

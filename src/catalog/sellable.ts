@@ -1,6 +1,7 @@
 import { getSettings } from '../business/settings/record.ts'
 import { attachProductUnitsV3 } from '../business/units/choices.ts'
 import { all, allOfMany, type Db } from '../db/sql.ts'
+import { idOf } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { type MenuProductionMode, menuSellAvailability } from './menu/availability.ts'
 import { readSelection, type Selection, selected } from './selection.ts'
@@ -34,7 +35,7 @@ type StockedItem = Omit<SellableItem, 'unitOptions' | 'maxSellQuantity' | 'avail
   readonly stockQuantity: number
 }
 
-function itemsOf(db: Db, itemType: SellableItem['itemType'], only?: string): StockedItem[] {
+function itemsOf(db: Db, itemType: SellableItem['itemType'], only?: string, most = 0): StockedItem[] {
   return allOfMany<StockedItem>(
     db,
     `SELECT p.id, p.sku, p.barcode, p.name, p.item_type AS itemType, p.unit, p.cost_price AS costPrice,
@@ -43,9 +44,10 @@ function itemsOf(db: Db, itemType: SellableItem['itemType'], only?: string): Sto
        p.preparation_station AS preparationStation, p.is_active AS isActive, c.name AS category
      FROM products p LEFT JOIN categories c ON c.id = p.category_id
      WHERE ${only ? `+p.item_type = ? ${selected}` : 'p.item_type = ?'} AND p.is_active = 1
-     ORDER BY c.name COLLATE NOCASE, p.name`,
+     ORDER BY c.name COLLATE NOCASE, p.name ${most > 0 ? 'LIMIT ?' : ''}`,
     itemType,
     ...(only ? [only] : []),
+    ...(most > 0 ? [most] : []),
   )
 }
 
@@ -58,12 +60,13 @@ function withIngredients(db: Db, { productIds }: Untrusted<Selection>): Untruste
 /**
  * Everything that the till may sell, the menu first. After a sale the till asks only for what it sold, and gets the
  * whole menu and its ingredients with it: a sold tea changes the milk, and the servings of everything made with milk.
+ * `mostGoods` asks for the first goods only, which the till shows while it waits for the others.
  */
-function listSellable({ db, session }: Request, input: Untrusted<Selection>): SellableItem[] {
+function listSellable({ db, session }: Request, input: Untrusted<Selection & { mostGoods?: number }>): SellableItem[] {
   const { businessType, salespersonShowStock } = getSettings(db) ?? {}
   const dishes = businessType === 'retail' ? [] : itemsOf(db, 'menu')
   const only = readSelection(dishes.length > 0 ? withIngredients(db, input) : input)
-  const goods = businessType === 'cafe' ? [] : itemsOf(db, 'retail', only)
+  const goods = businessType === 'cafe' ? [] : itemsOf(db, 'retail', only, idOf(input.mostGoods))
   const availabilityOf = menuSellAvailability(db)
   return attachProductUnitsV3(db, dishes.concat(goods)).map((item) => {
     const most = item.itemType === 'menu' ? availabilityOf(item).maxServings : item.stockQuantity

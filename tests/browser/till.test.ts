@@ -206,3 +206,17 @@ test('without its tax profiles the till says what to do, however often they fail
   await record.click()
   await page.getByRole('dialog', { name: 'Sales receipt' }).waitFor()
 })
+
+test('a long catalogue shows its first cards ahead, and a code from its end is still found', async () => {
+  const create = (name: string, category: string, barcode = '') =>
+    shop.asOwner('products', 'create', { name, category, barcode, costPrice: 0, sellingPrice: 100, openingStock: 5 })
+  for (let number = 10; number < 75; number++) await create(`Apple ${number}`, 'Apples')
+  await create('Zinc', 'Tools', '6005550001112')
+  window.delay('catalog', 'listSellable', 400)
+  await page.reload()
+  await signIn(page, 'eric')
+  await page.getByRole('button', { name: 'Apple 10' }).click()
+  await scan('6005550001112')
+  for (const name of ['Apple 10', 'Zinc']) await cart().getByText(name).waitFor()
+  await page.getByRole('button', { name: 'Tools' }).waitFor()
+})

@@ -26,6 +26,8 @@ import { categoriesOf, type ItemFilter, matching } from './catalogue.ts'
 interface CatalogueProps {
   /** None while the first answer is awaited. */
   readonly products: readonly SellableProduct[] | undefined
+  /** The beginning of a long catalogue, while the whole is awaited. */
+  readonly first: readonly SellableProduct[] | undefined
   readonly search: string
   readonly onSearch: (text: string) => void
   readonly onScan: () => void
@@ -34,7 +36,7 @@ interface CatalogueProps {
 }
 
 /** Where the cashier finds what to sell: by name, by scanner, or by category. */
-export function Catalogue({ products, search, onSearch, onScan, searchField, onAdd }: CatalogueProps) {
+export function Catalogue({ products, first, search, onSearch, onScan, searchField, onAdd }: CatalogueProps) {
   const { t, settings } = useSession()
   const { businessType } = settings
   const [filter, setFilter] = useState<ItemFilter>(businessType === 'retail' ? 'retail' : 'menu')
@@ -43,13 +45,11 @@ export function Catalogue({ products, search, onSearch, onScan, searchField, onA
   if (businessType !== 'retail') filters.push(['menu', t('menu')])
   if (businessType !== 'cafe') filters.push(['retail', t('retailItems')])
   if (businessType === 'hybrid') filters.push(['all', t('all')])
-  const categories = useMemo(() => categoriesOf(products ?? [], filter), [products, filter])
+  const categories = useMemo(() => categoriesOf(products ?? first ?? [], filter), [products, first, filter])
   // A scanner types faster than sixty cards are drawn: the field keeps up, the cards follow.
   const settled = useDeferredValue(search)
-  const found = useMemo(
-    () => products && matching(products, filter, category, settled),
-    [products, filter, category, settled],
-  )
+  const known = products ?? (category || settled ? undefined : first)
+  const found = useMemo(() => known && matching(known, filter, category, settled), [known, filter, category, settled])
   return (
     <section className="catalogue" aria-label={t('products')}>
       <div className="find">

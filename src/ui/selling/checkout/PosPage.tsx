@@ -124,6 +124,7 @@ export function PosPage(handedOver: HandedOver) {
         <fieldset disabled={sale.order !== undefined}>
           <Catalogue
             products={sale.products}
+            first={sale.firstProducts}
             search={search}
             onSearch={setSearch}
             onScan={scan}

@@ -2,7 +2,7 @@ import type { SellableProduct } from './cart.ts'
 
 export type ItemFilter = 'menu' | 'retail' | 'all'
 
-const MOST_CARDS = 60
+export const MOST_CARDS = 60
 
 interface SearchWords {
   readonly name: string

@@ -1,18 +1,29 @@
 import { useEffect, useState } from 'react'
 import { useApi, useLoad, useSession } from '../../kit/index.ts'
 import type { SellableProduct } from './cart.ts'
-import { refreshed } from './catalogue.ts'
+import { MOST_CARDS, refreshed } from './catalogue.ts'
 
 type Products = readonly SellableProduct[]
 
 /** The catalogue of the last visit, shown until the new one is there: fifty thousand products take a moment to come. */
 let lastSeen: { readonly token: string; readonly products: Products } | undefined
 
-/** What can be sold. `refresh` asks again for a few products, as after a sale, and answers them. */
+/**
+ * What can be sold. Of a long catalogue `first` comes ahead: enough to fill the cards, but nothing to search in.
+ * `refresh` asks again for a few products, as after a sale, and answers them.
+ */
 export function useCatalogue() {
   const api = useApi()
   const { token, settings } = useSession()
-  const { data } = useLoad(() => api.catalog.listSellable(), [api, settings.salespersonShowStock])
+  const [first, setFirst] = useState<Products>()
+  const { data } = useLoad(async () => {
+    if (lastSeen?.token !== token) {
+      const some = await api.catalog.listSellable({ mostGoods: MOST_CARDS })
+      if (some.length < MOST_CARDS) return some
+      setFirst(some)
+    }
+    return api.catalog.listSellable()
+  }, [api, settings.salespersonShowStock])
   const [changed, setChanged] = useState<{ readonly of: typeof data; readonly products: Products }>()
   const loaded = changed && changed.of === data ? changed.products : data
   const products = loaded ?? (lastSeen?.token === token ? lastSeen.products : undefined)
@@ -31,5 +42,5 @@ export function useCatalogue() {
     })
     return now
   }
-  return { products, loaded: arrival.promise, refresh }
+  return { products, first, loaded: arrival.promise, refresh }
 }

@@ -208,6 +208,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
 
   return {
     products: catalogue.products,
+    firstProducts: catalogue.first,
     productsLoaded: catalogue.loaded,
     methods,
     /** No profile holds today, not even the one without tax: nobody has decided how the business is taxed. */
