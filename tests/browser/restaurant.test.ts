@@ -192,3 +192,17 @@ test('a salesperson has the changed price of an order approved where it is paid'
   await button('checkoutCommande').click()
   await page.locator('.receipt', { hasText: '700' }).waitFor()
 })
+
+test('the prepared menu that a salesperson left open moves on to the new day', async () => {
+  window.fail('preparedMenu', 'get')
+  await page.clock.install({ time: new Date(2026, 4, 15, 23, 50) })
+  await page.reload()
+  await signIn(page, 'eric')
+  await open('control')
+  await page.getByRole('tab', { name: 'Prepared menu closing' }).click()
+  const remaining = page.getByLabel('Physical remaining: Samosa')
+  await remaining.fill('24')
+  await page.clock.fastForward('20:00')
+  await page.locator('input[value="16/05/2026"]').waitFor()
+  assert.equal(await remaining.inputValue(), '0')
+})

@@ -6,7 +6,7 @@ export { type PaymentMethodChoice, usePaymentMethod } from './hooks/paymentMetho
 export { useAction, useLoad, useRequestId } from './hooks/requests.ts'
 export { type Session, SessionProvider, useApi, useSession } from './hooks/session.tsx'
 export { type Language, TextProvider, useText } from './hooks/text.tsx'
-export { useDebounced, useFields, usePaged, usePages } from './hooks/values.ts'
+export { useDebounced, useFields, useNewDay, usePaged, usePages } from './hooks/values.ts'
 export { newRequestId } from './requestId.ts'
 export { toast } from './toast.ts'
 export { Button, IconButton } from './widgets/Button.tsx'

@@ -1,4 +1,5 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import { todayIsoDate } from '../format/dates.ts'
 import { useText } from './text.tsx'
 
 /** The value as it was once it has stood still: for searches that ask the back end. */
@@ -9,6 +10,20 @@ export function useDebounced<Value>(value: Value, wait = 180): Value {
     return () => clearTimeout(timer)
   }, [value, wait])
   return settled
+}
+
+/** Tells a screen that stood open over midnight. It keeps looking: a timer set for midnight stands still in sleep. */
+export function useNewDay(onNewDay: (ended: string, today: string) => void): void {
+  const tell = useEffectEvent(onNewDay)
+  useEffect(() => {
+    let day = todayIsoDate()
+    const timer = setInterval(() => {
+      const today = todayIsoDate()
+      if (today !== day) tell(day, today)
+      day = today
+    }, 5000)
+    return () => clearInterval(timer)
+  }, [])
 }
 
 /** The fields of a form: `<Field label={…} {...field('name')} />`. */

@@ -14,6 +14,7 @@ import {
   useAction,
   useApi,
   useLoad,
+  useNewDay,
   useSession,
 } from '../../kit/index.ts'
 import { BatchesPanel, ProductionPanel } from './batches.tsx'
@@ -36,12 +37,17 @@ export function PreparedMenuClosingTab() {
     setTyped({})
     setDate(next)
   }
+  // An owner who is counting at midnight finishes that day. A salesperson can only ever save today's count.
+  useNewDay((ended, today) => {
+    const isCounting = user.role === 'owner' && Object.keys(typed).length > 0
+    if (date === ended && !isCounting) choose(today)
+  })
   return (
     <div className="prepared-day">
       <section className="panel">
         <header>
           <div>
-            <p className="kicker">{l('BATCH PREPARED MENU', 'MENU ITEGURWA MBERE')}</p>
+            <small className="eyebrow">{l('BATCH PREPARED MENU', 'MENU ITEGURWA MBERE')}</small>
             <h2>
               {l('Ingredients → production → sales → leftovers', 'Ibigize → gutegura → kugurisha → ibisigaye')}{' '}
               {day?.status === 'submitted' && <Badge tone="good">{l('SUBMITTED', 'YOHEREJWE')}</Badge>}

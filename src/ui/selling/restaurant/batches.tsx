@@ -30,7 +30,7 @@ export function ProductionPanel({ day, onRecorded }: Props) {
     <section className="panel">
       <header>
         <div>
-          <p className="kicker">{l('PRODUCTION', 'GUTEGURA')}</p>
+          <small className="eyebrow">{l('PRODUCTION', 'GUTEGURA')}</small>
           <h2>{l('Record what the kitchen made', 'Andika ibyo igikoni cyateguye')}</h2>
           <p>
             {l(
