@@ -26,7 +26,10 @@ export function ActivityTab({ title, view }: { readonly title: string; readonly 
   const activities = rows?.map((entry) => ({ ...entry, ...describeActivity(entry, lang, settings.currency) }))
 
   const columns: Column<Activity>[] = [
-    { title: t('time'), cell: ({ createdAt }) => <span className="muted">{formatDateTime(createdAt, lang)}</span> },
+    {
+      title: t('time'),
+      cell: ({ createdAt }) => <span className="muted time">{formatDateTime(createdAt, lang)}</span>,
+    },
     {
       title: l('Activity', 'Igikorwa'),
       cell: (activity) => (

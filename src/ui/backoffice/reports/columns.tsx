@@ -45,7 +45,10 @@ export function columnKinds({ t, lang, money }: Session) {
     exchange: figures((amount) => (
       <span className={amount > 0 ? 'danger' : amount < 0 ? 'good' : undefined}>{signedMoney(amount, money)}</span>
     )),
-    date: { title: t('date'), cell: ({ createdAt }: Texts<'createdAt'>) => formatDateTime(createdAt, lang) },
+    date: {
+      title: t('date'),
+      cell: ({ createdAt }: Texts<'createdAt'>) => <span className="time">{formatDateTime(createdAt, lang)}</span>,
+    },
   }
 }
 
@@ -55,7 +58,7 @@ const rateText = (currency: string, scaled: number | null, base: string) =>
 /** By the tab that shows them. */
 export function listColumns(session: Session) {
   const { t } = session
-  const { text, name, code, count, quantity, amount, variance, date } = columnKinds(session)
+  const { text, name, code, day, count, quantity, amount, variance, date } = columnKinds(session)
   const product = text(t('productName'), 'productName')
   const seller = text(t('salespersonName'), 'salesperson')
   const reason = text(t('reason'), 'reason')
@@ -126,7 +129,7 @@ export function listColumns(session: Session) {
       text(t('performedBy'), 'userName'),
     ] satisfies Columns<'adjustments'>,
     expenses: [
-      code(t('date'), 'expenseDate'),
+      day(t('date'), 'expenseDate'),
       text(t('expenseCategory'), 'category'),
       amount(t('amount'), 'amount'),
       payment,

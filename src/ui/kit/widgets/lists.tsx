@@ -190,7 +190,7 @@ export function TwoLines({ title, detail }: { readonly title: ReactNode; readonl
   return (
     <span className="two-lines">
       <b>{title}</b>
-      {detail && <small>{detail}</small>}
+      {detail && detail !== title && <small>{detail}</small>}
     </span>
   )
 }

@@ -109,6 +109,8 @@ function Fulfilment(props: SectionProps) {
 function Figures({ payload, revision }: { readonly payload: QuotationPayload; readonly revision: number }) {
   const { l } = useSession()
   const { net_money_snapshot: net, tax_money_snapshot: tax, gross_money_snapshot: gross } = payload
+  // Tax by groups has no one rate, and is stored with 0.
+  const hasOneRate = Boolean(payload.tax_rate_bps) || !tax?.original_amount_minor
   return (
     <div className="metrics quotation-figures">
       <MetricCard
@@ -119,7 +121,9 @@ function Figures({ payload, revision }: { readonly payload: QuotationPayload; re
       <MetricCard
         label={payload.tax_name || l('Tax', 'Umusoro')}
         value={formatOriginalAmount(tax)}
-        caption={`${formatTaxRate(payload.tax_rate_bps)} · ${payload.tax_price_mode ?? 'inclusive'}`}
+        {...(hasOneRate && {
+          caption: `${formatTaxRate(payload.tax_rate_bps)} · ${payload.tax_price_mode ?? 'inclusive'}`,
+        })}
       />
       <MetricCard
         label={l('Total', 'Igiteranyo')}

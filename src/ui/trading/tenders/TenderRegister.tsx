@@ -127,9 +127,11 @@ function Rows({ tenders, chosen, onOpen }: Props) {
       title={title}
       actions={
         <span role="status" className="muted small">
-          {tenders
-            ? `${tenders.length} ${l('records', 'inyandiko')}`
-            : error === undefined && l('Loading tender records…', 'Amasoko arimo gufungurwa…')}
+          {tenders ? (
+            <Badge>{`${tenders.length} ${l('records', 'inyandiko')}`}</Badge>
+          ) : (
+            error === undefined && l('Loading tender records…', 'Amasoko arimo gufungurwa…')
+          )}
         </span>
       }
     >

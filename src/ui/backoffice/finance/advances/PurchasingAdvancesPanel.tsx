@@ -68,9 +68,7 @@ function Advances({ changes }: Props) {
               {l('Issue advance', 'Tanga amafaranga yo guhaha')}
             </Button>
           )}
-          <Button look="quiet" onClick={refresh}>
-            {l('Refresh', 'Ongera urebe')}
-          </Button>
+          <Button onClick={refresh}>{l('Refresh', 'Ongera urebe')}</Button>
         </div>
       }
       flush

@@ -48,11 +48,7 @@ function StaffExpenses() {
                 'Andika amafaranga y’ikigo yakoreshejwe, urebe ayo wanditse.',
               )
         }
-        actions={
-          <Button look="quiet" onClick={refresh}>
-            {l('Refresh', 'Vugurura')}
-          </Button>
-        }
+        actions={<Button onClick={refresh}>{l('Refresh', 'Vugurura')}</Button>}
         flush
       >
         <PanelError />

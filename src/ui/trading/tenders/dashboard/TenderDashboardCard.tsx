@@ -68,7 +68,7 @@ function TradingSummaryPanel({ onOpen }: Props) {
       title={l('Trading & Contracts', 'Ubucuruzi n’amasezerano')}
       actions={
         <>
-          <Button look="quiet" busy={loading} busyLabel={l('Refreshing…', 'Biravugururwa…')} onClick={reload}>
+          <Button busy={loading} busyLabel={l('Refreshing…', 'Biravugururwa…')} onClick={reload}>
             {l('Refresh', 'Vugurura')}
           </Button>
           <OpenTenders onOpen={onOpen} />
