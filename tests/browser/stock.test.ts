@@ -89,7 +89,8 @@ test('a double click pays a part of a debt once, and the rest is offered', async
   await sound()
   await button('Record payment').click()
   await sees('84,000 RWF actual')
-  await page.keyboard.press('Escape')
+  // Not Escape: the toast comes while the dialog is still busy, and a key doesn't wait.
+  await page.locator('.dialog-head button').click()
   await sees('No supplier-payable records found')
 })
 
