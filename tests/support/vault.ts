@@ -138,7 +138,7 @@ export async function startVault(): Promise<TestVault> {
   return vault
 }
 
-export type OwnerAtWork = Pick<TestShop, 'platform' | 'asOwner'>
+type OwnerAtWork = Pick<TestShop, 'platform' | 'asOwner'>
 
 /** The owner chooses a file with this record, for an operation of the vault. */
 export function importRecord(shop: OwnerAtWork, method: string, record: object) {

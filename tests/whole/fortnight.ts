@@ -47,7 +47,7 @@ const chores: readonly (readonly [number, Work])[] = [
 const hour = (time: number) => time * 60
 
 /** Whoever checks the books. */
-export interface Auditor {
+interface Auditor {
   /** The tills are still open. */
   beforeClosing(): Promise<void>
   afterClosing(day: string): Promise<void>

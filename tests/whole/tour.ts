@@ -4,7 +4,7 @@ import type { TestApp } from '../support/app.ts'
 import { signIn } from '../support/signIn.ts'
 import { openWindow } from '../support/window.ts'
 
-export interface Visitor {
+interface Visitor {
   readonly username: string
   readonly width: number
   readonly height: number

@@ -19,7 +19,7 @@ import {
 import { cashier } from './tills.ts'
 
 /** Whatever is written here is frozen when the line is made. */
-export interface CartLine {
+interface CartLine {
   readonly item: Item
   readonly quantity: number
   readonly price: number
@@ -53,7 +53,7 @@ function anyLine({ tally, pick, upTo, oneIn }: Firm): CartLine {
 }
 
 /** What leaves the shelves for these lines, and whether it is there. */
-export function needs(firm: Firm, cart: readonly CartLine[]) {
+function needs(firm: Firm, cart: readonly CartLine[]) {
   const taken = new Map<Goods, number>()
   const take = (goods: Goods, quantity: number) => taken.set(goods, clean((taken.get(goods) ?? 0) + quantity))
   for (const { item, quantity, pack } of cart) {

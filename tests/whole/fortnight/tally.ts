@@ -30,7 +30,7 @@ export interface Goods extends Offered {
   pack?: { readonly unitId: number; readonly pieces: number; readonly price: number }
 }
 
-export interface Dish extends Offered {
+interface Dish extends Offered {
   readonly recipe: readonly (readonly [Goods, perServing: number])[]
   readonly inBatches: boolean
 }
