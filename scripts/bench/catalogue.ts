@@ -27,6 +27,7 @@ const catalogues = [
 /** Ours counts up to the packed text for the window; SQLite's only up to the rows. */
 export async function measureCatalogues(shop: BigShop): Promise<void> {
   using db = new DatabaseSync(shop.file, { readOnly: true })
+  db.exec('PRAGMA cache_size = -32768; PRAGMA temp_store = MEMORY')
   for (const [group, method, query] of catalogues) {
     const name = `${group}.${method}`
     const read = () => shop.read(group, method)

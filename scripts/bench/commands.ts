@@ -1,6 +1,6 @@
 import { TRANSPORT } from '../../tests/support/finance.ts'
 import { linesOf } from './day.ts'
-import type { BigShop } from './shop.ts'
+import { type BigShop, ordinaryDay } from './shop.ts'
 import { measure, measureReading } from './table.ts'
 
 const TIMES = 20
@@ -53,7 +53,10 @@ async function measureCount({ asOwner, read }: BigShop): Promise<void> {
 
 /** The last days of the history are opened again, to be closed. */
 async function measureClosing({ asOwner, sql }: BigShop): Promise<void> {
-  const days = sql('SELECT business_date AS date FROM business_day_closings ORDER BY 1 DESC LIMIT 2')
+  const days = sql(
+    'SELECT business_date AS date FROM business_day_closings WHERE date <= ? ORDER BY 1 DESC LIMIT 3',
+    ordinaryDay,
+  )
   for (const { date } of days) sql('DELETE FROM business_day_closings WHERE business_date = ?', date)
   await measure('overview', 'control.closeDay', days.length, (time) => asOwner('control', 'closeDay', days[time]))
 }

@@ -22,7 +22,7 @@ async function multiply(
 
 /** A shop with a full catalogue whose four tills made a thousand sales a day, until yesterday. */
 export async function fill(folder: string, sales: number): Promise<void> {
-  const days = Math.max(2, Math.round(sales / SALES_A_DAY))
+  const days = Math.max(5, Math.round(sales / SALES_A_DAY))
   const firstMorning = new Date()
   firstMorning.setDate(firstMorning.getDate() - days)
   firstMorning.setHours(8, 0, 0, 0)

@@ -67,7 +67,8 @@ export class History {
    */
   timeBareWrite(written: Written, number: number): number {
     const db = this.#db
-    db.exec('PRAGMA foreign_keys = OFF; PRAGMA synchronous = FULL; PRAGMA wal_autocheckpoint = 2000')
+    db.exec(`PRAGMA foreign_keys = OFF; PRAGMA synchronous = FULL; PRAGMA wal_autocheckpoint = 2000;
+      PRAGMA cache_size = -32768`)
     const stock = db.prepare(
       'UPDATE products SET stock_quantity = ROUND(stock_quantity - ?, 6), updated_at = ? WHERE id = ?',
     )

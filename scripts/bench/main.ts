@@ -1,7 +1,7 @@
 /**
  * How fast the application answers in a shop with a long history. A measurement, never a test.
  *
- *   npm run bench                             everything, with a million sales: half an hour and 45 GB
+ *   npm run bench                             everything, with a million sales: 45 GB, and a long while
  *   npm run bench -- --sales 100000           fewer sales
  *   npm run bench -- --folder FOLDER          keeps the shop there, and uses it again the next time
  *   npm run bench -- start till               only these subjects

@@ -1,5 +1,5 @@
 import { linesOf } from './day.ts'
-import { type BigShop, lastDays } from './shop.ts'
+import { type BigShop, lastDays, ordinaryDay } from './shop.ts'
 import { type Aim, measureReading } from './table.ts'
 
 /** An operation, what it is asked, and how that is told from its other lines. */
@@ -15,8 +15,7 @@ const plain = `bootstrap.get workspace.list auth.accessHelp syncV201.status sync
   purchasingAdvances.list audit.list online.status continuity.status backup.list system.appInfo system.databaseInfo`
 
 const search = 'no such text'
-const [month, year] = [lastDays(30), lastDays(365)]
-const yesterday = lastDays(2).from
+const [day, month, year] = [lastDays(1), lastDays(30), lastDays(365)]
 
 async function listsAndDetails(shop: BigShop): Promise<Reading[]> {
   const [{ saleId, saleNumber, saleItemId }] = shop.sql(
@@ -27,7 +26,6 @@ async function listsAndDetails(shop: BigShop): Promise<Reading[]> {
   const productId = 7908
   return [
     ...plain.split(/\s+/).map((operation) => [operation] as const),
-    ['sales.list', { from: yesterday, to: yesterday }, 'a day'],
     ['sales.list', year, 'a year'],
     ['sales.get', saleId],
     ['control.saleLookup', { saleNumber }],
@@ -53,22 +51,19 @@ async function listsAndDetails(shop: BigShop): Promise<Reading[]> {
   ]
 }
 
-const overviews: readonly Reading[] = [
-  ['dashboard.get'],
-  ['online.pulse'],
-  ['control.closingPreview', { date: yesterday }],
-]
+const overviews: readonly Reading[] = [['dashboard.get'], ['online.pulse'], ['control.closingPreview']]
 
 /** These go through a whole period or all of a table, in the reader's thread. They have no aim but the till's wait. */
 const longReadings: readonly Reading[] = [
   ['audit.list', { search }, 'a search'],
   ['sales.list', { ...year, search }, 'a search in a year'],
   ['finance.summary', month, 'a month'],
-  ['reports.get', { from: yesterday, to: yesterday }, 'a day'],
+  ['reports.get', day, 'a day'],
   ['reports.get', month, 'a month'],
 ]
 
 export async function measureReadings(shop: BigShop): Promise<void> {
+  shop.at(new Date(`${ordinaryDay}T19:00`))
   const kinds: [Aim, readonly Reading[]][] = [
     ['request', await listsAndDetails(shop)],
     ['overview', overviews],

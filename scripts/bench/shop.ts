@@ -9,7 +9,10 @@ import { linesOf } from './day.ts'
 
 export type BigShop = Awaited<ReturnType<typeof openBigShop>>
 
-export const lastDays = (days: number) => ({ from: addDays(localDateIso(), 1 - days), to: localDateIso() })
+/** A day of ordinary trade. On the days around today lie the bench's own sales, by the thousand and of ten lines each. */
+export const ordinaryDay = addDays(localDateIso(), -3)
+
+export const lastDays = (days: number) => ({ from: addDays(ordinaryDay, 1 - days), to: ordinaryDay })
 
 async function openBigShop(folder: string) {
   const app = await startApp({ folder, trust: (await testCertificate()).cert })
