@@ -1,8 +1,12 @@
+import { once } from 'node:events'
 import { open, rm } from 'node:fs/promises'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { setTimeout } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
+import { LONG_READING } from './checkpoints.ts'
 import { moveIntoPlace, removeJournals, temporaryName } from './files.ts'
 import { getDatabasePath } from './open.ts'
+import type { Db } from './sql.ts'
 
 /*
  * Even an idle second connection makes a restore fail. So whatever opens one takes turns with the restores, in the
@@ -48,10 +52,26 @@ async function writeSteadily(file: string, work: () => Promise<unknown>): Promis
 /** A copy in several steps would begin anew with every sale. */
 const ALL_PAGES = 2 ** 31 - 1
 
+/** The reading goes on until a thread stands ready for the log that gathered behind it, or a sale would copy that. */
+async function handOverLog(reading: Db): Promise<void> {
+  try {
+    const thread = new Worker(new URL('./logThread.ts', import.meta.url), { workerData: getDatabasePath() })
+    await once(thread, 'message')
+    reading.exec('COMMIT')
+    thread.postMessage('begin')
+    await once(thread, 'exit')
+  } catch (error) {
+    console.error('Quillmart checkpoint:', error)
+  }
+}
+
 /** From a connection of its own: on the application's, a sale would wait until the copy has reached the disk. */
 async function copyPages(target: string): Promise<void> {
   using source = new DatabaseSync(getDatabasePath(), { readOnly: true, timeout: 5000 })
+  source.exec('BEGIN; SELECT 1 FROM sqlite_master LIMIT 1')
+  const start = performance.now()
   await writeSteadily(target, () => backup(source, target, { rate: ALL_PAGES }))
+  if (performance.now() - start > LONG_READING) await handOverLog(source)
 }
 
 /** Copies the business as it is at the copy's start, while the till goes on. The file exists only once it is whole. */

@@ -60,11 +60,13 @@ export function openDatabase(file: string, chain: Chain, { home = file, before }
     checkFoundationCompatibility(db)
     before?.(db, home)
     takeCopiesBeforeMigration(db, home)
+    // The cache is 32 MB: SQLite's own 2 MB don't hold the indexes that a list of debts goes through.
     db.exec(`
       PRAGMA foreign_keys = ON;
       PRAGMA journal_mode = WAL;
       PRAGMA synchronous = FULL;
       PRAGMA wal_autocheckpoint = 2000;
+      PRAGMA cache_size = -32768;
       PRAGMA busy_timeout = 5000;`)
     tx(db, () => {
       for (const migrate of chain.migrations) migrate(db)

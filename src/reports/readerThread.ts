@@ -1,6 +1,7 @@
 /** The thread that reader.ts starts. Other files take only types from here. */
 import { DatabaseSync } from 'node:sqlite'
 import { parentPort } from 'node:worker_threads'
+import { copyLog, LONG_READING } from '../db/checkpoints.ts'
 import { setClock } from '../db/clock.ts'
 import type { Db } from '../db/sql.ts'
 import { financeSummary } from '../finance/summary.ts'
@@ -26,33 +27,16 @@ export interface Order {
 export type Outcome =
   { readonly bytes: Uint8Array<ArrayBuffer> } | { readonly error: string } | { readonly tooLarge: true }
 
-/** In milliseconds. A shorter reading lets only a few sales gather in the log. */
-const LONG_READING = 1000
-
 /** The file is opened for each reading: even an idle connection would make a restore fail. */
 function take({ name, input, file, time }: Order): unknown {
   setClock(time)
   using db = new DatabaseSync(file, { timeout: 5000 })
   // Whatever is sold meanwhile, all figures describe one moment.
-  db.exec('PRAGMA query_only = ON; BEGIN')
+  db.exec('PRAGMA query_only = ON; PRAGMA cache_size = -32768; BEGIN')
   const start = performance.now()
   const answer = (readings[name] as (db: Db, ...input: unknown[]) => unknown)(db, ...input)
   if (performance.now() - start > LONG_READING) copyLog(db)
   return answer
-}
-
-/**
- * What was sold during a reading can't leave the log before that ends, and the next sale would wait while all of it is
- * copied. Here it holds up nobody.
- */
-function copyLog(db: Db): void {
-  try {
-    db.exec('COMMIT')
-    // The slow part is the flush, and SQLite flushes only after a pass during which nothing more was committed.
-    for (let pass = 0; pass < 3; pass++) db.exec('PRAGMA wal_checkpoint(PASSIVE)')
-  } catch (error) {
-    console.error('Quillmart checkpoint:', error)
-  }
 }
 
 function outcomeOf(order: Order): Outcome {
