@@ -193,7 +193,7 @@ test('a salesperson has the changed price of an order approved where it is paid'
   await page.locator('.receipt', { hasText: '700' }).waitFor()
 })
 
-test('the prepared menu that a salesperson left open moves on to the new day', async () => {
+test('the prepared menu that a salesperson left open moves on to the new day, but never over an unsaved count', async () => {
   window.fail('preparedMenu', 'get')
   await page.clock.install({ time: new Date(2026, 4, 15, 23, 50) })
   await page.reload()
@@ -201,8 +201,21 @@ test('the prepared menu that a salesperson left open moves on to the new day', a
   await open('control')
   await page.getByRole('tab', { name: 'Prepared menu closing' }).click()
   const remaining = page.getByLabel('Physical remaining: Samosa')
-  await remaining.fill('24')
+  const note = page.getByLabel('Closing note')
+  const made = page.getByLabel('Quantity made')
+  const typed = () => Promise.all([remaining, note, made].map((field) => field.inputValue()))
+  await made.fill('12')
   await page.clock.fastForward('20:00')
   await page.locator('input[value="16/05/2026"]').waitFor()
-  assert.equal(await remaining.inputValue(), '0')
+
+  await remaining.fill('24')
+  await note.fill('Two fell')
+  await page.clock.fastForward('24:00:00')
+  await page.getByText('The day ended before this count was saved').waitFor()
+  assert.deepEqual(await typed(), ['24', 'Two fell', '12'])
+  assert.deepEqual(await faultsInSight(page), [])
+  await page.getByRole('button', { name: 'Go to the new day' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Go to the new day' }).click()
+  await page.locator('input[value="17/05/2026"]').waitFor()
+  assert.deepEqual(await typed(), ['0', '', '12'])
 })

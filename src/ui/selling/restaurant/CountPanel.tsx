@@ -1,4 +1,4 @@
-import { type FormEvent, type MouseEvent, useState } from 'react'
+import type { FormEvent, MouseEvent } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { countVariance, type PreparedMenuDisposition } from '../../../shared/preparedFood.ts'
 import { unitLabel } from '../../kit/format/units.ts'
@@ -9,6 +9,7 @@ import {
   type Column,
   DataTable,
   Field,
+  Notice,
   NumberField,
   type Option,
   Panel,
@@ -29,17 +30,20 @@ type OnCount = (menuItemId: number, count: Partial<Count>) => void
 interface Props {
   readonly day: PreparedDay
   readonly lines: readonly CountedLine[]
+  readonly notes: string
   readonly onCount: OnCount
+  readonly onNotes: (notes: string) => void
+  /** Given when the day has ended under a salesperson, who can only ever save today's count. */
+  readonly onMoveOn: (() => void) | undefined
   readonly onSaved: () => Promise<void>
 }
 
 /** What is left and what was thrown away, held against what should be left. */
-export function CountPanel({ day, lines, onCount, onSaved }: Props) {
+export function CountPanel({ day, lines, notes, onCount, onNotes, onMoveOn, onSaved }: Props) {
   const api = useApi()
   const session = useSession()
   const { l } = session
   const [run, busy] = useAction()
-  const [notes, setNotes] = useState(day.notes)
   const { businessDate } = day
   const isSubmitted = day.status === 'submitted'
   const title = l('End-of-day prepared food count', 'Ibarura ry’ibyateguwe ku mpera y’umunsi')
@@ -91,9 +95,10 @@ export function CountPanel({ day, lines, onCount, onSaved }: Props) {
           maxLength={500}
           disabled={isSubmitted}
           value={notes}
-          onChange={setNotes}
+          onChange={onNotes}
         />
-        {!isSubmitted && lines.length > 0 && (
+        {onMoveOn && <DayEnded onMoveOn={onMoveOn} />}
+        {!onMoveOn && !isSubmitted && lines.length > 0 && (
           <footer className="panel-foot">
             <p>
               {l(
@@ -111,6 +116,29 @@ export function CountPanel({ day, lines, onCount, onSaved }: Props) {
         )}
       </form>
     </Panel>
+  )
+}
+
+function DayEnded({ onMoveOn }: { onMoveOn: () => void }) {
+  const { l } = useSession()
+  const label = l('Go to the new day', 'Jya ku munsi mushya')
+  const moveOn = async () => {
+    const message = l(
+      'The count that was not saved will be cleared. Have you written it down for the Owner?',
+      'Ibarura ritabitswe rirasibwa. Waryandikiye Owner?',
+    )
+    if (await askConfirm({ title: label, message, confirmLabel: label })) onMoveOn()
+  }
+  return (
+    <footer className="panel-foot">
+      <Notice
+        message={l(
+          'The day ended before this count was saved. Only the Owner can save a past day: write the figures down for the Owner before you leave this page.',
+          'Umunsi warangiye iri barura ritarabikwa. Owner wenyine ni we ubika umunsi warangiye: mwandikire iyi mibare mbere yo kuva kuri uru rupapuro.',
+        )}
+      />
+      <Button onClick={moveOn}>{label}</Button>
+    </footer>
   )
 }
 

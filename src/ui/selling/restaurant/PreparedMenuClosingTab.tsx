@@ -17,7 +17,7 @@ import {
   useNewDay,
   useSession,
 } from '../../kit/index.ts'
-import { BatchesPanel, ProductionPanel } from './batches.tsx'
+import { BatchesPanel, ProductionPanel, useBatchFields } from './batches.tsx'
 import { CountPanel } from './CountPanel.tsx'
 import { type CountedLine, countedLines, type PreparedDay, type TypedCounts } from './preparedDay.ts'
 
@@ -25,8 +25,12 @@ import { type CountedLine, countedLines, type PreparedDay, type TypedCounts } fr
 export function PreparedMenuClosingTab() {
   const api = useApi()
   const { l, user } = useSession()
-  const [date, setDate] = useState(todayIsoDate)
+  const [today, setToday] = useState(todayIsoDate)
+  const [date, setDate] = useState(today)
   const [typed, setTyped] = useState<TypedCounts>({})
+  const [typedNotes, setTypedNotes] = useState<string>()
+  // Kept here, so that a batch that is being typed at midnight goes along to the new day.
+  const batch = useBatchFields()
   const { data, reload } = useLoad(() => api.preparedMenu.get({ date }), [api, date])
   // The last answer stays while another day is asked for: its counts must not be saved under that one.
   const day = data?.businessDate === date ? data : undefined
@@ -35,13 +39,16 @@ export function PreparedMenuClosingTab() {
     const next = chosen || todayIsoDate()
     if (next === date || next > todayIsoDate()) return
     setTyped({})
+    setTypedNotes(undefined)
     setDate(next)
   }
-  // An owner who is counting at midnight finishes that day. A salesperson can only ever save today's count.
-  useNewDay((ended, today) => {
-    const isCounting = user.role === 'owner' && Object.keys(typed).length > 0
-    if (date === ended && !isCounting) choose(today)
+  // A café counts around midnight: what is not saved yet stays in sight, under the day that it belongs to.
+  useNewDay((ended, begun) => {
+    const isCounting = Object.keys(typed).length > 0 || Boolean(typedNotes)
+    setToday(begun)
+    if (date === ended && !isCounting) choose(begun)
   })
+  const isTooLate = user.role === 'salesperson' && date < today
   return (
     <div className="prepared-day">
       <section className="panel">
@@ -72,16 +79,19 @@ export function PreparedMenuClosingTab() {
       </section>
       {day && lines && (
         <>
-          <ProductionPanel day={day} onRecorded={reload} />
+          <ProductionPanel day={day} fields={batch} onRecorded={reload} />
           {day.productions.length > 0 && <BatchesPanel day={day} />}
           <CountPanel
-            key={date}
             day={day}
             lines={lines}
+            notes={typedNotes ?? day.notes}
+            onNotes={setTypedNotes}
+            onMoveOn={isTooLate ? () => choose(today) : undefined}
             onCount={(id, count) => setTyped({ ...typed, [id]: { ...typed[id], ...count } })}
             onSaved={async () => {
               await reload()
               setTyped((now) => (now === typed ? {} : now))
+              setTypedNotes((now) => (now === typedNotes ? undefined : now))
             }}
           />
           {day.status === 'submitted' && day.reportId !== null && user.role === 'owner' && (

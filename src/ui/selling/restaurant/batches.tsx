@@ -19,12 +19,15 @@ import {
 } from '../../kit/index.ts'
 import type { PreparedDay } from './preparedDay.ts'
 
+export const useBatchFields = () => useFields({ item: '', quantity: '', note: '' })
+
 interface Props {
   readonly day: PreparedDay
+  readonly fields: ReturnType<typeof useBatchFields>
   readonly onRecorded: () => Promise<void>
 }
 
-export function ProductionPanel({ day, onRecorded }: Props) {
+export function ProductionPanel({ day, fields, onRecorded }: Props) {
   const { l } = useSession()
   return (
     <section className="panel">
@@ -41,7 +44,7 @@ export function ProductionPanel({ day, onRecorded }: Props) {
         </div>
       </header>
       {day.lines.length > 0 ? (
-        <BatchForm day={day} onRecorded={onRecorded} />
+        <BatchForm day={day} fields={fields} onRecorded={onRecorded} />
       ) : (
         <NoBatchItems
           description={l(
@@ -61,11 +64,10 @@ export function NoBatchItems(help: { readonly description?: string }) {
   )
 }
 
-function BatchForm({ day, onRecorded }: Props) {
+function BatchForm({ day, fields: { values, field, set }, onRecorded }: Props) {
   const api = useApi()
   const { l } = useSession()
   const [run, busy] = useAction()
-  const { values, field, set } = useFields({ item: '', quantity: '', note: '' })
   const menuItemId =
     (day.lines.find((line) => String(line.menuItemId) === values.item) ?? day.lines[0])?.menuItemId ?? 0
   const quantity = Number(values.quantity)
