@@ -75,6 +75,10 @@ test('a new installation leads by keyboard from the device choice through the se
     assert.equal(await page.evaluate(() => document.documentElement.lang), 'rw')
     await page.getByRole('button', { name: 'Ukeneye ubufasha bwo kwinjira?' }).press('Enter')
     await page.getByText('ORVA-').waitFor()
+    // Its buttons lie below the fold of a small screen.
+    await page.waitForFunction(
+      () => (document.querySelector('.access-help')?.getBoundingClientRect().bottom ?? 0) <= innerHeight + 1,
+    )
     await sound('sign-in with its help')
     await signIn(page, 'owner')
     await heading('Incamake')

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { quillMart } from '../bridge.ts'
 import { Button, useAction, useText } from '../kit/index.ts'
 
@@ -15,6 +15,12 @@ export function AccessHelp({ onRecovered }: AccessHelpProps) {
   const [run, busy] = useAction()
   const [savedPath, setSavedPath] = useState('')
   const [recovered, setRecovered] = useState('')
+
+  const section = useRef<HTMLElement>(null)
+  // The help opens below the fold, and grows by the id and by each answer.
+  useEffect(() => {
+    if (open || installationId || savedPath || recovered) section.current?.scrollIntoView({ block: 'nearest' })
+  }, [open, installationId, savedPath, recovered])
 
   const toggle = () => {
     setOpen(!open)
@@ -51,7 +57,7 @@ export function AccessHelp({ onRecovered }: AccessHelpProps) {
         {t('accessHelp')} <span aria-hidden="true">{open ? '−' : '+'}</span>
       </Button>
       {open && (
-        <section aria-label={t('accessHelpTitle')}>
+        <section ref={section} aria-label={t('accessHelpTitle')}>
           <h2>{t('accessHelpTitle')}</h2>
           <p>{t('recoveryPrivacy')}</p>
           <h3>{t('forgotUsername')}</h3>
