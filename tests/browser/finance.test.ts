@@ -8,7 +8,7 @@ import { signIn } from '../support/signIn.ts'
 import { openWindow } from '../support/window.ts'
 
 test('an employee asks for an expense; the owner approves it and keeps expenses, categories and advances', async () => {
-  const now = new Date('2026-05-14T10:00:00Z')
+  const now = new Date(2026, 4, 14, 10)
   const shop = await openShop({ now })
   await shop.staff('housekeeper', 'eric')
   await allowStaffExpenses(shop, { housekeeperEnabled: true, mode: 'approval', allowedPaymentMethods: ['momo'] })

@@ -6,7 +6,7 @@ import { signIn } from '../support/signIn.ts'
 import { openWindow } from '../support/window.ts'
 
 test('the owner keeps the staff in Kinyarwanda, on the smallest window', async () => {
-  const shop = await openShop({ now: new Date('2026-11-05T12:05:09Z'), setup: { language: 'rw' } })
+  const shop = await openShop({ now: new Date(2026, 10, 5, 12, 5, 9), setup: { language: 'rw' } })
   await shop.staff('salesperson', 'eric')
   const { page, close } = await openWindow(shop, { width: 1100, height: 700 })
   const dialog = page.getByRole('dialog')

@@ -7,7 +7,7 @@ import { run } from '../../src/db/sql.ts'
 import { openShop, refuses } from '../support/business.ts'
 
 test('a business always has a flat tax to fall back on', async () => {
-  const shop = await openShop({ now: new Date(2026, 4, 15, 12) })
+  const shop = await openShop({ now: new Date('2026-05-15T12:00:00Z') })
   after(() => shop.stop())
   const seller = await shop.staff('salesperson')
   const save = (profile: object) => shop.asOwner('tenders', 'saveTaxProfile', profile)
