@@ -6,6 +6,9 @@ import { openDatabase } from '../../src/db/open.ts'
 import { run } from '../../src/db/sql.ts'
 import { openShop, refuses } from '../support/business.ts'
 
+// The first profile is dated by the local day, a saved one by the UTC day: at this zone's noon they are the same.
+process.env.TZ = 'Africa/Kigali'
+
 test('a business always has a flat tax to fall back on', async () => {
   const shop = await openShop({ now: new Date('2026-05-15T12:00:00Z') })
   after(() => shop.stop())
