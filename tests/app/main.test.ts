@@ -36,8 +36,11 @@ function waitForEveryRun(folder: string): void {
 
 test('a new business opens after a relaunch, and closing the window ends the application', async () => {
   const folder = temporaryFolder()
-  /** Plays the page of a development server: it tells which business is open, then asks for the next step. */
-  const steps = [`quillMart.workspace.create({ mode: 'start', label: 'Second shop' })`, 'close()']
+  /**
+   * Plays the page of a development server: it tells which business is open, then asks for the next step. A script may
+   * close its window only once the history has been emptied, which follows the load: so it tries until then.
+   */
+  const steps = [`quillMart.workspace.create({ mode: 'start', label: 'Second shop' })`, 'setInterval(close, 50)']
   const opened: string[] = []
   const lastStep = Promise.withResolvers<void>()
   const script = `quillMart.bootstrap.get().then(async ({ workspace }) => {
