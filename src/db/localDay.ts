@@ -1,3 +1,4 @@
+import { isCalendarDay } from '../shared/format/dates.ts'
 import { localDateIso } from './clock.ts'
 
 /** Days of the computer's own calendar, both included: "2026-12-26". */
@@ -21,21 +22,39 @@ export function oneDay(day: string): DayRange {
 }
 
 /**
- * The SQL condition that a stored UTC time lies on one of these local days; either bound may be left out. Turning every
- * row's time into a local date would read the whole table, so the column is first narrowed by UTC dates, a day wider
- * than any time zone, which an index can do. Where the calendar has no such day, only the narrowing is dropped.
+ * The SQL condition that a stored UTC time lies on one of these local days; either bound may be left out. The column is
+ * narrowed by UTC dates, a day wider than any time zone, which an index can do. Only a row near a bound is read as a
+ * time, and none is turned into local time, which takes ten times as long.
  *
  * The days are written into the text, so that it fits anywhere in a query; only digits and dashes get that far.
  */
 export function onLocalDays(column: string, { from, to }: Partial<DayRange>): string {
   const conditions: string[] = []
-  if (from !== undefined) conditions.push(`${column} >= COALESCE(date(${quoted(from)}, '-1 day'), '')`)
-  if (to !== undefined) conditions.push(`${column} < COALESCE(date(${quoted(to)}, '+2 day'), '~')`)
-  // The local date is slow to work out, and a row that lies days inside a bound is inside it in every time zone.
-  const day = localDayOf(column)
-  if (from !== undefined) conditions.push(`(${column} >= date(${quoted(from)}, '+3 day') OR ${day} >= ${quoted(from)})`)
-  if (to !== undefined) conditions.push(`(${column} < date(${quoted(to)}, '-3 day') OR ${day} <= ${quoted(to)})`)
+  if (from !== undefined) conditions.push(notBefore(column, from))
+  if (to !== undefined) conditions.push(notAfter(column, to))
   return `(${conditions.join(' AND ') || 'TRUE'})`
+}
+
+function notBefore(column: string, day: string): string {
+  if (!isOrdinary(day)) return `${localDayOf(column)} >= ${quoted(day)}`
+  return `${column} >= date('${day}', '-1 day')
+    AND (${column} >= date('${day}', '+2 day') OR unixepoch(${column}) >= ${firstSecondOf(day)})`
+}
+
+function notAfter(column: string, day: string): string {
+  if (!isOrdinary(day)) return `${localDayOf(column)} <= ${quoted(day)}`
+  return `${column} < date('${day}', '+2 day')
+    AND (${column} < date('${day}', '-1 day') OR unixepoch(${column}) < ${firstSecondOf(day, 1)})`
+}
+
+/** A day that the calendar lacks, or one at its very ends, has no neighbours: rows are held against it one by one. */
+const isOrdinary = (day: string) => isCalendarDay(day) && day > '0001' && day < '9999-12-30'
+
+/** Where the clocks skip midnight, this is the second at which they land. */
+function firstSecondOf(day: string, daysLater = 0): number {
+  const time = new Date(`${day}T12:00:00`)
+  time.setDate(time.getDate() + daysLater)
+  return time.setHours(0, 0, 0, 0) / 1000
 }
 
 /** The local date of a stored time, to group by or to show. Rows are chosen by `onLocalDays`. */
