@@ -4,6 +4,9 @@ import type { Db } from './sql.ts'
 /** A query finds these entries by their index only when it names them in the same words. */
 export const failedBackups = "action IN ('CONTINUITY_BACKUP_FAILED', 'OFFSITE_BACKUP_FAILED')"
 
+/** Nearly every movement is a sale's. Whoever looks for the others says so in these words, and reads none of those. */
+export const besideSales = "movement_type <> 'SALE'"
+
 /**
  * What a long history needs to stay fast, beside the indexes that come with the tables. They are made last, when every
  * table stands.
@@ -20,10 +23,11 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
   ['idx_service_order_items_product', 'service_order_items', 'product_id'],
   ['idx_movements_sale', 'inventory_movements', 'sale_id'],
   ['idx_movements_received', 'inventory_movements', 'product_id', "movement_type = 'RECEIVE'"],
+  ['idx_movements_beside_sales', 'inventory_movements', 'created_at', besideSales],
   ['idx_receipt_items_receipt', 'stock_receipt_items', 'receipt_id, product_id'],
   ['idx_receipt_items_product', 'stock_receipt_items', 'product_id'],
   ['idx_sales_customer', 'sales', 'customer_id', 'customer_id IS NOT NULL'],
-  ['idx_supplier_payments_receipt', 'supplier_credit_payments', 'receipt_id'],
+  ['idx_supplier_payments_receipt', 'supplier_credit_payments', 'receipt_id, amount'],
   ['idx_movements_supplier', 'inventory_movements', 'supplier_id, movement_type', 'supplier_id IS NOT NULL'],
   ['idx_count_items_uncounted', 'stock_count_items', 'count_id', 'counted_qty IS NULL'],
   ['idx_count_items_variance', 'stock_count_items', 'count_id', 'variance_qty <> 0'],
@@ -35,6 +39,7 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
     'credit_customer_name, credit_customer_phone, status, total, credit_due_date, sale_number, salesperson_id',
     'credit_customer_name IS NOT NULL',
   ],
+  ['idx_credit_payments_amount', 'customer_credit_payments', 'sale_id, amount'],
   ['idx_credit_payments_created', 'customer_credit_payments', 'created_at'],
   ['idx_returns_created', 'sale_returns', 'created_at'],
   ['idx_voids_created', 'sale_voids', 'created_at'],

@@ -1,5 +1,6 @@
 /** What a business report says of the goods: which run out, which lie still, which cost more, which were lost. */
 import { sqlTime } from '../../db/clock.ts'
+import { besideSales } from '../../db/indexes.ts'
 import { type DayRange, onLocalDays } from '../../db/localDay.ts'
 import { all, type Db } from '../../db/sql.ts'
 import { movedValue } from '../../sales/figures/losses.ts'
@@ -115,7 +116,7 @@ export function lossItems(db: Db, range: DayRange): LossItem[] {
   return all(
     db,
     `SELECT p.name, m.movement_type AS type, SUM(ABS(m.quantity_delta)) AS quantity, SUM(${movedValue}) AS value
-     FROM ${movedOn(range)} AND m.movement_type IN (?, ?, ?)
+     FROM ${movedOn(range)} AND ${besideSales} AND m.movement_type IN (?, ?, ?)
      GROUP BY +m.product_id, m.movement_type ORDER BY value DESC LIMIT 8`,
     ...reportedLosses,
   )

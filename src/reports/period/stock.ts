@@ -1,4 +1,5 @@
 /** The lists of a period's report that tell of goods. */
+import { besideSales } from '../../db/indexes.ts'
 import { type DayRange, onLocalDays } from '../../db/localDay.ts'
 import { all, type Db } from '../../db/sql.ts'
 import { movedValue } from '../../sales/figures/losses.ts'
@@ -87,7 +88,7 @@ export function adjustments(db: Db, range: DayRange): AdjustmentRow[] {
   return all(
     db,
     `SELECT ${moved}, ABS(m.quantity_delta) AS quantity, ${movedValue} AS value
-     FROM ${movedOn(range)} AND m.movement_type NOT IN ('OPENING_STOCK', 'RECEIVE', 'SALE')
+     FROM ${movedOn(range)} AND ${besideSales} AND m.movement_type NOT IN ('OPENING_STOCK', 'RECEIVE')
      ORDER BY +m.id DESC LIMIT 500`,
   )
 }

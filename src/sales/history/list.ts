@@ -3,6 +3,7 @@ import { all, type Db, value } from '../../db/sql.ts'
 import { idOf } from '../../gateway/input.ts'
 import { onValue, type Request } from '../../gateway/operation.ts'
 import type { Page, PageQuery } from '../../shared/paging.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import { type SaleHead, saleHead } from './head.ts'
 import { saleView } from './view.ts'
 
@@ -26,13 +27,14 @@ export function salesPage(
   const days = onLocalDays('s.created_at', range)
   const matching = `sales s WHERE ${days}${search && ` AND ${found}`}`
   const pattern = search ? [`%${search}%`] : []
-  // Lines and balances are summed for the page's sales alone. The plus has them found by their days and then sorted:
-  // else the way to an old day leads through every later sale.
+  // Lines and balances are summed for the page's sales alone. They are found by their days and then sorted: else the way
+  // to an old day leads through every later sale. Coming newest first, nearly all are dropped without being sorted.
   const rows = all<SaleHistoryRow>(
     db,
     `SELECT ${saleHead}, (SELECT ROUND(TOTAL(quantity), 6) FROM sale_items WHERE sale_id = s.id) AS itemsSold,
        (SELECT COUNT(*) FROM sale_items WHERE sale_id = s.id) AS lineCount
-     FROM sales s WHERE s.id IN (SELECT s.id FROM ${matching} ORDER BY +s.id DESC LIMIT ? OFFSET ?)
+     FROM sales s WHERE s.id IN (
+       SELECT id FROM (SELECT s.id FROM ${matching} ORDER BY s.created_at DESC LIMIT -1) ORDER BY id DESC LIMIT ? OFFSET ?)
      ORDER BY s.id DESC`,
     ...pattern,
     pageSize,
@@ -43,7 +45,7 @@ export function salesPage(
 
 function getSale({ db }: Request, id: unknown) {
   const sale = saleView(db, idOf(id))
-  return { ...sale, initialPayment: sale.payments.reduce((sum, { amount }) => sum + amount, 0) }
+  return { ...sale, initialPayment: sumOf(sale.payments, ({ amount }) => amount) }
 }
 
 export const historyOperations = {
