@@ -22,16 +22,20 @@ interface Lane {
   last: Promise<unknown>
 }
 
-/** The reports page has its own: the dashboard and the mails must not stand behind a year's report. */
-const periodLane: Lane = { thread: undefined, last: Promise.resolve() }
-const commonLane: Lane = { ...periodLane }
+const commonLane: Lane = { thread: undefined, last: Promise.resolve() }
+
+/** Nothing must stand behind a year's report, and the dashboard asks for its figures and its pulse together. */
+const ownLanes: Partial<Record<ReadingName, Lane>> = {
+  periodReport: { ...commonLane },
+  businessPulseNow: { ...commonLane },
+}
 
 /** Answers as JSON: a long report as objects would hold this thread while they are rebuilt and written out again. */
 export function read<Name extends ReadingName>(
   name: Name,
   ...input: ReadingInput<Name>
 ): Promise<ReadyJson<ReadingAnswer<Name>>> {
-  const lane = name === 'periodReport' ? periodLane : commonLane
+  const lane = ownLanes[name] ?? commonLane
   const reading = lane.last.then(() =>
     withSecondConnection(() => ask(lane, { name, input, file: getDatabasePath(), time: now() })),
   )

@@ -8,6 +8,7 @@ import { logoPattern } from '../../gateway/noticeLogo.ts'
 import { customerAccountSummaryV24 } from '../../sales/credit/accounts.ts'
 import { sellerFigures } from '../../sales/figures/sellers.ts'
 import { reportLanguage, reportSettings } from '../../services/mail/record.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import { type BusinessInsight, type PulseItem, pulseItem } from '../insights/insight.ts'
 import { buildBusinessInsightsV24 } from '../insights/rules.ts'
 import { debtFigures, payables, receivables } from '../period/debts.ts'
@@ -18,7 +19,7 @@ import { lossItems, slowProducts, stockAlerts, supplierPriceChanges } from './st
 
 export type ReportFigures = ReturnType<typeof reportFigures>
 
-export interface BusinessReportData extends ReportFigures {
+export interface BusinessReportData extends ReportFigures, ReturnType<typeof reportLists> {
   readonly pulse: PulseItem[]
   readonly insights: BusinessInsight[]
 }
@@ -27,9 +28,10 @@ export interface BusinessReportData extends ReportFigures {
 export function reportData(db: Db, kind: ReportKind, anchor?: string): BusinessReportData {
   const figures = reportFigures(db, kind, anchor)
   const insights = buildBusinessInsightsV24(figures)
-  return { ...figures, pulse: insights.map(pulseItem), insights }
+  return { ...figures, ...reportLists(db, figures), pulse: insights.map(pulseItem), insights }
 }
 
+/** All that the insights are found in. */
 export function reportFigures(db: Db, kind: ReportKind, anchor?: string) {
   const period = periodFor(kind, anchor)
   const before = { from: period.previousFrom, to: period.previousTo }
@@ -50,13 +52,20 @@ export function reportFigures(db: Db, kind: ReportKind, anchor?: string) {
     expenseTrends: expenseTrends(db, period, before),
     slowProducts: slowProducts(db),
     supplierPriceChanges: supplierPriceChanges(db, period),
-    recordedInflows: payments.reduce((sum, { amount }) => sum + amount, 0),
+    recordedInflows: sumOf(payments, ({ amount }) => amount),
     recordedOutflows: figures.operatingExpenses + debts.supplierPayments + paidAtOnce,
-    lossItems: lossItems(db, period),
-    employees: employees(db, period),
     payments,
     debtsEnabled,
     ...debts,
+  }
+}
+
+/** What only a whole report shows: the dashboard doesn't wait for it. */
+function reportLists(db: Db, { period, debtsEnabled }: ReportFigures) {
+  return {
+    lossItems: lossItems(db, period),
+    employees: employees(db, period),
+    ...debtLists(db, period, debtsEnabled),
     preparedMenu: preparedMenu(db, period),
   }
 }
@@ -86,14 +95,10 @@ function employees(db: Db, range: DayRange) {
     .map(({ fullName, sales, transactions }) => ({ name: fullName, sales, transactions }))
 }
 
-const MOST_DEBTS = 30
-
 function debtsOf(db: Db, range: DayRange, enabled: boolean) {
   const { customers, suppliers } = debtFigures(db, range, enabled)
   // Without an overdue sale no account can be the one to follow up, and none need be summed.
   const debtors = customers.overdue > 0 ? customerAccountSummaryV24(db).topDebtors : []
-  const sales = enabled ? receivables(db, range, { most: MOST_DEBTS, returned: false }) : []
-  const deliveries = enabled ? payables(db, range, { most: MOST_DEBTS }) : []
   return {
     creditSales: customers.opened,
     creditCollections: customers.payments,
@@ -104,6 +109,15 @@ function debtsOf(db: Db, range: DayRange, enabled: boolean) {
     supplierPayments: suppliers.payments,
     outstandingPayables: suppliers.outstanding,
     overduePayables: suppliers.overdue,
+  }
+}
+
+const MOST_DEBTS = 30
+
+function debtLists(db: Db, range: DayRange, enabled: boolean) {
+  const sales = enabled ? receivables(db, range, { most: MOST_DEBTS, returned: false }) : []
+  const deliveries = enabled ? payables(db, range, { most: MOST_DEBTS }) : []
+  return {
     receivables: sales.map((sale) => ({
       saleNumber: sale.saleNumber,
       customerName: sale.customerName || '—',
