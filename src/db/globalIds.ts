@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { hasTable } from './schema.ts'
-import { type Db, insert, type SqlValue, value } from './sql.ts'
+import { type Db, insert, run, type SqlValue, value } from './sql.ts'
 
 /**
  * A random version-4 UUID made inside SQLite, so that a row gets its global id in the statement that creates it,
@@ -86,6 +86,28 @@ export function mapTable(db: Db, table: string, type: string, idColumn = 'id'): 
 
 export function mapTables(db: Db): void {
   for (const [table, type, idColumn] of mappedTables) if (hasTable(db, table)) mapTable(db, table, type, idColumn)
+}
+
+/**
+ * Gives their global ids to the next rows of a table, which the caller adds at once. Drawn one by one, fifty thousand
+ * ids would each change another page of a long history's index, and the till would stand for seconds. These share
+ * their first eight digits, so they lie together; the other ninety random bits keep them apart.
+ */
+export function mapNextRows(db: Db, table: string, type: string, count: number): void {
+  run(
+    db,
+    `INSERT OR IGNORE INTO sync_entity_map (entity_type, local_id, global_id)
+     SELECT ?1, CAST(COALESCE((SELECT seq FROM sqlite_sequence WHERE name = ?2), 0) + key + 1 AS TEXT), value
+     FROM json_each(?3)`,
+    type,
+    table,
+    JSON.stringify(neighbouringIds(count)),
+  )
+}
+
+function neighbouringIds(count: number): string[] {
+  const head = randomUUID().slice(0, 8)
+  return Array.from({ length: count }, () => head + randomUUID().slice(8)).sort()
 }
 
 /** The condition under which a row of sync_entity_map belongs to a local one. The id is SQL text. */

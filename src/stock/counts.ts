@@ -1,5 +1,6 @@
 import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { sqlTime, utcDateIso } from '../db/clock.ts'
+import { mapNextRows } from '../db/globalIds.ts'
 import { all, type Db, get, insert, run, tx, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, optionalText, quantityForUnit, safeText } from '../gateway/input.ts'
@@ -65,11 +66,13 @@ function createStockCountSnapshot(
   const id = insert(db, 'stock_counts', { notes, started_by: userId, created_at: sqlTime() })
   const countNumber = `SC-${utcDateIso().replaceAll('-', '')}-${String(id).padStart(4, '0')}`
   update(db, 'stock_counts', id, { count_number: countNumber })
-  const { changes: products } = run(
+  const counted = "products WHERE item_type <> 'menu' AND (is_active = 1 OR stock_quantity < -0.0000005)"
+  const products = value<number>(db, `SELECT COUNT(*) FROM ${counted}`) ?? 0
+  mapNextRows(db, 'stock_count_items', 'stock_count_item', products)
+  run(
     db,
     `INSERT INTO stock_count_items (count_id, product_id, expected_qty, unit_cost)
-     SELECT ?, id, stock_quantity, cost_price FROM products
-     WHERE item_type <> 'menu' AND (is_active = 1 OR stock_quantity < -0.0000005) ORDER BY name`,
+     SELECT ?, id, stock_quantity, cost_price FROM ${counted} ORDER BY name`,
     id,
   )
   auditCount(db, userId, 'STOCK_COUNT_STARTED', { id, countNumber }, { products, notes, restartOf })

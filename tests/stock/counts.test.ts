@@ -99,3 +99,18 @@ test('a count whose stock has moved is not approved, but restarted or cancelled'
     { status: 'superseded', supersededByCountId: fresh.id, cancelledBy: 'Aline Uwase' },
   ])
 })
+
+test('every line of every count has a global id of its own, and no id is left without a line', async () => {
+  const shop = await stocked([{ name: 'Oil' }, { name: 'Sugar' }, { name: 'Salt' }])
+  const { id: countId } = await shop.asOwner('control', 'createStockCount')
+  await shop.asOwner('products', 'setActive', { productId: 2, isActive: false })
+  await shop.asOwner('control', 'restartStockCount', { countId, reason: 'Sugar is gone' })
+  const mapped = shop.sql("SELECT * FROM sync_entity_map WHERE entity_type = 'stock_count_item' ORDER BY local_id")
+  assert.deepEqual(
+    mapped.map(({ local_id }) => Number(local_id)),
+    shop.sql('SELECT id FROM stock_count_items ORDER BY id').map(({ id }) => id),
+  )
+  for (const { global_id } of mapped)
+    assert.match(global_id, /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/)
+  await shop.stop()
+})
