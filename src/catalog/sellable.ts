@@ -70,16 +70,15 @@ function listSellable({ db, session }: Request, input: Untrusted<Selection & { m
   const availabilityOf = menuSellAvailability(db)
   return attachProductUnitsV3(db, dishes.concat(goods)).map((item) => {
     const most = item.itemType === 'menu' ? availabilityOf(item).maxServings : item.stockQuantity
-    if (session.role === 'owner') return { ...item, maxSellQuantity: most, available: most > 0 }
-    return {
-      ...item,
+    if (session.role === 'owner') return Object.assign(item, { maxSellQuantity: most, available: most > 0 })
+    return Object.assign(item, {
       costPrice: null,
       lowStockThreshold: null,
       stockQuantity: salespersonShowStock ? item.stockQuantity : null,
       unitOptions: item.unitOptions.map(withoutPurchaseCost),
       maxSellQuantity: salespersonShowStock ? most : null,
       available: most > 0,
-    }
+    })
   })
 }
 

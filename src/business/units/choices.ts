@@ -32,16 +32,20 @@ interface Conversion {
   readonly price: number | null
 }
 
+/** For a whole catalogue it is quicker to read every conversion than to name each product. */
+const MOST_NAMED = 1000
+
 /** The unit choices of many products in one query, each with the product's own unit first. */
 function choicesOf(db: Db, products: readonly ProductWithUnit[]): ProductUnitChoice[][] {
+  const named = products.length > MOST_NAMED ? [] : [JSON.stringify(products.map((product) => product.id))]
   const conversions = Map.groupBy(
     all<Conversion>(
       db,
       `SELECT c.product_id AS productId, c.unit_id AS unitId, u.name, c.factor_to_base AS factor, c.selling_price AS price
        FROM product_unit_conversions c JOIN units u ON u.id = c.unit_id
-       WHERE c.product_id IN (SELECT value FROM json_each(?)) AND c.is_active = 1 AND u.is_active = 1
+       WHERE ${named.length > 0 ? 'c.product_id IN (SELECT value FROM json_each(?)) AND' : ''} c.is_active = 1 AND u.is_active = 1
        ORDER BY u.name COLLATE NOCASE`,
-      JSON.stringify(products.map((product) => product.id)),
+      ...named,
     ),
     (conversion) => conversion.productId,
   )
@@ -72,12 +76,13 @@ export function productUnitChoicesV3(db: Db, product: ProductWithUnit): ProductU
   return choicesOf(db, [product])[0] ?? []
 }
 
+/** To the rows themselves: a catalogue is too long to copy. */
 export function attachProductUnitsV3<Row extends ProductWithUnit>(
   db: Db,
   rows: readonly Row[],
 ): (Row & { readonly unitOptions: readonly ProductUnitChoice[] })[] {
   const choices = choicesOf(db, rows)
-  return rows.map((row, index) => ({ ...row, unitOptions: choices[index] ?? [] }))
+  return rows.map((row, index) => Object.assign(row, { unitOptions: choices[index] ?? [] }))
 }
 
 /** The unit that a request names; none means the product's own. */
