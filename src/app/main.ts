@@ -9,6 +9,7 @@ import { installPlatform } from '../platform/platform.ts'
 import { endPrinting } from '../platform/printing.ts'
 import { claimTaskbarButton } from '../platform/taskbar.ts'
 import { openWindow, takeProfile, withinPatience } from '../platform/window.ts'
+import { messageOf } from '../shared/messageOf.ts'
 import { resolveActiveWorkspacePath } from './workspaces.ts'
 
 /** Started by an installation's shortcut, and not from the source tree: the data then lies with the user's own. */
@@ -54,7 +55,7 @@ async function run(): Promise<void> {
 
 /** A run that fails says why and leaves nothing running. An installation has no console: there only the screen tells. */
 async function fail(error: unknown): Promise<never> {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = messageOf(error)
   console.error(`Orvanta has stopped: ${message}`)
   await Promise.all([closeEngines(), endPrinting()])
   if (hasDisplay()) await showMessage('Orvanta', message)

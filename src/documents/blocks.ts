@@ -1,5 +1,6 @@
 import { SaxesParser } from 'saxes'
 import { xmlCharacters } from '../shared/format/ooxml.ts'
+import { sumOf } from '../shared/sumOf.ts'
 
 export interface Cell {
   readonly text: string
@@ -126,8 +127,8 @@ export function unbrokenWidths(widths: readonly number[], rows: Rows, size: numb
     )
     return longest * size * SIGN + CELL_MARGINS - width
   })
-  const lacked = lacking.reduce((sum, lack) => sum + Math.max(0, lack), 0)
-  const spare = lacking.reduce((sum, lack) => sum + Math.max(0, -lack), 0)
+  const lacked = sumOf(lacking, (lack) => Math.max(0, lack))
+  const spare = sumOf(lacking, (lack) => Math.max(0, -lack))
   const moved = Math.min(lacked, spare)
   if (moved === 0) return [...widths]
   return lacking.map((lack, at) => (widths[at] as number) + Math.floor((lack * moved) / (lack > 0 ? lacked : spare)))

@@ -4,8 +4,10 @@ import { basename, join } from 'node:path'
 import { writeWhole } from '../db/files.ts'
 import { tx } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
+import { asText } from '../gateway/input.ts'
 import type { Request } from '../gateway/operation.ts'
 import { platform } from '../platform/platform.ts'
+import { type DocumentFormat, isDocumentFormat } from '../shared/format/documentFormat.ts'
 
 /** What the activity log can tell of a file. */
 export interface WrittenFile {
@@ -29,6 +31,15 @@ export interface FileExport {
   build(): Uint8Array | string | Promise<Uint8Array | string>
   /** Without it the activity log isn't told. */
   audit?(file: WrittenFile): ExportEntry
+}
+
+export type OfficeFormat = Exclude<DocumentFormat, 'pdf'>
+
+/** For papers whose PDF has an operation of its own. */
+export function readOfficeFormat(value: unknown, refusal: string): OfficeFormat {
+  const format = asText(value).toLowerCase()
+  if (!isDocumentFormat(format) || format === 'pdf') throw new Error(refusal)
+  return format
 }
 
 export type ExportResult = { readonly canceled: true } | { readonly canceled: false; readonly path: string }

@@ -1,4 +1,6 @@
 /** A quotation as a workbook and as a Word file. Both only write out what the quotation has frozen. */
+
+import { joined } from '../shared/format/joined.ts'
 import { formatMinor } from '../shared/format/numbers.ts'
 import type { CellValue } from '../shared/format/workbook.ts'
 import { type Company, contactLine } from './company.ts'
@@ -50,7 +52,6 @@ interface QuotationPapers {
 
 const kindMarks: Readonly<Record<string, string>> = { service: ' [Service]', non_catalog_good: ' [Non-catalog goods]' }
 
-const joined = (separator: string, ...texts: Maybe<string>[]) => texts.filter(Boolean).join(separator)
 const precisionOf = (money: Money) => Math.min(6, Math.max(0, money.original_precision))
 
 function amountValue(money: Maybe<Money>): number {

@@ -1,6 +1,7 @@
 /** The workbook of a printed page. Excel holds every part to the order of its schema: don't move an element. */
 import { escapeXml, OFFICE_TYPE, RELATIONSHIPS, relationshipsOf, SCHEMAS, xmlPart } from '../shared/format/ooxml.ts'
 import { cellXml, packWorkbook, SPREADSHEET, type WorkbookExtras } from '../shared/format/workbook.ts'
+import { sumOf } from '../shared/sumOf.ts'
 import type { Block, Cell } from './blocks.ts'
 import type { Logo } from './logo.ts'
 import { DRAWING, extentOf, pictureXml } from './picture.ts'
@@ -86,7 +87,7 @@ function heightOf({ cells, kind }: SheetRow, widths: readonly number[]): number 
   const heights = cells.map(({ value }, column) => {
     const capacity = cells.length === 1 ? 110 : 0.65 * (widths[column] ?? 20)
     const lines = String(value).split('\n')
-    return 6 + 15 * lines.reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / capacity)), 0)
+    return 6 + 15 * sumOf(lines, (line) => Math.max(1, Math.ceil(line.length / capacity)))
   })
   return Math.min(TALLEST_ROW, Math.max(20, ...heights))
 }

@@ -1,25 +1,18 @@
 /** Saving an order's papers, and a copy of the customer's own. Each is read again after the dialog: much may change meanwhile. */
 import { assertTenderCapabilityV24 } from '../business/tenderPolicy.ts'
 import { commercialFile, formatNames } from '../documents/commercial.ts'
-import { exportFile } from '../documents/export.ts'
+import { exportFile, type OfficeFormat, readOfficeFormat } from '../documents/export.ts'
 import { withOfficeLogo } from '../documents/logo.ts'
-import { asText } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
-import { type DocumentFormat, isDocumentFormat } from '../shared/format/documentFormat.ts'
+import type { DocumentFormat } from '../shared/format/documentFormat.ts'
 import { buildCustomerOrderCommercialDocumentV24, type PaperRequest } from './billing/documents.ts'
 import { readCustomerOrderOriginalV24 } from './capture/originals.ts'
 import type { OrderRequest } from './commands.ts'
 import { getCustomerOrderV24 } from './orders.ts'
 
-type OfficeFormat = Exclude<DocumentFormat, 'pdf'>
-
 const CHANGED = 'Business changed while exporting. Reopen the Customer PO.'
 
-export function readOfficeFormat(value: unknown): OfficeFormat {
-  const format = asText(value).toLowerCase()
-  if (!isDocumentFormat(format) || format === 'pdf') throw new Error('Unsupported Customer PO document format')
-  return format
-}
+export const readFormat = (value: unknown) => readOfficeFormat(value, 'Unsupported Customer PO document format')
 
 async function savePaper(request: Request, input: Untrusted<PaperRequest>, format: DocumentFormat) {
   const read = () => buildCustomerOrderCommercialDocumentV24(request.db, input)
@@ -48,7 +41,7 @@ async function savePaper(request: Request, input: Untrusted<PaperRequest>, forma
 export const exportPdf = (request: Request, input: Untrusted<PaperRequest>) => savePaper(request, input, 'pdf')
 
 export const exportDocument = (request: Request, input: Untrusted<PaperRequest & { format: OfficeFormat }>) =>
-  savePaper(request, input, readOfficeFormat(input.format))
+  savePaper(request, input, readFormat(input.format))
 
 export function exportOriginal(request: Request, input: Untrusted<OrderRequest & { attachmentId: number }>) {
   const { db } = request

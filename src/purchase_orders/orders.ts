@@ -1,5 +1,6 @@
 /** An order as everybody reads it: what was captured, seen through its latest amendment. */
 import type { ExchangeRateSource } from '../business/money/snapshots.ts'
+import { inScope, type Scope, scopeValues } from '../business/scope.ts'
 import { readIdentity } from '../db/identity.ts'
 import { all, type Db, type SqlValue, value } from '../db/sql.ts'
 import type { TaxPriceMode } from '../shared/tax/policy.ts'
@@ -94,12 +95,6 @@ interface CustomerOrderAmendment {
   readonly changes: Arrangements & { readonly quantities: Readonly<Record<string, number>> }
 }
 
-export interface Scope {
-  readonly businessId: string
-  readonly branchId: string
-  readonly dataEpoch: number
-}
-
 interface CustomerOrderHead extends Scope, Arrangements {
   readonly id: number
   readonly entityId: string
@@ -134,21 +129,12 @@ export interface CustomerOrder extends CustomerOrderSummary {
   readonly lines: readonly CustomerOrderLine[]
 }
 
-/** Orders of another business, branch or data epoch stay in the table, unseen. */
 export function currentScope(db: Db): Scope {
   const identity = readIdentity(db)
   if (!identity?.businessId || !identity.branchId || !isId(identity.dataEpoch))
     throw new Error('Business identity is not ready')
   return identity
 }
-
-export const inScope = 'business_id = ? AND branch_id = ? AND data_epoch = ?'
-export const scopeValues = ({ businessId, branchId, dataEpoch }: Scope): SqlValue[] => [businessId, branchId, dataEpoch]
-export const scopeColumns = ({ businessId, branchId, dataEpoch }: Scope) => ({
-  business_id: businessId,
-  branch_id: branchId,
-  data_epoch: dataEpoch,
-})
 
 /** A row as it is read, before these members are. */
 export type Stored<Row, Json extends keyof Row> = Omit<Row, Json> & { readonly [Key in Json]: string }

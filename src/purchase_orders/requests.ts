@@ -19,7 +19,7 @@ import { type CustomerOrderCaptureRequest, createCustomerOrderV24 } from './capt
 import { type CustomerOrderOriginal, listCustomerOrderOriginalsV24 } from './capture/originals.ts'
 import { customerOrderSources } from './capture/sources.ts'
 import type { AtOrder, OrderRequest } from './commands.ts'
-import { exportDocument, exportOriginal, exportPdf, readOfficeFormat } from './exports.ts'
+import { exportDocument, exportOriginal, exportPdf, readFormat } from './exports.ts'
 import { dispatchCustomerOrderWarehouseV24, recordCustomerOrderAcceptanceV24 } from './fulfilment/deliveries.ts'
 import { readCustomerOrderLinksV24 } from './fulfilment/links.ts'
 import { eligibleCustomerOrderSalesV24, linkPostedSale } from './fulfilment/postedSales.ts'
@@ -209,6 +209,6 @@ export const customerOrders = {
   refundInvoice: change(correcting, refundCustomerOrderInvoiceV24),
 
   exportPdf: operation(billing.access, exportPdf),
-  exportDocument: operation({ ...billing.access, first: ({ format }) => readOfficeFormat(format) }, exportDocument),
+  exportDocument: operation({ ...billing.access, first: ({ format }) => readFormat(format) }, exportDocument),
   exportOriginal: operation(viewing.access, exportOriginal),
 }

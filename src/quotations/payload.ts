@@ -14,7 +14,7 @@ import { localDateIso, normalizeUtcTimestamp, now } from '../db/clock.ts'
 import { ensureEntityGlobalIdV24 } from '../db/globalIds.ts'
 import { isDateText } from '../db/localDay.ts'
 import { type Db, get } from '../db/sql.ts'
-import { asNumber, asText, idOf, optionalText, reqText, requiredAmount } from '../gateway/input.ts'
+import { asNumber, asText, idOf, optionalText, plausibleAmount, reqText, requiredAmount } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import type { CustomerCurrencyRequest } from '../sales/currency.ts'
 import type { Customer } from '../sales/customers.ts'
@@ -25,6 +25,7 @@ import { lineTotal } from '../shared/lineTotal.ts'
 import { FX_RATE_SCALE_V24, normalizeCurrencyCodeV24 } from '../shared/money.ts'
 import { QUOTATION_LINE_KINDS, type QuotationLineKind } from '../shared/quotations.ts'
 import type { UserRole } from '../shared/roles.ts'
+import { sumOf } from '../shared/sumOf.ts'
 import { taxPartsV24 } from '../shared/tax/flat.ts'
 import type { TaxParts } from '../shared/tax/policy.ts'
 import type { QuotationAmounts, QuotationLine, QuotationMoneySnapshot, QuotationPayload } from './content.ts'
@@ -143,7 +144,7 @@ function amounts(money: Money, { net, tax, gross }: TaxParts): QuotationAmounts 
 
 /** Summed in the base currency, so a converted total may differ from the sum of the converted lines. */
 function totalsOf(lines: readonly QuotationLine[]): TaxParts {
-  const sum = (part: keyof QuotationAmounts) => lines.reduce((total, line) => total + line[part].base_amount_minor, 0)
+  const sum = (part: keyof QuotationAmounts) => sumOf(lines, (line) => line[part].base_amount_minor)
   return { net: sum('net_money_snapshot'), tax: sum('tax_money_snapshot'), gross: sum('gross_money_snapshot') }
 }
 
@@ -193,6 +194,7 @@ function buildLine(db: Db, terms: LineTerms, line: Untrusted<QuotationLineInput>
   if (product) checkPrice(terms.pricePolicy, product, price)
   const amount = lineTotal(price, quantity)
   if (!Number.isSafeInteger(amount)) throw new Error(`${name}: quotation amount is too large`)
+  plausibleAmount(quantity)
   const taxed = terms.taxes.taxLine(name, product?.id, amount)
   const standard = product?.sellingPrice ?? price
   return {

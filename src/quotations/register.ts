@@ -4,6 +4,7 @@ import { isGiven } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import { type Page, type PageInput, readPage } from '../shared/paging.ts'
 import type { QuotationStatus } from '../shared/quotations.ts'
+import { sumOf } from '../shared/sumOf.ts'
 import { originalsOf, type QuotationView } from './originals.ts'
 import { headColumns, type QuotationHead, quotationsById, type Stored } from './store.ts'
 
@@ -40,7 +41,7 @@ export function listQuotationsV24(
   )
   return {
     rows: listed(db, pageSize, offset),
-    total: statuses.reduce((total, { count }) => total + count, 0),
+    total: sumOf(statuses, ({ count }) => count),
     page,
     pageSize,
     counts: Object.fromEntries(statuses.map(({ status, count }) => [status, count])),

@@ -3,6 +3,7 @@ import { dayOrToday } from '../db/localDay.ts'
 import type { Db } from '../db/sql.ts'
 import { asNumber, asText, oneOf, optionalText, wholeAmount } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
+import { sumOf } from '../shared/sumOf.ts'
 
 interface PaymentShare {
   readonly method: PaymentMethodCode
@@ -116,7 +117,7 @@ export function settle(
   const { credit } = terms
   const used = new Set<string>()
   const payments = sharesOf(input, total, credit).map((share) => resolveShare(db, share, used))
-  const paid = payments.reduce((sum, { amount }) => sum + amount, 0)
+  const paid = sumOf(payments, ({ amount }) => amount)
   if (paid > total) throw new Error(`Total paid now cannot exceed the sale total of ${total} ${terms.currency}`)
   if (!credit && paid !== total)
     throw new Error('Payment allocations must equal the sale total. Enable customer credit for a balance due.')

@@ -1,3 +1,5 @@
+import { sumOf } from './sumOf.ts'
+
 /** What becomes of the leftovers of a day. Only those carried forward can be sold on the next. */
 export type PreparedMenuDisposition = 'expires_today' | 'carry_forward' | 'manual'
 
@@ -28,8 +30,7 @@ export function countVariance(line: CountedServings): number {
 
 /** A surplus of one item doesn't explain the shortfall of another: both add to the variance. */
 export function closingTotals(lines: readonly CountedServings[]) {
-  const sum = (figure: (line: CountedServings) => number) =>
-    roundServings(lines.reduce((total, line) => total + figure(line), 0))
+  const sum = (figure: (line: CountedServings) => number) => roundServings(sumOf(lines, figure))
   return {
     carriedIn: sum((line) => line.carriedInQuantity),
     prepared: sum((line) => line.preparedQuantity),

@@ -4,10 +4,10 @@ import { withoutCapture } from '../journal/capture.ts'
 import type { SyncEventEnvelope } from '../journal/events.ts'
 import { MUTABLE_CONFLICT_TYPES } from '../journal/masterVersions.ts'
 import type { OutboxRow } from '../journal/outbox.ts'
+import { messageOf } from '../shared/messageOf.ts'
 import { applyEvent } from './inbound/dispatcher.ts'
 import { closeQuarantine, openQuarantine, quarantine, setAside } from './quarantine.ts'
 import { type SyncErrorCode, setState, syncState } from './state.ts'
-import { messageOf } from './transport.ts'
 
 /** An event at its place in the server's journal. */
 export interface Entry {

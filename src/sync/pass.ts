@@ -3,6 +3,7 @@ import { getDb } from '../db/connection.ts'
 import { holdDatabase } from '../db/hold.ts'
 import { type Db, tx } from '../db/sql.ts'
 import { isJobRunning, type Job, runJob } from '../gateway/scheduler.ts'
+import { messageOf } from '../shared/messageOf.ts'
 import { recoverUnitConstraintBlockV24 } from './inbox.ts'
 import { queuePublications } from './publications.ts'
 import { pullRemote } from './pull.ts'
@@ -13,7 +14,7 @@ import { isPausedForRecovery } from './recoveryPause.ts'
 import { seedIfNeeded } from './seeding.ts'
 import { refreshCloudSharingV24, sharingPendingCountsV24 } from './sharing.ts'
 import { isSyncStopped, type SyncErrorCode, setState, syncState } from './state.ts'
-import { deviceCall, type Link, messageOf, openLink, PassEnded } from './transport.ts'
+import { deviceCall, type Link, openLink, PassEnded } from './transport.ts'
 
 /** What a higher floor adds to every pass. The steps of one stage run in the order of their list. */
 export type PassStep =

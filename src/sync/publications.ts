@@ -12,9 +12,10 @@ import {
   poPublicationAllowedV11,
   queueCustomerOrderProjectionsV11,
 } from '../purchase_orders/peers/publication.ts'
+import { messageOf } from '../shared/messageOf.ts'
 import { recallLostRevisions } from './lostRevisions.ts'
 import { closeQuarantine, openQuarantine, quarantine } from './quarantine.ts'
-import { inTurns, type Link, messageOf, PassEnded, send } from './transport.ts'
+import { inTurns, type Link, PassEnded, send } from './transport.ts'
 
 /** Records that the pass itself turns into events, once the server says that every device of the branch takes them. */
 interface Publication {

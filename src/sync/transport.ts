@@ -5,6 +5,7 @@ import { asText, jsonRecord } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import { DOMAIN_CONTRACT_REVISION } from '../journal/events.ts'
 import { request as httpRequest } from '../platform/https.ts'
+import { messageOf } from '../shared/messageOf.ts'
 import { saysUnreachable } from '../shared/unreachable.ts'
 import { credential, server } from './credential.ts'
 import { normalizeSyncServerUrl } from './serverUrl.ts'
@@ -155,5 +156,3 @@ export async function deviceCall(link: Link, path: string, call: DeviceCall = {}
   })
   throw new PassEnded('UPGRADE_REQUIRED')
 }
-
-export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -6,11 +6,10 @@ import {
   clearSupplierPreferredCurrencyV24,
   configureBusinessCurrenciesV24,
   setSupplierPreferredCurrencyV24,
-  supplierPreferredCurrencyV24,
 } from '../../src/business/money/currencies.ts'
 import { migrateTradingMoneyV24 } from '../../src/business/money/tables.ts'
 import { openDatabase } from '../../src/db/open.ts'
-import { run } from '../../src/db/sql.ts'
+import { run, value } from '../../src/db/sql.ts'
 import { openShop, refuses } from '../support/business.ts'
 
 test('the currency of an older database becomes its base', () => {
@@ -66,12 +65,13 @@ test('the chosen currencies keep their order, and the base is always among them'
   assert.deepEqual(codes('isEnabled'), ['USD'])
 
   const { id } = run(db, "INSERT INTO suppliers (name) VALUES ('Far East')")
+  const preferred = () => value(db, 'SELECT currency_code FROM supplier_currency_preferences WHERE supplier_id = ?', id)
   assert.throws(() => setSupplierPreferredCurrencyV24(db, id, 'CNY', null), { message: 'Currency CNY is not enabled' })
   assert.throws(() => setSupplierPreferredCurrencyV24(db, 99, 'USD', null), { message: 'Supplier not found' })
   assert.equal(setSupplierPreferredCurrencyV24(db, id, 'usd', null), 'USD')
-  assert.equal(supplierPreferredCurrencyV24(db, id), 'USD')
+  assert.equal(preferred(), 'USD')
   clearSupplierPreferredCurrencyV24(db, id)
-  assert.equal(supplierPreferredCurrencyV24(db, id), undefined)
+  assert.equal(preferred(), undefined)
   db.close()
 })
 

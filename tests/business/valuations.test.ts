@@ -8,7 +8,7 @@ import {
 } from '../../src/business/money/purchases.ts'
 import {
   baseAnchoredOriginalAmountV24,
-  recordBaseAnchoredMoneySnapshotV24,
+  baseAnchoredSnapshots,
   recordMoneySnapshotV24,
 } from '../../src/business/money/snapshots.ts'
 import { prepareSupplierPaymentV24 } from '../../src/business/money/supplierPayments.ts'
@@ -74,24 +74,19 @@ test('a snapshot freezes an amount in both currencies', () => {
 test('an amount of the own books is frozen as the customer saw it', () => {
   const owner = { ownerType: 'sale', ownerId: 1 }
   const dollars = { originalCurrency: 'USD', exchangeRate: '1300.5' }
-  const sale = recordBaseAnchoredMoneySnapshotV24(db, { ...owner, ...dollars, baseAmountMinor: 16_048 })
+  const sale = baseAnchoredSnapshots(db, dollars)(owner, 16_048)
   assert.deepEqual(
     [sale.originalAmountMinor, sale.rateSource, Number.isNaN(Date.parse(sale.rateEffectiveAt))],
     [1234, 'MANUAL', false],
   )
-  const own = recordBaseAnchoredMoneySnapshotV24(db, {
-    ownerType: 'sale',
-    ownerId: 2,
-    exchangeRate: 'x',
-    baseAmountMinor: 5000,
-  })
+  const own = baseAnchoredSnapshots(db, { exchangeRate: 'x' })({ ...owner, ownerId: 2 }, 5000)
   assert.deepEqual([own.originalCurrency, own.originalAmountMinor, own.exchangeRateScaled], ['RWF', 5000, 1_000_000])
 
   // Only a preview may use a currency that the business does not sell in.
   assert.equal(baseAnchoredOriginalAmountV24(db, { ...dollars, baseAmountMinor: 1 }).originalAmountMinor, 0)
   configureBusinessCurrenciesV24(db, { baseCurrency: 'RWF' })
   assert.equal(baseAnchoredOriginalAmountV24(db, { ...dollars, baseAmountMinor: 16_048 }).originalAmountMinor, 1234)
-  assert.throws(() => recordBaseAnchoredMoneySnapshotV24(db, { ...owner, ...dollars, baseAmountMinor: 1 }), {
+  assert.throws(() => baseAnchoredSnapshots(db, dollars)(owner, 1), {
     message: 'Currency USD is not enabled',
   })
   assert.throws(() => baseAnchoredOriginalAmountV24(db, { originalCurrency: 'EUR', baseAmountMinor: 1 }), {

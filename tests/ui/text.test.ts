@@ -11,7 +11,7 @@ test('no text is lost: neither forgotten in the index nor hidden by a namesake',
   const tables = await Promise.all(files.map((file) => import(new URL(file, folder).href)))
   const written = tables.flatMap((table) => Object.values<object>(table).flatMap(Object.keys))
   assert.deepEqual(written.sort(), Object.keys(translations.en).sort())
-  // Screens yet to come wait for many of them, and nothing else would miss those.
+  // Some are found by a stored code, so that the compiler would not miss them.
   assert.ok(written.length >= 851)
 })
 

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/messageOf.ts'
 import { ProtectedStorageError } from './storage.ts'
 
 /** The first cause whose words occur in a failure names it. */
@@ -51,7 +52,7 @@ type StaffJoinInstallIssue = keyof typeof causes | 'WINDOWS_PROTECTION_UNAVAILAB
 /** All that somebody who is not signed in learns of a failed install. */
 export function classifyStaffJoinInstallIssueV24(failure: unknown): StaffJoinInstallIssue {
   if (failure instanceof ProtectedStorageError) return 'WINDOWS_PROTECTION_UNAVAILABLE'
-  const text = (failure instanceof Error ? failure.message : String(failure)).toLowerCase()
+  const text = messageOf(failure).toLowerCase()
   const found = Object.entries(causes).find(([, words]) => words.some((word) => text.includes(word.toLowerCase())))
   return (found?.[0] as StaffJoinInstallIssue | undefined) ?? 'REVIEW_REQUIRED'
 }

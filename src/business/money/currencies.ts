@@ -163,10 +163,6 @@ function configureCurrencies(
 }
 
 /** The currency that the delivery screen offers first for a supplier. */
-export function supplierPreferredCurrencyV24(db: Db, supplierId: number): string | undefined {
-  return value<string>(db, 'SELECT currency_code FROM supplier_currency_preferences WHERE supplier_id = ?', supplierId)
-}
-
 export function setSupplierPreferredCurrencyV24(
   db: Db,
   supplierId: number,

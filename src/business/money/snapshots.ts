@@ -91,15 +91,10 @@ interface RateTerms {
   readonly rateSource?: unknown
 }
 
-/** Freezes an amount of the business's own books as the customer saw it in another currency. */
-export function recordBaseAnchoredMoneySnapshotV24(
-  db: Db,
-  input: SnapshotOwner & BaseAnchoredInput & RateTerms,
-): MoneySnapshot {
-  return baseAnchoredSnapshots(db, input)(input, input.baseAmountMinor)
-}
-
-/** The same for the many amounts of one sale, whose currencies and rate are looked up once. */
+/**
+ * Freezes amounts of the business's own books as the customer saw them in another currency. A sale has many: their
+ * currencies and rate are looked up once.
+ */
 export function baseAnchoredSnapshots(
   db: Db,
   terms: Omit<BaseAnchoredInput, 'baseAmountMinor'> & RateTerms,

@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import { isMinorAmount } from '../../shared/money.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import {
   type AssignedTaxPolicy,
   FULL_RATE_BPS,
@@ -68,14 +69,14 @@ function addTax(net: number, components: readonly TaxComponentRef[]): TaxLineRes
 
 /** The tax is what the net leaves over; it goes to the components by their rates, the last units by largest remainder. */
 function takeTaxOut(gross: number, components: readonly TaxComponentRef[]): TaxLineResult {
-  const rates = components.reduce((sum, { rateBps }) => sum + rateBps, 0)
+  const rates = sumOf(components, ({ rateBps }) => rateBps)
   const net = shareHalfUp(gross, FULL_RATE_BPS, FULL_RATE_BPS + rates)
   const tax = gross - net
   const shares = components.map((component) => {
     const share = BigInt(tax) * BigInt(component.rateBps)
     return { component, tax: Number(share / BigInt(rates)), remainder: Number(share % BigInt(rates)) }
   })
-  let left = tax - shares.reduce((sum, share) => sum + share.tax, 0)
+  let left = tax - sumOf(shares, (share) => share.tax)
   const byRemainder = [...shares].sort((a, b) => b.remainder - a.remainder)
   for (const share of byRemainder) {
     if (left === 0) break

@@ -1,5 +1,6 @@
 import { roundBaseQuantityV3 } from '../../business/units/quantities.ts'
 import { all, type Db } from '../../db/sql.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import type { StockedProduct } from '../../stock/ledger.ts'
 
 /** A product of a recipe, with what one serving takes of it in the unit of its stock. */
@@ -29,7 +30,7 @@ export function allRecipes(db: Db): ReadonlyMap<number, Recipe> {
 
 /** What one serving costs, halves upwards. */
 export function recipeCost(recipe: Recipe): number {
-  const cost = recipe.reduce((sum, { perServing, costPrice }) => sum + perServing * costPrice, 0)
+  const cost = sumOf(recipe, ({ perServing, costPrice }) => perServing * costPrice)
   // To six decimals first, because 0.145 × 100 is 14.499999999999998.
   return Math.max(0, Math.round(roundBaseQuantityV3(cost)))
 }

@@ -9,7 +9,8 @@ import { audit } from '../../gateway/audit.ts'
 import { hasControlCharacter } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { identity } from '../../journal/outbox.ts'
-import { type Link, messageOf, PassEnded, send } from '../../sync/transport.ts'
+import { messageOf } from '../../shared/messageOf.ts'
+import { type Link, PassEnded, send } from '../../sync/transport.ts'
 
 interface CloudName {
   readonly name: string

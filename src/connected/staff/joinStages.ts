@@ -1,4 +1,4 @@
-import { messageOf } from '../../sync/transport.ts'
+import { messageOf } from '../../shared/messageOf.ts'
 
 type StaffJoinStage =
   | 'AUTH'

@@ -1,20 +1,11 @@
-import { type InstallationIdentity, readIdentity } from '../../db/identity.ts'
+import { inScope, type Scope, scopeValues } from '../../business/scope.ts'
+import { readIdentity } from '../../db/identity.ts'
 import { all, type Db } from '../../db/sql.ts'
 
 /* What is spent, returned and unsettled of an advance follows from its facts at every read. It is never stored. */
 
 export type TransferMethod = 'bank' | 'momo' | 'outside_cash' | 'till'
 export const transferMethods: ReadonlySet<unknown> = new Set<TransferMethod>(['bank', 'momo', 'outside_cash', 'till'])
-
-/** Advances of another business, branch or data epoch stay in the tables, unseen. */
-export type Scope = Omit<InstallationIdentity, 'deviceId'>
-
-export const inScope = 'business_id = ? AND branch_id = ? AND data_epoch = ?'
-export const scopeValues = ({ businessId, branchId, dataEpoch }: Scope) => [businessId, branchId, dataEpoch] as const
-
-export function isSameScope(one: Scope, other: Scope): boolean {
-  return one.businessId === other.businessId && one.branchId === other.branchId && one.dataEpoch === other.dataEpoch
-}
 
 export function localScope(db: Db): Scope {
   const identity = readIdentity(db)

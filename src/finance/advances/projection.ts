@@ -1,3 +1,4 @@
+import { inScope, isSameScope, type Scope, scopeValues } from '../../business/scope.ts'
 import { ensureEntityGlobalIdV24, localId, mapId } from '../../db/globalIds.ts'
 import type { InstallationIdentity } from '../../db/identity.ts'
 import { all, type Db, get, run, tx } from '../../db/sql.ts'
@@ -7,16 +8,7 @@ import { nextRevision, type SentRevision } from '../../journal/copies.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { insertOutbox } from '../../journal/outbox.ts'
 import { ledgerCurrency } from '../ledger.ts'
-import {
-  type AdvanceEvent,
-  advancesOf,
-  inScope,
-  isSameScope,
-  localScope,
-  type PurchasingAdvanceRow,
-  type Scope,
-  scopeValues,
-} from './balances.ts'
+import { type AdvanceEvent, advancesOf, localScope, type PurchasingAdvanceRow } from './balances.ts'
 import { type ProjectedEvidence, type ProjectionBody, validatePurchasingAdvanceProjectionV12 } from './document.ts'
 import { evidenceKinds } from './evidence.ts'
 import { heldRevision } from './received.ts'

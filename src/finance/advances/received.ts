@@ -1,10 +1,11 @@
 import { activeRoleOf } from '../../auth/activeRole.ts'
+import { inScope, isSameScope, type Scope, scopeValues } from '../../business/scope.ts'
 import { readIdentity } from '../../db/identity.ts'
 import { all, type Db, get, run } from '../../db/sql.ts'
 import { passes, type SentRevision } from '../../journal/copies.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
-import { balancesOf, inScope, isSameScope, localScope, type Scope, scopeValues } from './balances.ts'
+import { balancesOf, localScope } from './balances.ts'
 import {
   assertAdvanceTransitionV12,
   type ProjectionBody,

@@ -3,6 +3,7 @@ import { hash } from 'node:crypto'
 import { answerParent } from '../../platform/child.ts'
 import { extensionOf, type OriginalSource } from '../../shared/intake/files.ts'
 import type { ExtractedTable, ExtractionResult } from '../../shared/intake/parse.ts'
+import { messageOf } from '../../shared/messageOf.ts'
 import { TableCollector } from '../tables.ts'
 import { readImage } from './images.ts'
 import { readLegacyWord, readLegacyWorkbook } from './legacy.ts'
@@ -49,7 +50,7 @@ answerParent(async ({ source, languagePath }: ExtractionWorkerRequest): Promise<
   try {
     return { result: await extract(source, found, ocr) }
   } catch (error) {
-    return { error: error instanceof Error ? error.message : String(error) }
+    return { error: messageOf(error) }
   } finally {
     await ocr.stop()
   }

@@ -1,4 +1,6 @@
 /** What an invoice owes is never stored: it follows from the invoice, its payments, its credit notes and its refunds. */
+
+import { inScope, scopeValues } from '../../business/scope.ts'
 import { all, type Db } from '../../db/sql.ts'
 import { isMinorAmount } from '../../shared/money.ts'
 import { sumOf } from '../../shared/sumOf.ts'
@@ -10,9 +12,7 @@ import {
   type CustomerSnapshot,
   childrenOf,
   currentScope,
-  inScope,
   type Stored,
-  scopeValues,
 } from '../orders.ts'
 
 /** The billing's own list: it has the bank, and doesn't ask which methods the till takes. */

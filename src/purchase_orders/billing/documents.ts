@@ -6,6 +6,7 @@ import { companyOf } from '../../documents/company.ts'
 import { safeFileName } from '../../documents/export.ts'
 import { type Column, type Content, documentPage, footer, labelled, markup, table } from '../../documents/page.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
+import { dotted } from '../../shared/format/joined.ts'
 import { isMinorAmount, minorToDecimalStringV24 } from '../../shared/money.ts'
 import type { OrderRequest } from '../commands.ts'
 import { isAmong, isId } from '../input.ts'
@@ -58,13 +59,11 @@ function money(minor: number, code: string, precision: number): string {
 const amountsIn = (invoice: CustomerOrderInvoice) => (minor: number) =>
   money(minor, invoice.currencyCode, invoice.currencyPrecision)
 
-const joined = (...parts: readonly (string | null)[]) => parts.filter(Boolean).join(' · ')
-
 const columns = (say: Say, ...all: readonly (readonly [Text, Column[1]?])[]): Column[] =>
   all.map(([title, kind]) => [say(title), kind])
 
 function addressee(say: Say, order: CustomerOrder, { name, address, phone, email }: CustomerSnapshot): Content {
-  const lines = [address, joined(phone, email)].map((line) => line && markup`<br>${line}`)
+  const lines = [address, dotted(phone, email)].map((line) => line && markup`<br>${line}`)
   return [
     markup`<p class="party"><b>${name || order.customerName}</b>${lines}</p>`,
     labelled('grid', [
@@ -109,7 +108,7 @@ function invoiceBody(say: Say, invoice: CustomerOrderInvoice): Content {
       ],
     ]),
     labelled('grid', [
-      [[say('taxTerms'), joined(terms.taxName || '—', terms.taxPriceMode || '—')]],
+      [[say('taxTerms'), dotted(terms.taxName || '—', terms.taxPriceMode || '—')]],
       [[say('baseTotal'), money(invoice.grossBase, invoice.baseCurrency, invoice.basePrecision)]],
     ]),
   ]
@@ -134,13 +133,13 @@ function corrections(say: Say, invoice: CustomerOrderInvoice): Content {
     `${say('refundDue')}: ${amount(invoice.refundDueMinor)}`,
   ]
   const entries = [
-    ...invoice.credits.map(({ creditDate, reason, grossMinor }) => joined(creditDate, reason, amount(grossMinor))),
+    ...invoice.credits.map(({ creditDate, reason, grossMinor }) => dotted(creditDate, reason, amount(grossMinor))),
     ...invoice.refunds.map(({ paymentDate, reference, amountMinor }) =>
-      joined(say('refund'), paymentDate, reference, amount(amountMinor)),
+      dotted(say('refund'), paymentDate, reference, amount(amountMinor)),
     ),
   ]
   const lines = entries.map((entry) => markup`<p>${entry}</p>`)
-  return markup`<section class="entries"><p>${joined(invoice.invoiceNumber, ...sums)}</p>${lines}</section>`
+  return markup`<section class="entries"><p>${dotted(invoice.invoiceNumber, ...sums)}</p>${lines}</section>`
 }
 
 function payments(say: Say, invoices: readonly CustomerOrderInvoice[]): Content {

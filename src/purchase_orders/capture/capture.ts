@@ -1,6 +1,7 @@
 /** The one way in which an order comes into being. It fixes the terms for good, and moves neither stock nor money. */
 import { randomUUID } from 'node:crypto'
 import { baseCurrency } from '../../business/money/currencies.ts'
+import { inScope, scopeColumns, scopeValues } from '../../business/scope.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { ensureEntityGlobalIdV24 } from '../../db/globalIds.ts'
 import { type Db, get, insert } from '../../db/sql.ts'
@@ -17,10 +18,7 @@ import {
   type CustomerSnapshot,
   currentScope,
   getCustomerOrderV24,
-  inScope,
   originKinds,
-  scopeColumns,
-  scopeValues,
 } from '../orders.ts'
 import { type LineDraft, optionalOrderText, type PricedLine, priceLines } from './lines.ts'
 import { saveCustomerOrderOriginalV24 } from './originals.ts'

@@ -1,6 +1,7 @@
 /** Where an order comes from decides its terms: entered by hand, or frozen by an accepted quotation or a won tender. */
 import { type CurrencyUnit, enabledCurrency } from '../../business/money/currencies.ts'
 import { type ExchangeRateSource, isRateTime, rateSources } from '../../business/money/snapshots.ts'
+import { inScope, scopeValues } from '../../business/scope.ts'
 import { resolveCommercialTaxProfileV24 } from '../../business/tax/taxProfiles.ts'
 import { now } from '../../db/clock.ts'
 import { ensureEntityGlobalIdV24, localId } from '../../db/globalIds.ts'
@@ -21,8 +22,6 @@ import {
   type CustomerOrderTerms,
   type CustomerSnapshot,
   currentScope,
-  inScope,
-  scopeValues,
 } from '../orders.ts'
 
 export interface OriginChoice {

@@ -1,8 +1,10 @@
 /** The received orders as the page reads them. Whoever may see orders sees their prices; what is owed needs the financial right. */
+
+import { inScope, scopeValues } from '../../business/scope.ts'
 import { hasTenderCapability } from '../../business/tenderPolicy.ts'
 import { all, type Db, type SqlValue } from '../../db/sql.ts'
 import type { UserRole } from '../../shared/roles.ts'
-import { currentScope, inScope, scopeValues } from '../orders.ts'
+import { currentScope } from '../orders.ts'
 import type { CustomerOrderProjection } from './projection.ts'
 
 /** What the id of a copy begins with. */

@@ -2,6 +2,8 @@
  * An order as other devices get it: one record to read, from which they post nothing. It is hashed as it is written, so
  * the order of the members is a format, and an empty one is null and never left out.
  */
+
+import { scopeColumns } from '../../business/scope.ts'
 import { ensureEntityGlobalIdV24 } from '../../db/globalIds.ts'
 import type { Db } from '../../db/sql.ts'
 import { isMinorAmount } from '../../shared/money.ts'
@@ -17,7 +19,7 @@ import {
   type TenderInvoiceRow,
 } from '../fulfilment/progress.ts'
 import { type CustomerOrderReturn, returnsOf } from '../fulfilment/returns.ts'
-import { type CustomerOrder, scopeColumns } from '../orders.ts'
+import type { CustomerOrder } from '../orders.ts'
 import { assignmentsOf, type SourcingAssignment } from '../sourcing/assignments.ts'
 
 /** How other devices call things. */

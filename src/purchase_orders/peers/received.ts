@@ -1,4 +1,6 @@
 /** The orders of the branch's other devices are copies to read. They never become facts of this one. */
+
+import { type Scope, scopeColumns } from '../../business/scope.ts'
 import { isUuid, readIdentity } from '../../db/identity.ts'
 import { all, type Db, get, insert, run, value } from '../../db/sql.ts'
 import { recordOf } from '../../gateway/input.ts'
@@ -7,7 +9,6 @@ import { passes, type SentRevision } from '../../journal/copies.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
 import { isId } from '../input.ts'
-import { type Scope, scopeColumns } from '../orders.ts'
 import {
   assembleCustomerOrderSnapshotV11,
   type CustomerOrderChunk,

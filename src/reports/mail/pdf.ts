@@ -2,6 +2,7 @@
 import { type Column, type Content, type Markup, markup, type Pair, pairs, table } from '../../documents/page.ts'
 import { pageStyle } from '../../documents/pageStyle.ts'
 import { CREDIT_LINE, companyInitials, mailHeaderPalette } from '../../services/mail/frame.ts'
+import { dotted } from '../../shared/format/joined.ts'
 import { oneDecimal, percent, quantity } from '../format.ts'
 import { percentChange } from '../periods.ts'
 import { expenseLabel, paymentLabel, type TextKey } from './texts.ts'
@@ -53,7 +54,7 @@ function letterhead({ data, title, subtitle }: ReportView): Markup {
   const mark = data.logoDataUrl
     ? markup`<img src="${data.logoDataUrl}" alt="">`
     : markup`<div class="monogram">${companyInitials(data.shopName.trim())}</div>`
-  const contacts = [data.contactPhone, data.contactEmail, data.address].filter(Boolean).join(' · ')
+  const contacts = dotted(data.contactPhone, data.contactEmail, data.address)
   const lines = [markup`<p><b>${title}</b> · ${subtitle}</p>`, contacts && markup`<p>${contacts}</p>`]
   return markup`<header>${mark}<div class="company"><h1>${data.shopName}</h1>${lines}</div></header>`
 }

@@ -7,6 +7,7 @@ import { companyOf } from '../../documents/company.ts'
 import { documentPage, footer, labelled, table } from '../../documents/page.ts'
 import { idOf } from '../../gateway/input.ts'
 import { formatMoney } from '../../shared/format/numbers.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 
 interface StoredCollection {
   readonly id: number
@@ -37,7 +38,7 @@ export function storedCollection(db: Db, batchId: unknown): StoredCollection {
      JOIN sales s ON s.id = a.sale_id WHERE a.collection_id = ? ORDER BY a.sale_id`,
     id,
   )
-  if (lines.reduce((sum, { amount }) => sum + amount, 0) !== collection.amount)
+  if (sumOf(lines, ({ amount }) => amount) !== collection.amount)
     throw new Error('Collection receipt allocations do not reconcile')
   return { ...collection, lines }
 }

@@ -7,6 +7,7 @@ import { type Column, documentPage, footer, labelled, markup, pairs, table } fro
 import { BYTE_ORDER_MARK, csvText } from '../../shared/format/csv.ts'
 import type { DocumentFormat } from '../../shared/format/documentFormat.ts'
 import { formatMoney } from '../../shared/format/numbers.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import type { OpenedAccount } from './accounts.ts'
 
 const TITLE = 'Customer account statement'
@@ -34,7 +35,7 @@ function statementCsvRowsV24(account: OpenedAccount, company: Company): (string 
     ['Account reference', account.accountId],
     ['As of', account.asOf],
     ['Currency', account.currency],
-    ['Original credit sales', account.debts.reduce((sum, { total }) => sum + total, 0)],
+    ['Original credit sales', sumOf(account.debts, ({ total }) => total)],
     ['Outstanding', account.outstanding],
     ['Overdue', account.overdue],
     [],

@@ -1,5 +1,6 @@
 import { type DayRange, oneDay, onLocalDays } from '../../db/localDay.ts'
 import { all, type Db } from '../../db/sql.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import { payableFigures, receivableFigures } from '../figures/debts.ts'
 import { lossTypes, lossValue, stockVarianceValue } from '../figures/losses.ts'
 import {
@@ -27,8 +28,7 @@ export function businessDaySummary(db: Db, businessDate: string) {
   const money = moneyOf(db, day)
   const shifts = shiftsStartedOn(db, day)
   const closedShifts = shifts.filter(({ status }) => status === 'closed')
-  const ofTills = (figure: (shift: ShiftMoneySummary) => number) =>
-    closedShifts.reduce((sum, shift) => sum + figure(shift), 0)
+  const ofTills = (figure: (shift: ShiftMoneySummary) => number) => sumOf(closedShifts, figure)
   return {
     businessDate,
     grossRevenue: trading.salesWithTax,

@@ -4,6 +4,7 @@ import type { Db } from '../../db/sql.ts'
 import { asNumber, idOf } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import { taxPartsV24 } from '../../shared/tax/flat.ts'
 import type { TaxParts } from '../../shared/tax/policy.ts'
 import type { SaleHead } from '../history/head.ts'
@@ -32,7 +33,7 @@ export function lineRefund(db: Db, sale: SaleHead, line: SoldLine, quantity: num
 }
 
 export function totalRefund(refunds: readonly TaxParts[]): TaxParts {
-  const sum = (part: keyof TaxParts) => refunds.reduce((total, refund) => total + refund[part], 0)
+  const sum = (part: keyof TaxParts) => sumOf(refunds, (refund) => refund[part])
   const total = { net: sum('net'), tax: sum('tax'), gross: sum('gross') }
   if (!Object.values(total).every(Number.isSafeInteger)) throw new Error('Refund totals exceed supported limits')
   if (total.net + total.tax !== total.gross) throw new Error('Original refund tax does not reconcile')

@@ -12,7 +12,9 @@ import { audit } from '../../gateway/audit.ts'
 import { asNumber, asText } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { platform } from '../../platform/platform.ts'
+import { backupRetentions } from '../../shared/backupRetentions.ts'
 import { type Page, type PageInput, readPage } from '../../shared/paging.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import { CHANGED_BEFORE_RESTORE, restoreBusiness } from './restore.ts'
 
 interface LocalBackupFile {
@@ -32,7 +34,6 @@ interface LocalBackupPage extends Page<LocalBackupFile> {
 
 const PREFIX = 'Quillmart_Backup_'
 const backupName = new RegExp(`^${PREFIX}.*\\.db$`, 'i')
-const retentions = [15, 30, 60, 90, 180]
 const FEWEST_KEPT = 15
 const pageSizes = [10, 20, 50, 100]
 
@@ -95,7 +96,7 @@ function listBackups({ db }: Request, input: Untrusted<PageInput>): LocalBackupP
     total: found.length,
     page,
     pageSize,
-    totalBytes: files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0),
+    totalBytes: sumOf(files, ({ sizeBytes }) => sizeBytes),
     latestAt: files[0]?.modifiedAt ?? '',
     retention: localBackupRetention(db),
     folder,
@@ -104,7 +105,7 @@ function listBackups({ db }: Request, input: Untrusted<PageInput>): LocalBackupP
 
 async function setRetention({ db, session }: Request, input: Untrusted<{ retention: number }>) {
   const retention = asNumber(input.retention)
-  if (!retentions.includes(retention)) throw new Error('Invalid local backup retention')
+  if (!backupRetentions.includes(retention)) throw new Error('Invalid local backup retention')
   tx(db, () => {
     update(db, 'online_services', 1, { local_backup_retention: retention, updated_at: sqlTime() })
     const user = session.userId

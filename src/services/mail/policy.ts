@@ -4,6 +4,7 @@ import { type Db, type SqlValue, tx, value } from '../../db/sql.ts'
 import { asText, isGiven } from '../../gateway/input.ts'
 import { normalizeTransactionEmailPolicy, type TransactionEmailPolicy } from '../../gateway/noticeQueue.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
+import { backupRetentions } from '../../shared/backupRetentions.ts'
 import { continuityStatus, recoveryReadyForOffDeviceBackup } from '../backups/state.ts'
 import { auditOnline, ensureDeviceId, type OnlineRow, reportSettings, updateOnline } from './record.ts'
 import { DEFAULT_SENDER_NAME, plainEmail, provisionedMailbox, validEmail } from './smtp.ts'
@@ -95,7 +96,7 @@ const fields = {
   backupEnabled: flag('backup_enabled', 'off'),
   backupIntervalHours: step('backup_interval_hours', [24, 168, 336, 720], 24, 'backupInterval'),
   backupSendOnClosing: flag('backup_send_on_closing', 'off'),
-  localBackupRetention: step('local_backup_retention', [15, 30, 60, 90, 180], 30, 'localRetention'),
+  localBackupRetention: step('local_backup_retention', backupRetentions, 30, 'localRetention'),
 }
 
 type OnlinePolicy = { readonly [Name in keyof typeof fields]: ReturnType<(typeof fields)[Name]['stored']> }

@@ -1,6 +1,7 @@
 import { asText, recordOf } from '../../gateway/input.ts'
 import { isNoticeAction, type NoticeAction, type TransactionEmailPayload } from '../../gateway/noticeQueue.ts'
 import { auditActionLabels } from '../../shared/auditActions.ts'
+import { dotted, joined } from '../../shared/format/joined.ts'
 import { formatMoney } from '../../shared/format/numbers.ts'
 import { CREDIT_LINE, formatBusinessEventTime, signatureMail } from '../mail/frame.ts'
 import { drawLayout } from './drawing.ts'
@@ -44,16 +45,12 @@ export function render(
   })
   const lines: Fact[] = [...layout.lines, ['Recorded at', time]]
   const facts = lines.map(([label, value]) => asText(value) && `${label}: ${value}`)
-  const contacts = joined([payload.address, payload.contactPhone, payload.contactEmail], ' · ')
+  const contacts = dotted(payload.address, payload.contactPhone, payload.contactEmail)
   return {
     subject: subjectOf(payload.shopName, notice, layout),
     html,
-    text: joined([payload.shopName, title, lead, ...facts, contacts, CREDIT_LINE], '\n'),
+    text: joined('\n', payload.shopName, title, lead, ...facts, contacts, CREDIT_LINE),
   }
-}
-
-function joined(parts: readonly string[], between: string): string {
-  return parts.filter(Boolean).join(between)
 }
 
 function noticeOf(payload: TransactionEmailPayload, baseCurrency: string): Notice {
@@ -63,7 +60,7 @@ function noticeOf(payload: TransactionEmailPayload, baseCurrency: string): Notic
   return {
     action,
     title: l(...ACTION_LABELS[action]),
-    actor: joined([actorName, actorRole === 'system' ? '' : prettyKey(actorRole)], ' · '),
+    actor: dotted(actorName, actorRole === 'system' ? '' : prettyKey(actorRole)),
     entityId: asText(payload.entityId),
     details: recordOf(payload.details),
     l,
@@ -78,5 +75,5 @@ function subjectOf(shopName: string, { title, details, money }: Notice, { amount
     .replace(/[\r\n]+/g, ' ')
     .slice(0, 90)
   const hasAmount = asText(amount) !== '' && Number.isFinite(Number(amount))
-  return joined([shopName, title, hasAmount ? money(amount) : '', number], ' • ')
+  return joined(' • ', shopName, title, hasAmount ? money(amount) : '', number)
 }

@@ -2,25 +2,19 @@
 import { tendersOn } from '../../business/settings/guards.ts'
 import { assertTenderCapabilityV24, tenderAccess } from '../../business/tenderPolicy.ts'
 import { commercialFile, formatNames } from '../../documents/commercial.ts'
-import { exportFile } from '../../documents/export.ts'
+import { exportFile, type OfficeFormat, readOfficeFormat } from '../../documents/export.ts'
 import { withOfficeLogo } from '../../documents/logo.ts'
-import { asText, idOf } from '../../gateway/input.ts'
+import { idOf } from '../../gateway/input.ts'
 import { type Check, operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { readTenderOriginalV24 } from '../../intake/evidence.ts'
-import { type DocumentFormat, isDocumentFormat } from '../../shared/format/documentFormat.ts'
+import type { DocumentFormat } from '../../shared/format/documentFormat.ts'
 import { tenderDocumentRights } from '../../shared/tenders/vocabulary.ts'
 import { pick } from '../rows.ts'
 import { buildTenderCommercialDocumentV24, type PaperRequest, readDocumentType } from './documents.ts'
 
-type OfficeFormat = Exclude<DocumentFormat, 'pdf'>
-
 const CHANGED = 'Business changed while exporting. Reopen the tender.'
 
-function readFormat(value: unknown): OfficeFormat {
-  const format = asText(value).toLowerCase()
-  if (!isDocumentFormat(format) || format === 'pdf') throw new Error('Unsupported tender document format')
-  return format
-}
+const readFormat = (value: unknown) => readOfficeFormat(value, 'Unsupported tender document format')
 
 const mayExport: Check = ({ db, session }, input) =>
   void assertTenderCapabilityV24(db, session.userId, tenderDocumentRights[readDocumentType(input.documentType)])

@@ -2,6 +2,7 @@
 import { type Content, markup, note, pairs, table } from '../../documents/page.ts'
 import { formatMinorExact } from '../../shared/format/numbers.ts'
 import { spaced } from '../../shared/format/spaced.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import type { TenderDetail, TenderInvoiceBalance } from '../../shared/tenders/records.ts'
 import { needsPrice, type TenderDocumentType } from '../../shared/tenders/vocabulary.ts'
 import {
@@ -191,7 +192,7 @@ function paymentTable(collections: TenderDetail['collections']): Content {
 function statement(tender: TenderDetail): Paper {
   const money = (amount: number) => formatMinorExact(amount, tender.baseCurrency, tender.basePrecision)
   const total = (figure: keyof TenderInvoiceBalance & `${string}_base`) =>
-    money(tender.invoices.reduce((sum, bill) => sum + bill[figure], 0))
+    money(sumOf(tender.invoices, (bill) => bill[figure]))
   const body = [
     pairs('grid', [
       ['Total invoiced (base)', total('net_gross_base')],

@@ -1,5 +1,6 @@
 import './setup.css'
 import { type FormEvent, useState } from 'react'
+import { dotted } from '../../shared/format/joined.ts'
 import { quillMart } from '../bridge.ts'
 import {
   BrandPreview,
@@ -197,7 +198,7 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
 function SetupDone({ setup, onDone }: { setup: Setup; onDone: () => void }) {
   const { t } = useText()
   const words = useSetupTexts()
-  const category = [setup.businessCategory, setup.businessSubcategory].filter(Boolean).join(' · ')
+  const category = dotted(setup.businessCategory, setup.businessSubcategory)
   return (
     <EntryCard
       brand={

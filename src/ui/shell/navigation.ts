@@ -11,7 +11,7 @@ interface NavigationItem {
   readonly roles: readonly UserRole[]
 }
 
-/** The sidebar in its order. An item shows once its page stands in `pages`. */
+/** The sidebar in its order. The owner sees an item only where `ownerNavigationGroups` names it too. */
 const navigationItems = [
   { page: 'dashboard', label: 'dashboard', icon: 'dashboard', roles: ['owner'] },
   { page: 'pos', label: 'pos', icon: 'pos', roles: ['owner', 'salesperson'] },

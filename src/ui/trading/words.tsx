@@ -1,9 +1,8 @@
 /** How quotations, tenders and orders say the same things. */
 import type { ComponentProps } from 'react'
+import { dotted } from '../../shared/format/joined.ts'
 import { formatTaxRate } from '../../shared/format/numbers.ts'
 import { Badge, useText } from '../kit/index.ts'
-
-export const dotted = (...parts: readonly (string | false | null | undefined)[]) => parts.filter(Boolean).join(' · ')
 
 export const taxProfileName = ({ name, rateBps }: { readonly name: string; readonly rateBps: number }) =>
   dotted(name, formatTaxRate(rateBps))

@@ -1,8 +1,10 @@
 import { useEffect, useState } from 'react'
+import { backupRetentions } from '../../../shared/backupRetentions.ts'
 import type { Answer } from '../../bridge.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { formatBytes } from '../../kit/format/numbers.ts'
 import {
+  askConfirm,
   Button,
   type Column,
   DataTable,
@@ -22,7 +24,7 @@ export type BackupPage = Answer<'backup', 'list'>
 type BackupFile = BackupPage['rows'][number]
 
 const PAGE_SIZE = 20
-const retentions = ['15', '30', '60', '90', '180']
+const retentions = backupRetentions.map(String)
 
 interface Props {
   /** The whole folder as the cards know it; it is read again after every task. */
@@ -33,7 +35,7 @@ interface Props {
 
 export function LocalBackupsDialog({ folder, work, onClose }: Props) {
   const api = useApi()
-  const { l } = useText()
+  const { t, l } = useText()
   const [password, setPassword] = useState('')
   const [typed, setTyped] = useState('')
   const search = useDebounced(typed)
@@ -50,11 +52,22 @@ export function LocalBackupsDialog({ folder, work, onClose }: Props) {
   })
   const passwordMissing = l('Enter the Owner password first.', 'Banza wandike ijambo ry’ibanga rya Owner.')
   const keepLatest = l('Keep latest', 'Bika izigezweho')
-  const changeRetention = (retention: string) =>
-    work.run('retention', {
-      call: () => api.backup.setRetention({ retention: Number(retention) }),
+  const changeRetention = async (choice: string) => {
+    const retention = Number(choice)
+    const lost = folder.total - retention
+    const question = {
+      title: l('Delete the oldest backups permanently?', 'Gusiba burundu backup za kera?'),
+      message: l(`Kept: ${retention} · Deleted: ${lost}`, `Izisigara: ${retention} · Izisibwa: ${lost}`),
+      confirmLabel: t('delete'),
+      danger: true,
+    }
+    // One arrow key in the list would be enough to lose them.
+    if (lost > 0 && !(await askConfirm(question))) return
+    await work.run('retention', {
+      call: () => api.backup.setRetention({ retention }),
       done: l('Local retention updated.', 'Local retention yavuguruwe.'),
     })
+  }
 
   return (
     <ProtectionDialog
@@ -122,11 +135,12 @@ function BackupTable({ files, work, guard }: TableProps) {
     { title: l('Size', 'Ingano'), number: true, cell: ({ sizeBytes }) => formatBytes(sizeBytes) },
     {
       actions: true,
-      cell: ({ name }) => (
+      cell: ({ name, modifiedAt }) => (
         <>
           <RestoreButton
             work={work}
             guard={guard}
+            madeAt={modifiedAt}
             question={l(
               'Restore this local backup? Current data will be safety-backed up first.',
               'Kugarura iyi backup? Amakuru ariho azabanza kubikwa.',

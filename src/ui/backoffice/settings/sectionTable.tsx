@@ -48,7 +48,7 @@ function ofForm(Fields: (props: { readonly form: SettingsForm }) => ReactNode): 
   return ({ form }) => form && <Fields form={form} />
 }
 
-/** A new section adds its row here and is in both layouts and in the search. */
+/** Both layouts are made of these rows. Their order and search words stand in `sections.ts`. */
 const rows: Readonly<Record<SettingsSection, Row>> = {
   business: {
     icon: 'settings',

@@ -1,6 +1,7 @@
 import './receipt.css'
 import { type ReactNode, useMemo } from 'react'
 import { formatFxRate, formatMoney, formatQuantity } from '../../../shared/format/numbers.ts'
+import { sumOf } from '../../../shared/sumOf.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { formatBaseAmount } from '../../kit/format/numbers.ts'
 import { unitLabel } from '../../kit/format/units.ts'
@@ -154,7 +155,7 @@ function Totals({ sale, words }: { sale: ReceiptSale; words: Words }) {
   const payments = paymentsAtSale(sale)
   const taxName = sale.taxName?.trim()
   const isTaxed = Boolean(taxName) || (taxAmount ?? 0) > 0
-  const paid = payments.reduce((sum, payment) => sum + Math.max(0, payment.amount), 0)
+  const paid = sumOf(payments, (payment) => Math.max(0, payment.amount))
   const foreign = gross && gross.originalCurrency !== gross.baseCurrency ? gross : undefined
   return (
     <dl className="receipt-totals">

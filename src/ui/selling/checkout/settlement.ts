@@ -1,3 +1,4 @@
+import { sumOf } from '../../../shared/sumOf.ts'
 import { type CommercialTaxProfile, taxPartsV24 } from '../../../shared/tax/flat.ts'
 import { isInForce, type TaxParts } from '../../../shared/tax/policy.ts'
 import type { Answer } from '../../bridge.ts'
@@ -53,7 +54,7 @@ function typedAmount(text: string): number {
   return Number.isFinite(amount) ? Math.max(0, amount) : 0
 }
 
-const splitSum = (rows: readonly SplitRow[]) => rows.reduce((sum, row) => sum + typedAmount(row.amount), 0)
+const splitSum = (rows: readonly SplitRow[]) => sumOf(rows, (row) => typedAmount(row.amount))
 
 export interface SettlementCheck {
   readonly paidNow: number

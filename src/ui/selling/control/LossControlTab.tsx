@@ -1,5 +1,6 @@
 import './cashControl.css'
 import { useState } from 'react'
+import { sumOf } from '../../../shared/sumOf.ts'
 import type { Answer } from '../../bridge.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
 import {
@@ -40,10 +41,7 @@ export function LossControlTab() {
       <PeriodFilter period={period} onChange={setPeriod} onApply={apply} busy={loading} />
       {losses && (
         <div className="metrics desk-figures loss-figures">
-          <MetricCard
-            label={t('inventoryLosses')}
-            value={money(losses.inventory.reduce((sum, { amount }) => sum + amount, 0))}
-          />
+          <MetricCard label={t('inventoryLosses')} value={money(sumOf(losses.inventory, ({ amount }) => amount))} />
           <MetricCard label={t('refunds')} value={money(losses.refunds.amount)} />
           <MetricCard label={t('voids')} value={losses.voids.events} />
           <MetricCard label={t('cashShortages')} value={money(losses.cash.shortages)} />

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { dotted } from '../../../shared/format/joined.ts'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import {
   askConfirm,
@@ -88,7 +89,7 @@ export function ProductsTab({ inventory, suppliers, list, reload, reloadProduct 
         <span className={isActive ? undefined : 'set-aside'}>
           <TwoLines
             title={name}
-            detail={isActive ? (category ?? t('uncategorized')) : [t('archived'), category].filter(Boolean).join(' · ')}
+            detail={isActive ? (category ?? t('uncategorized')) : dotted(t('archived'), category)}
           />
         </span>
       ),

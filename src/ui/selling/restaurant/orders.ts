@@ -1,4 +1,5 @@
 import { lineTotal } from '../../../shared/lineTotal.ts'
+import { sumOf } from '../../../shared/sumOf.ts'
 import type { Answer } from '../../bridge.ts'
 import type { CartLine, SellableProduct } from '../checkout/cart.ts'
 import { defaultStation } from './menuChoices.ts'
@@ -7,7 +8,7 @@ export type Order = Answer<'orders', 'get'>
 export type OrderLine = Order['items'][number]
 
 export function estimatedTotal(lines: readonly Pick<OrderLine, 'actualUnitPrice' | 'quantity'>[]): number {
-  return lines.reduce((total, line) => total + lineTotal(line.actualUnitPrice, line.quantity), 0)
+  return sumOf(lines, (line) => lineTotal(line.actualUnitPrice, line.quantity))
 }
 
 /** All of the order or, with the reason, nothing: a part of it can't be paid. */

@@ -8,6 +8,7 @@ import {
   type TenderImportRow,
   tenderImportPayloadV24,
 } from '../../../shared/intake/rows.ts'
+import { sumOf } from '../../../shared/sumOf.ts'
 import {
   Button,
   Checkbox,
@@ -66,7 +67,7 @@ function Content({ context = 'tender', currencyPrecision, busy = false, onImport
   const [save, saving] = useAction()
   const intake = useIntake()
   const rows = useCheckedRows(intake.rows, currencyPrecision)
-  const problems = rows.reduce((count, row) => count + row.problems.length, 0)
+  const problems = sumOf(rows, (row) => row.problems.length)
   const say = (text: keyof typeof wording.tender) => l(wording[context][text][0], wording[context][text][1])
   const handOver = (lines: () => TenderImportLine[]) => save(async () => onImport(lines(), intake.original))
   return (

@@ -1,7 +1,7 @@
+import { dotted } from '../../../shared/format/joined.ts'
 import { formatDay } from '../../kit/format/dates.ts'
 import { Badge, Button, type Column, Facts, saveExport, TwoLines, useAction, useApi } from '../../kit/index.ts'
 import { PagedTable } from '../tables.tsx'
-import { dotted } from '../words.tsx'
 import { Entries } from './parts.tsx'
 import { isPeers, type OwnOrder, type ShownOrder } from './records.ts'
 import { formatOrderMoney, measured, OrderBadge, originLabels, useOrderText } from './words.tsx'

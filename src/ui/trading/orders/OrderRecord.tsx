@@ -1,7 +1,7 @@
 import { Fragment } from 'react'
+import { dotted } from '../../../shared/format/joined.ts'
 import type { TenderAccess } from '../../../shared/tenders/access.ts'
 import { Button, Notice, PageErrorProvider, Panel, useApi, useLoad, useSession } from '../../kit/index.ts'
-import { dotted } from '../words.tsx'
 import { CustomerOrderDocumentView } from './DocumentView.tsx'
 import { FulfilmentEvidenceTable } from './EvidenceTable.tsx'
 import { CustomerOrderAmendmentPanel, CustomerOrderCancelPanel } from './ownerPanels.tsx'

@@ -1,9 +1,9 @@
 /** The two changes of a confirmed order itself. Both are the owner's, and name the revision that was in sight. */
 
 import { useState } from 'react'
+import { dotted } from '../../../shared/format/joined.ts'
 import { DateField, Field, NumberField, SelectField, useApi, useFields } from '../../kit/index.ts'
 import { useRetainedRequest } from '../useRetainedRequest.ts'
-import { dotted } from '../words.tsx'
 import { choices, Form, Task } from './parts.tsx'
 import type { OwnOrder } from './records.ts'
 import { measured, useOrderText } from './words.tsx'

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { NamedCustomer } from '../../../quotations/customers.ts'
+import { dotted } from '../../../shared/format/joined.ts'
 import { Button, Field, Segmented, SelectField, toast, useApi, useFields, useSession } from '../../kit/index.ts'
-import { dotted } from '../words.tsx'
 import type { CustomerMode } from './draft.ts'
 import type { DraftFields } from './QuotationEditor.tsx'
 import type { SectionProps } from './QuotationRecord.tsx'

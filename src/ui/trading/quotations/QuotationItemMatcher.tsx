@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { dotted } from '../../../shared/format/joined.ts'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import type { OriginalSource } from '../../../shared/intake/files.ts'
 import {
@@ -16,7 +17,6 @@ import {
 } from '../../kit/index.ts'
 import { ReviewPager } from '../intake/IntakeReview.tsx'
 import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
-import { dotted } from '../words.tsx'
 import type { CatalogItem, QuotationDraftLine } from './draft.ts'
 import {
   hasForeignPrices,

@@ -1,6 +1,7 @@
 import type { QuotationLine, QuotationPayload } from '../../../quotations/content.ts'
 import type { QuotationFormat } from '../../../quotations/document.ts'
 import type { ListedQuotation } from '../../../quotations/register.ts'
+import { dotted } from '../../../shared/format/joined.ts'
 import { formatFxRate, formatTaxRate } from '../../../shared/format/numbers.ts'
 import {
   allowedTransitions,
@@ -25,7 +26,6 @@ import {
 } from '../../kit/index.ts'
 import { OriginalList } from '../intake/OriginalList.tsx'
 import { PagedTable } from '../tables.tsx'
-import { dotted } from '../words.tsx'
 import { ConversionPanel } from './ConversionPanel.tsx'
 import { CustomerOrderPanel, useQuotationOrder } from './CustomerOrderPanel.tsx'
 import { formatOriginalAmount, formatSnapshotBaseMoney, QuotationStatusBadge, quotationStatusLabel } from './words.tsx'

@@ -2,6 +2,7 @@ import '../lineForm.css'
 import './quotations.css'
 import { useState } from 'react'
 import type { ListedQuotation, QuotationPage } from '../../../quotations/register.ts'
+import { dotted } from '../../../shared/format/joined.ts'
 import { FALLBACK_CURRENCY } from '../../../shared/money.ts'
 import {
   Badge,
@@ -19,7 +20,6 @@ import {
   useSession,
 } from '../../kit/index.ts'
 import { Pager } from '../tables.tsx'
-import { dotted } from '../words.tsx'
 import type { DraftChoices } from './draft.ts'
 import { QuotationEditor } from './QuotationEditor.tsx'
 import { type OwnQuotation, QuotationRecord } from './QuotationRecord.tsx'

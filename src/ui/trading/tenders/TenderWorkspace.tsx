@@ -1,5 +1,6 @@
 import { Activity, type ReactNode, useEffect, useRef, useState } from 'react'
 import type { DocumentFormat } from '../../../shared/format/documentFormat.ts'
+import { dotted } from '../../../shared/format/joined.ts'
 import { formatMinorExact } from '../../../shared/format/numbers.ts'
 import type { TenderAccess } from '../../../shared/tenders/access.ts'
 import type { ProjectedTender } from '../../../shared/tenders/submissions.ts'
@@ -15,7 +16,6 @@ import {
   useText,
 } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
-import { dotted } from '../words.tsx'
 import { type TenderNextStep, tenderNextStep } from './nextStep.ts'
 import { availableTenderDocuments } from './printable.ts'
 import { DeliverySection } from './sections/DeliverySection.tsx'

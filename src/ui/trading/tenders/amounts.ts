@@ -1,5 +1,6 @@
 /** Between what is typed into a tender's forms and the whole numbers that are stored. */
 import { FX_RATE_SCALE_V24 } from '../../../shared/money.ts'
+import { sumOf } from '../../../shared/sumOf.ts'
 import type { TenderDetail, TenderLine } from '../../../shared/tenders/records.ts'
 
 /** A blank is 0. `Number` alone would also take "0x10". */
@@ -33,7 +34,7 @@ export function remainingOf(line: TenderLine): number {
 
 /** By the invoices, which staff get too. */
 export function outstandingOf({ invoices }: TenderDetail): number {
-  return invoices.reduce((sum, invoice) => sum + invoice.outstanding_base, 0)
+  return sumOf(invoices, (invoice) => invoice.outstanding_base)
 }
 
 export const standingInvoices = ({ invoices }: TenderDetail) => invoices.filter(({ status }) => status !== 'cancelled')

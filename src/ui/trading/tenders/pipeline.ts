@@ -1,6 +1,7 @@
 /** All tenders in a few figures, the same on their own page and on the dashboard. */
 
 import { isCalendarDay } from '../../../shared/format/dates.ts'
+import { sumOf } from '../../../shared/sumOf.ts'
 import type { TenderDashboard, TenderListRow } from '../../../shared/tenders/overviews.ts'
 import { isWithBuyer, type TenderStatus } from '../../../shared/tenders/vocabulary.ts'
 
@@ -27,7 +28,7 @@ export function summarizeTenderPipeline(dashboard: TenderDashboard, tenders: rea
     submitted: count('submitted') + count('evaluation'),
     won: count('won'),
     // The dashboard's own receivables are only the eight largest.
-    receivableBase: tenders.reduce((sum, tender) => sum + Math.max(0, tender.outstandingReceivableBase), 0),
+    receivableBase: sumOf(tenders, (tender) => Math.max(0, tender.outstandingReceivableBase)),
     upcoming: upcomingTenderDeadlines(bids, today).filter(({ overdue }) => !overdue),
   }
 }

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { dotted } from '../../../../shared/format/joined.ts'
 import { formatMinorAmount } from '../../../kit/format/numbers.ts'
 import {
   Checkbox,
@@ -65,7 +66,7 @@ export function ReconcileAdvanceDialog({ view, onClose, onDone }: AdvanceDialogP
     .filter(({ currencyCode }) => currencyCode === currency)
     .map(({ id, words, amountMinor }): Option => {
       const amount = formatMinorAmount(amountMinor, precision, currency)
-      return [String(id), [...words, amount].filter(Boolean).join(' · ')]
+      return [String(id), dotted(...words, amount)]
     })
   const kinds: Option<EvidenceChoice>[] = [
     ['purchase', l('Existing paid purchase', 'Ibyaguzwe byishyuwe')],

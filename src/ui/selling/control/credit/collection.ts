@@ -1,5 +1,6 @@
 import type { CustomerCreditAccount } from '../../../../sales/credit/accounts.ts'
 import type { Allocation, AllocationMode } from '../../../../sales/credit/collections.ts'
+import { sumOf } from '../../../../shared/sumOf.ts'
 
 /** A customer's payment as it is typed. */
 export interface CollectionForm {
@@ -30,7 +31,7 @@ export function allocationsOf({ shares }: CollectionForm, account: CustomerCredi
 }
 
 export function allocatedSum(form: CollectionForm, account: CustomerCreditAccount): number {
-  return allocationsOf(form, account).reduce((sum, { amount }) => sum + amount, 0)
+  return sumOf(allocationsOf(form, account), ({ amount }) => amount)
 }
 
 export function isPayable(typed: string, outstanding: number): boolean {

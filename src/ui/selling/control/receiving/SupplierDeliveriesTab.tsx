@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { dotted } from '../../../../shared/format/joined.ts'
 import { Field, toast, useAction, useApi, useLoad, useSession } from '../../../kit/index.ts'
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
 import { deliveryRequest, previewDelivery } from '../../purchases/delivery.ts'
@@ -31,9 +32,7 @@ export function SupplierDeliveriesTab() {
       const request = deliveryRequest(form.terms, preview, form.method.value, items)
       const receipt = await api.control.createReceipt({ ...request, notes })
       const invoiced = preview.isForeign && `${receipt.originalTotal} ${receipt.originalCurrency}`
-      toast.success(
-        [t('deliveryRecorded'), receipt.receiptNumber, invoiced, money(receipt.total)].filter(Boolean).join(' · '),
-      )
+      toast.success(dotted(t('deliveryRecorded'), receipt.receiptNumber, invoiced, money(receipt.total)))
       setLines([])
       setNotes('')
       await Promise.all([form.startAnew(), recent.reload()])

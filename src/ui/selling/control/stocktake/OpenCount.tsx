@@ -1,5 +1,6 @@
 import './stocktake.css'
 import { useMemo, useState } from 'react'
+import { dotted } from '../../../../shared/format/joined.ts'
 import type { StockCountDetail, StockCountLine } from '../../../../stock/countViews.ts'
 import {
   Button,
@@ -135,9 +136,7 @@ function CountNotice({ count }: { readonly count: StockCountDetail }) {
   const { status, cancelReason } = count
   const names = count.stockChangedProducts.join(', ')
   if (count.cancelledAt)
-    return (
-      <Notice type="warning" message={[t(stockCountStatusTextKey(status)), cancelReason].filter(Boolean).join(' · ')} />
-    )
+    return <Notice type="warning" message={dotted(t(stockCountStatusTextKey(status)), cancelReason)} />
   if (count.stockReviewRequired)
     return (
       <Notice

@@ -1,3 +1,4 @@
+import { dotted } from '../../../../shared/format/joined.ts'
 import { formatQuantity, toNumber } from '../../../../shared/format/numbers.ts'
 import { NumberField, type Option, SelectField, toast, useAction, useApi, useSession } from '../../../kit/index.ts'
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
@@ -38,7 +39,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
     const receipt = await api.control.createReceipt({
       ...deliveryRequest(terms, preview, method.value, [{ ...goods, unitCost, tenderRequirementId }]),
       supplierReference: terms.supplierReference || reference,
-      notes: [...remarks, preview.isDebt && terms.debtNote].filter(Boolean).join(' · '),
+      notes: dotted(...remarks, preview.isDebt && terms.debtNote),
     })
     const outcome = preview.isDebt
       ? `${t('outstanding')}: ${money(receipt.outstanding)}`

@@ -1,3 +1,4 @@
+import { dotted } from '../../../../shared/format/joined.ts'
 import { todayIsoDate } from '../../../kit/format/dates.ts'
 import {
   Checkbox,
@@ -10,7 +11,6 @@ import {
   useApi,
   useFields,
 } from '../../../kit/index.ts'
-import { dotted } from '../../words.tsx'
 import { choices, Form, Task } from '../parts.tsx'
 import type { OrderLinks } from '../records.ts'
 import { measured, useOrderText } from '../words.tsx'

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { DocumentFormat } from '../../../../shared/format/documentFormat.ts'
+import { dotted } from '../../../../shared/format/joined.ts'
 import { formatDay } from '../../../kit/format/dates.ts'
 import {
   Button,
@@ -15,7 +16,6 @@ import {
   useSession,
 } from '../../../kit/index.ts'
 import { PagedTable } from '../../tables.tsx'
-import { dotted } from '../../words.tsx'
 import { Entries } from '../parts.tsx'
 import type { OrderBilling, OrderInvoice } from '../records.ts'
 import { invoiceMoney, OrderBadge, stateLabel, useOrderText } from '../words.tsx'

@@ -1,7 +1,7 @@
+import { dotted } from '../../../../shared/format/joined.ts'
 import { todayIsoDate } from '../../../kit/format/dates.ts'
 import { Field, NumberField, SelectField, toast, useApi, useFields } from '../../../kit/index.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
-import { dotted } from '../../words.tsx'
 import { parseInvoiceAmountMinor } from '../amounts.ts'
 import { choices, Form, Task } from '../parts.tsx'
 import type { OrderBilling } from '../records.ts'

@@ -1,3 +1,4 @@
+import { dotted } from '../../../../shared/format/joined.ts'
 import { todayIsoDate } from '../../../kit/format/dates.ts'
 import {
   Checkbox,
@@ -11,7 +12,6 @@ import {
   useSession,
 } from '../../../kit/index.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
-import { dotted } from '../../words.tsx'
 import { choices, Entries, Form, Task } from '../parts.tsx'
 import type { OrderReturns } from '../records.ts'
 import { measured, useOrderText } from '../words.tsx'

@@ -1,6 +1,6 @@
+import { dotted } from '../../../../shared/format/joined.ts'
 import { Field, NumberField, type Option, SelectField, useApi, useFields, useSession } from '../../../kit/index.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
-import { dotted } from '../../words.tsx'
 import { choices, Entries, Form, Task } from '../parts.tsx'
 import type { OrderSourcing } from '../records.ts'
 import { measured, stateLabel, useOrderText } from '../words.tsx'

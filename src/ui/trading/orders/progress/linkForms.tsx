@@ -1,9 +1,9 @@
 /** The forms that tie to an order what was recorded elsewhere: a tender's deliveries and invoices, and a till's sale. */
 
 import { useState } from 'react'
+import { dotted } from '../../../../shared/format/joined.ts'
 import { formatDateTime } from '../../../kit/format/dates.ts'
 import { Button, Checkbox, Field, NumberField, SelectField, useApi, useFields } from '../../../kit/index.ts'
-import { dotted } from '../../words.tsx'
 import { choices, Form, Task } from '../parts.tsx'
 import type { OrderLinks } from '../records.ts'
 import { measured, useOrderText } from '../words.tsx'

@@ -1,4 +1,5 @@
 import { formatMinorExact } from '../../../../shared/format/numbers.ts'
+import { sumOf } from '../../../../shared/sumOf.ts'
 import type {
   RecentTenderCollection,
   TenderPaymentBalance,
@@ -116,7 +117,7 @@ function Receipts({ balances, recentCollections: receipts }: TenderPaymentSummar
     },
   ]
   const title = l('Latest receipts in period', 'Ubwishyu buheruka muri iki gihe')
-  const count = balances.reduce((sum, { collectionCount }) => sum + collectionCount, 0)
+  const count = sumOf(balances, ({ collectionCount }) => collectionCount)
   return (
     <div>
       <h3>{`${title} · ${receipts.length} / ${count}`}</h3>

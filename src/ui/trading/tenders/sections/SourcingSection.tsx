@@ -1,3 +1,4 @@
+import { dotted } from '../../../../shared/format/joined.ts'
 import type { TenderSupplierQuote } from '../../../../shared/tenders/records.ts'
 import { formatMinorAmount } from '../../../kit/format/numbers.ts'
 import {
@@ -14,7 +15,6 @@ import {
 } from '../../../kit/index.ts'
 import { precisionOf } from '../../precision.ts'
 import { PagedTable } from '../../tables.tsx'
-import { dotted } from '../../words.tsx'
 import { parseTenderAmountMinor } from '../amounts.ts'
 import { goodsLines, quantityToBuy, suggestQuote, withId } from '../suggestions.ts'
 import { useSuggestedDraft } from '../useSuggestedDraft.ts'
