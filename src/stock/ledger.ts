@@ -1,4 +1,5 @@
 import { sqlTime } from '../db/clock.ts'
+import { addColumns } from '../db/schema.ts'
 import { type Db, insert, run } from '../db/sql.ts'
 
 export type InventoryMovementType =
@@ -48,6 +49,15 @@ export interface StockMovement {
   /** Cost of one unit as the person counted. */
   readonly purchaseUnitCost?: number | null
   readonly unit?: MovementUnit
+  /**
+   * Other devices know goods that were handed over only as a correction, and anybody may type the same reason. This
+   * says that nothing went missing; it stays on this device.
+   */
+  readonly movedFor?: 'tender' | 'order' | 'transfer'
+}
+
+export function migrateStockLedger(db: Db): void {
+  addColumns(db, 'inventory_movements', ['moved_for TEXT'])
 }
 
 /** Two stock figures that differ by less are the same. */
@@ -78,6 +88,7 @@ export function recordMovement(db: Db, movement: StockMovement): number {
     conversion_factor_snapshot: unit?.factorToBase,
     display_quantity: unit?.displayQuantity,
     base_quantity: unit ? movement.delta : null,
+    moved_for: movement.movedFor,
     created_at: sqlTime(),
   })
 }

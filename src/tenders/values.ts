@@ -20,7 +20,7 @@ export function leftOf(whole: number, taken: number): number {
 export function minor(value: unknown, label: string): number {
   const amount = asNumber(value)
   if (!isMinorAmount(amount)) throw new Error(`${label} must be zero or greater`)
-  return amount
+  return plausibleAmount(amount)
 }
 
 export function positiveMinor(value: unknown, label: string): number {

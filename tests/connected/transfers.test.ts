@@ -15,6 +15,7 @@ after(() => Promise.all([cloud, a, a2, b, b2].map((running) => running.stop())))
 const everybody = () => settle(a, a2, b, b2)
 await everybody()
 
+const allDays = { from: '2020-01-01', to: '2099-12-31' }
 const itemsOf = (lines: number[][]) => lines.map(([productId, quantity]) => ({ productId, quantity }))
 const create = (...lines: number[][]) =>
   a.asOwner('transfers', 'create', { destinationBranchId: branchB, items: itemsOf(lines) })
@@ -76,6 +77,15 @@ test('ten Soda leave one branch and arrive as Cola in the other, on every deskto
     [[-10, `Transfer out ${transfer.transferNumber}`]],
   )
   assert.equal((await newest(a2)).status, 'received')
+
+  // No desktop takes it for a loss. A correction that is only worded like it is one.
+  const posing = { reason: `Transfer out ${transfer.transferNumber}`, reference: transfer.transferNumber }
+  const lost = async (desktop: Desktop) => (await desktop.asOwner('control', 'lossSummary', allDays)).inventory
+  assert.deepEqual(await Promise.all([a, a2, b, b2].map(lost)), [[], [], [], []])
+  for (const direction of [-1, 1])
+    await a.asOwner('inventory', 'adjust', { productId: soda, type: 'CORRECTION', quantity: 1, direction, ...posing })
+  await everybody()
+  for (const desktop of [a, a2]) assert.deepEqual(await lost(desktop), [{ type: 'CORRECTION', amount: 700, events: 2 }])
 })
 
 test('lines find their products by barcode, then by SKU, and two may arrive as one', async () => {

@@ -110,6 +110,7 @@ test('a delivery by the box sets the cost of a piece and remembers who brought i
         conversion_factor_snapshot: 12,
         display_quantity: -2,
         base_quantity: -24,
+        moved_for: null,
       },
     ],
   )

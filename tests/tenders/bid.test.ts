@@ -189,7 +189,7 @@ test('a bid in dollars is priced line by line, and a quote brings its own rate',
 
 test('what is refused leaves nothing behind', async () => {
   const shop = await openTradingShop()
-  const { id: tenderId } = await shop.draft([{ ...service, quotedUnitPriceMinor: 4e15 }])
+  const { id: tenderId } = await shop.draft([{ ...service, quantity: 1e6, quotedUnitPriceMinor: 4e9 }])
   const other = await shop.draft([{ quantity: 1 }])
   const head = { title: 'Desks', procuringEntity: 'School' }
   const line = { tenderId, productId: shop.paper, quantity: 10 }
@@ -216,9 +216,9 @@ test('what is refused leaves nothing behind', async () => {
     ['saveLine', { ...line, expectedStockQty: 11 }, 'Stock fulfilment cannot exceed line quantity'],
     ['saveLine', { ...line, expectedPurchaseQty: 1 }, 'Stock plus purchase quantity cannot exceed line quantity'],
     ['saveLine', { ...bought, expectedStockQty: 1 }, 'Non-catalog requirements cannot reserve warehouse stock'],
-    ['saveLine', { ...line, quotedUnitPriceMinor: 1e15 }, 'Amount is too large'],
+    ['saveLine', { ...line, quantity: 1e6, quotedUnitPriceMinor: 1e10 }, 'Amount is too large'],
     // The line itself fits, but not the tender's total.
-    ['saveLine', { ...line, quotedUnitPriceMinor: 4e14 }, 'Amount is too large'],
+    ['saveLine', { ...line, quantity: 1e6, quotedUnitPriceMinor: 4e9 }, 'Amount is too large'],
     ['setStatus', { tenderId, status: 'constructor' }, 'Invalid tender status'],
     ['reserve', { tenderId }, 'Stock can be committed only after the tender is Won'],
     ['invoice', { tenderId }, 'Invoice can be created after the tender is Won'],

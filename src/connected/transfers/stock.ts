@@ -38,6 +38,7 @@ export function moveTransferStock(
       moveStock(db, {
         productId: localProductId as number,
         type: 'CORRECTION',
+        movedFor: 'transfer',
         delta,
         unitCost,
         reason: `Transfer ${direction.toLowerCase()} ${transferNumber}`,

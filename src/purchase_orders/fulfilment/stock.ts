@@ -41,6 +41,7 @@ export function moveOrderStock(at: AtOrder, line: CustomerOrderLine, change: Sto
     ...change,
     productId,
     type: 'CORRECTION',
+    movedFor: 'order',
     unitCost,
     reference: order.orderNumber,
     userId: actor.userId,

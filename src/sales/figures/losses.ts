@@ -1,3 +1,4 @@
+import { besideSales } from '../../db/indexes.ts'
 import { type DayRange, onLocalDays } from '../../db/localDay.ts'
 import { all, type Db } from '../../db/sql.ts'
 import type { InventoryMovementType } from '../../stock/ledger.ts'
@@ -16,13 +17,15 @@ interface StockLoss {
   readonly events: number
 }
 
-/** One row for each of the types that moved any stock on these days, in whichever direction. */
+/** One row for each of the types that moved stock on these days, in whichever direction. Deliveries are left out. */
 export function stockLosses(db: Db, range: DayRange, types: readonly InventoryMovementType[]): StockLoss[] {
   return all(
     db,
     `SELECT m.movement_type AS type, SUM(${movedValue}) AS amount, COUNT(*) AS events
      FROM inventory_movements m LEFT JOIN products p ON p.id = m.product_id
-     WHERE ${onLocalDays('m.created_at', range)} AND m.movement_type IN (${types.map(() => '?').join(', ')})
+     WHERE ${onLocalDays('m.created_at', range)} AND ${besideSales}
+       AND m.movement_type IN (${types.map(() => '?').join(', ')})
+       AND m.moved_for IS NULL
      GROUP BY m.movement_type`,
     ...types,
   )

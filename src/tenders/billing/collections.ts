@@ -2,7 +2,7 @@
 import { sqlTime } from '../../db/clock.ts'
 import { type Db, insert } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { isGiven, optionalText, plausibleAmount, reqText } from '../../gateway/input.ts'
+import { isGiven, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { type Actor, lineRow, tenderRow, touch } from '../rows.ts'
 import {
@@ -74,7 +74,7 @@ export function recordTenderCostV24(db: Db, input: Untrusted<CostDraft>, { userI
   const { id: tenderId } = tenderRow(db, input.tenderId)
   const line = isGiven(input.lineId) ? lineRow(db, input.lineId) : undefined
   if (line && line.tenderId !== tenderId) throw new Error('Tender cost line mismatch')
-  const amount = plausibleAmount(minor(input.amountBase, 'Tender cost amount'))
+  const amount = minor(input.amountBase, 'Tender cost amount')
   const costType = reqText(input.costType, 'Tender cost type', 80)
   const id = insert(db, 'tender_costs', {
     tender_id: tenderId,

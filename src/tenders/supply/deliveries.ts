@@ -4,7 +4,7 @@ import { sqlTime } from '../../db/clock.ts'
 import { type Db, get, insert, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { fingerprintOf } from '../../gateway/fingerprint.ts'
-import { idOf, isRecord, optionalText, plausibleAmount, reqText } from '../../gateway/input.ts'
+import { idOf, isRecord, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
 import { freeStock } from '../../stock/freeStock.ts'
@@ -73,11 +73,7 @@ function readLeaving(db: Db, line: StoredLine, asked: Untrusted<DispatchLine>): 
   if (quantity > leftOf(line.quantity, line.deliveredQuantity) + SLACK)
     throw new Error(`${line.description}: delivery exceeds remaining quantity`)
   if (line.lineKind === 'service')
-    return {
-      line,
-      quantity,
-      unitCost: plausibleAmount(minor(asked.actualUnitCostBase ?? 0, 'Actual service unit cost')),
-    }
+    return { line, quantity, unitCost: minor(asked.actualUnitCostBase ?? 0, 'Actual service unit cost') }
   const product = activeProduct(db, line.productId, `${line.description}: linked stock item is unavailable`)
   const free = freeStock(db, product.id, { tenderId: line.tenderId }).available
   if (quantity > free + SLACK)
@@ -126,6 +122,7 @@ function postLine(db: Db, delivery: { id: number; number: string; userId: number
     moveStock(db, {
       productId: goods.productId,
       type: 'CORRECTION',
+      movedFor: 'tender',
       delta: -quantity,
       unitCost,
       reason: 'Tender warehouse dispatch',
