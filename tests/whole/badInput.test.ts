@@ -4,6 +4,7 @@ import type { Probe } from '../support/protocol.ts'
 import { accessTable } from './accessTable.ts'
 import { lists, runErrands } from './badInput/errands.ts'
 import { BARCODE, badValues, faultOf, memberAt, pathsIn, replaced } from './badInput/spoiling.ts'
+import { runTradeErrands } from './badInput/tradeErrands.ts'
 import { type Firm, openFirm } from './fortnight/firm.ts'
 import { liveAFortnight } from './fortnight.ts'
 
@@ -34,7 +35,7 @@ function assertNoFaults(): void {
 }
 
 const isFigure = (input: unknown, path: readonly string[]) =>
-  /(amount\w*|price|cost|quantity|qty|stock|cash|float|factor\w*)$/i.test(path.join()) &&
+  /(amount\w*|price|cost|quantity|qty|stock|cash|float|factor\w*|minor|base|remaining)$/i.test(path.join()) &&
   typeof memberAt(input, path) !== 'boolean'
 
 const spoiled = new Set<string>()
@@ -70,6 +71,7 @@ test('a request with one bad member is answered, or refused in plain words with 
   }
   await liveAFortnight(firm)
   await runErrands(firm)
+  await runTradeErrands(firm)
   firm.app.call = call
   assertNoFaults()
 })

@@ -39,7 +39,7 @@ async function proveTheBooks(firm: Firm, server: TestMailServer): Promise<void> 
       // Deliveries take turns: once the check has ended, the closing's mail has gone.
       await app.runJob('reports')
       assert.equal(server.mails.length, 1)
-      checkMail(firm, day, day, server.mails.pop()?.text)
+      checkMail(firm, day, day, server.mails.pop())
       await checkAll(day)
       closings.set(day, await closingOf(day))
       checkClosing(firm, day, closings.get(day))
@@ -48,7 +48,7 @@ async function proveTheBooks(firm: Firm, server: TestMailServer): Promise<void> 
 
   const today = firm.day()
   await ask('owner', 'online.sendPeriodReport', { kind: 'weekly' })
-  checkMail(firm, firm.day(-6), today, server.mails.pop()?.text)
+  checkMail(firm, firm.day(-6), today, server.mails.pop())
 
   // What happens after the backup is not written down: the restore takes it all back.
   const wholeReport = () => ask('owner', 'reports.get', { from: firm.firstDay, to: today })

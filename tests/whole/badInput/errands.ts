@@ -1,5 +1,6 @@
-import { randomUUID } from 'node:crypto'
+import { password } from '../../support/business.ts'
 import type { Firm } from '../fortnight/firm.ts'
+import { ensureStock } from '../fortnight/stock.ts'
 
 /** Sound requests that an ordinary fortnight doesn't make: keeping the registers, and searching the lists. */
 export async function runErrands(firm: Firm): Promise<void> {
@@ -47,14 +48,20 @@ export async function runErrands(firm: Firm): Promise<void> {
     components: [{ ingredientProductId: firm.milk.id, quantity: 250, unit: 'ml' }],
   })
 
-  const head = { customerId: firm.schoolId, customerReference: 'PO-E', orderDate: firm.day() }
-  const lines = [{ kind: 'goods', productId, quantity: 5, unitPriceMinor: 150 }]
-  const order = await ask('customerOrders.create', { ...head, requestId: randomUUID(), lines })
-  const command = (method: string, fields: object) =>
-    ask(`customerOrders.${method}`, { orderId: order.id, requestId: randomUUID(), reason: 'As agreed', ...fields })
-  const line = { lineId: order.lines[0].id, quantity: 4 }
-  await command('amend', { expectedRevision: 1, lines: [line], deliveryDeadline: firm.day(9) })
-  await command('assignSourcing', { ...line, assignedUserId: firm.userIds.eric })
+  const items = [{ productId: menuItemId, quantity: 1 }]
+  await ensureStock(firm, firm.milk, 1)
+  const orderId = await create('orders.create', { tableLabel: 'Terrace', items })
+  const [{ id: itemId }] = (await ask('orders.get', orderId)).items
+  await ask('orders.update', { orderId, items: [{ id: itemId, ...items[0], quantity: 2 }], reason: 'One more guest' })
+  await ask('orders.updateStationStatus', { orderId, station: 'Kitchen', status: 'ready' })
+  await ask('orders.markServed', { orderId })
+  await ask('users.create', { fullName: 'Diane K.', username: 'diane', role: 'salesperson', password })
+
+  const [{ id: groupId }] = await ask('taxPolicy.groups')
+  const selection = { groupId, productIds: [productId], search: 'Candle' }
+  const { digest } = await ask('taxPolicy.previewBulk', selection)
+  const { runId } = await ask('taxPolicy.applyBulk', { ...selection, digest, confirmed: true })
+  await ask('taxPolicy.reverseBulk', { runId })
 
   const query = { search: 'a', page: 1, pageSize: 10, from: firm.firstDay, to: firm.day() }
   for (const list of searchedLists) await ask(list, query)

@@ -8,7 +8,7 @@ import { sum } from './tally.ts'
 type Row = Record<string, unknown>
 
 const nameOf = (row: Row) =>
-  row.method ?? row.fullName ?? row.employee ?? row.customerName ?? row.currencyCode ?? row.name
+  row.method ?? row.fullName ?? row.employee ?? row.customerName ?? row.currencyCode ?? row.name ?? row.type
 
 /** A list is expected as its rows by name; a row that it lacks stands for zeros. */
 function differences(found: unknown, expected: unknown, path: string, isAbsent = false): string[] {
@@ -73,13 +73,14 @@ export async function checkDebts({ ask, tally }: Firm): Promise<void> {
   })
 }
 
-/** The dashboard of now, and finance page and report of that day and of all days. */
+/** The dashboard of now, and finance page, loss control and report of that day and of all days. */
 export async function checkReports(firm: Firm, day: string): Promise<void> {
   const { ask, firstDay } = firm
   const today = firm.day()
   agree('dashboard', await ask('owner', 'dashboard.get'), figuresOf(firm, today, today).dashboard)
   for (const [from, to] of [[day, day] as const, [firstDay, today] as const]) {
-    const { finance, report, columns } = figuresOf(firm, from, to)
+    const { finance, lossControl, report, columns } = figuresOf(firm, from, to)
+    agree(`losses from ${from}`, await ask('owner', 'control.lossSummary', { from, to }), lossControl)
     agree(`finance from ${from}`, await ask('owner', 'finance.summary', { from, to }), finance)
     const answer = await ask('owner', 'reports.get', { from, to })
     agree(`report from ${from}`, answer, report)
@@ -95,8 +96,16 @@ export function checkClosing(firm: Firm, day: string, closing: unknown): void {
   agree(`closing of ${day}`, closing, figuresOf(firm, day, day).closing)
 }
 
-export function checkMail(firm: Firm, from: string, to: string, text = ''): void {
-  const lines = [...text.matchAll(/^([\w .]+): (-?[\d,]+)(?: RWF)?$/gm)]
-  const figures = lines.map(([, label, figure = '']) => [label, Number(figure.replaceAll(',', ''))])
-  agree(`mail from ${from}`, Object.fromEntries(figures), figuresOf(firm, from, to).mail)
+/** Of a text or a page: the first figure that stands after each label. */
+function labelledFigures(written = '') {
+  const lines = written.replace(/(\s*<[^>]*>\s*)+|: /g, '\n').matchAll(/^([A-Z][\w .]+)\n(-?[\d,.]+)(?: RWF)?$/gm)
+  return Object.fromEntries([...lines].reverse().map(([, label, figure = '']) => [label, +figure.replaceAll(',', '')]))
+}
+
+/** Its text, what a mail program shows, and the page that was last printed, which is its attachment. */
+export function checkMail(firm: Firm, from: string, to: string, sent?: { text?: string; html?: string }): void {
+  const { mail, attachment } = figuresOf(firm, from, to)
+  agree(`text from ${from}`, labelledFigures(sent?.text), mail)
+  agree(`mail from ${from}`, labelledFigures(sent?.html), mail)
+  agree(`attachment from ${from}`, labelledFigures(firm.app.platform.printed.pop()), attachment)
 }

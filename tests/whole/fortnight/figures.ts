@@ -3,6 +3,7 @@ import { type Firm, people } from './firm.ts'
 import { clean, gross, type Invoice, type Method, type Person, sum, type Till } from './tally.ts'
 
 const methods: readonly Method[] = ['card', 'cash', 'momo']
+const lossTypes = ['DAMAGE', 'EXPIRED', 'LOST', 'INTERNAL_USE']
 const variance = ({ closed }: Till) => (closed ? closed.counted - closed.expected : 0)
 
 /** Of the days from one to another. What is owed and in stock is always that of now. */
@@ -50,7 +51,7 @@ export function figuresOf({ tally, day }: Firm, from: string, to: string) {
   const customerAccounts = { outstanding: debts.outstandingReceivables, overdue: sum(overdue, 'owed') }
   const stockValue = sum(tally.goods, ({ stock, cost }) => stock * cost)
   const stockVarianceValue = sum(within(tally.countVariances), 'value')
-  const allLosses = losses('DAMAGE', 'EXPIRED', 'LOST', 'INTERNAL_USE')
+  const allLosses = losses(...lossTypes)
   const voids = tally.sales.filter(({ voidedOn }) => isWithin(voidedOn)).length
 
   const byMethod = (figures: (of: (rows: readonly { method: Method; amount: number }[]) => number) => object) =>
@@ -86,6 +87,18 @@ export function figuresOf({ tally, day }: Firm, from: string, to: string) {
     refundDueBase: refundDue,
   }
   const tenderPayments = { balances: { RWF: tenderMoney } }
+
+  const mailed = {
+    'Net sales': revenue,
+    'Sales tax': everywhere.salesTax,
+    'Customer total incl. tax': withTax,
+    'Gross profit': inWholeFrancs(everywhere.grossProfit),
+    'Operating expenses': operatingExpenses,
+    'Net operating profit': inWholeFrancs(everywhere.netOperatingProfit),
+    Transactions: sales.length,
+    'Customer receivables outstanding': debts.outstandingReceivables,
+    'Supplier payables outstanding': debts.outstandingPayables,
+  }
 
   return {
     dashboard: {
@@ -178,18 +191,29 @@ export function figuresOf({ tally, day }: Firm, from: string, to: string) {
       })),
       employeeAccountability: bySeller(['grace', 'jean'], ({ sale }) => sale.seller),
     },
+    /** What went to a tender or an order is no loss, though the ledger calls it a correction. */
+    lossControl: {
+      inventory: {
+        ...Object.fromEntries(lossTypes.map((type) => [type, { amount: losses(type) }])),
+        CORRECTION: { amount: stockVarianceValue },
+      },
+      refunds: { amount: refundsTotal, events: returns.length },
+      voids: { events: voids },
+      cash: {
+        shortages: sum(tillsEnded, (till) => Math.max(0, -variance(till))),
+        overages: sum(tillsEnded, (till) => Math.max(0, variance(till))),
+      },
+    },
     mail: {
-      'Net sales': revenue,
-      'Sales tax': everywhere.salesTax,
-      'Customer total incl. tax': withTax,
-      'Gross profit': inWholeFrancs(everywhere.grossProfit),
-      'Operating expenses': operatingExpenses,
-      'Net operating profit': inWholeFrancs(everywhere.netOperatingProfit),
-      Transactions: sales.length,
-      'Customer receivables outstanding': debts.outstandingReceivables,
+      ...mailed,
       'Customer collections this period': debts.creditCollections,
-      'Supplier payables outstanding': debts.outstandingPayables,
       'Supplier payments this period': sum(debtPayments, 'amount'),
+    },
+    attachment: {
+      ...mailed,
+      Refunds: refundsTotal,
+      'Purchases received': sum(deliveries, 'total'),
+      'Cash variance': sum(tillsEnded, variance),
     },
   }
 }

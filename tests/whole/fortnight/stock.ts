@@ -33,7 +33,7 @@ function deliveredLine({ upTo, oneIn }: Firm, goods: Goods, rate: number | undef
 }
 
 /** Of what is scarcest, unless the goods are named. */
-export async function receive(firm: Firm, wanted?: Goods[]): Promise<void> {
+export async function receive(firm: Firm, wanted?: Goods[], tenderRequirementId?: number): Promise<void> {
   const { tally, pick, upTo, oneIn } = firm
   const scarce = tally.goods.filter((goods) => free(goods) < (goods.isIngredient ? 2 : 25)).slice(-3)
   const rate = oneIn(4) ? todaysRate(firm) : undefined
@@ -47,7 +47,7 @@ export async function receive(firm: Firm, wanted?: Goods[]): Promise<void> {
   const { receiptId: id } = await firm.ask(person, 'control.createReceipt', {
     supplierId: pick(firm.supplierIds),
     supplierReference: firm.fresh('INV'),
-    items: lines.map(({ asked }) => asked),
+    items: lines.map(({ asked }) => ({ ...asked, tenderRequirementId })),
     acquisitionCosts: [{ type: 'FREIGHT', amount: `${freight}` }],
     paymentMethod: method,
     ...(rate && { currency: 'USD', exchangeRate: `${rate / 10}` }),

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Firm } from './firm.ts'
 import { checkOut, plainLine } from './selling.ts'
-import { ensureStock } from './stock.ts'
+import { ensureStock, receive } from './stock.ts'
 import { gross, type Invoice, move, taxed } from './tally.ts'
 
 /** Prices and taxes stay as they were quoted. */
@@ -21,7 +21,7 @@ export async function* quote(firm: Firm) {
   await checkOut(firm, cart, { quoteId: quotationId })
 }
 
-/** Paper in two deliveries, of which the first may lose a ream or be sent back. */
+/** Paper, from the shelf or bought for it, in two deliveries, of which the first may lose a ream or be sent back. */
 export async function* supplyATender(firm: Firm) {
   const { ask, paper, pick, upTo, oneIn } = firm
   const quantity = 8 + upTo(20)
@@ -33,11 +33,15 @@ export async function* supplyATender(firm: Firm) {
   const change = (method: string, input: object) => ask('owner', `tenders.${method}`, { tenderId, ...input })
   // A line plans to take from stock only what is there when it is written.
   await ensureStock(firm, paper, quantity)
-  const { lines } = await change('saveLine', { productId: paper.id, quantity, quotedUnitPriceMinor: 5600 })
+  const fulfilmentMode = tenderId % 2 ? 'from_stock' : 'buy_for_tender'
+  const line = { productId: paper.id, quantity, quotedUnitPriceMinor: 5600, fulfilmentMode }
+  const { lines } = await change('saveLine', line)
   await change('setStatus', { status: 'submitted' })
   yield
   await ensureStock(firm, paper, quantity)
-  await change('setStatus', { status: 'won' })
+  const [toBuy] = (await change('setStatus', { status: 'won' })).requirements
+  const enough = paper.stock + quantity
+  while (fulfilmentMode === 'buy_for_tender' && paper.stock < enough) await receive(firm, [paper], toBuy.id)
   paper.held = quantity
 
   let lacking = quantity
