@@ -1,9 +1,11 @@
+import type { Answer } from '../../bridge.ts'
 import { DateField, Field, NumberField, type Option, SelectField, useSession } from '../../kit/index.ts'
 import { byName, type ExpenseCategory, type PaymentMethod } from './records.ts'
 
 export interface ExpenseChoices {
   /** The disabled ones too. */
   readonly categories: readonly ExpenseCategory[]
+  readonly activeCategories: Answer<'finance', 'categories'>
   readonly methods: readonly PaymentMethod[]
 }
 
@@ -20,10 +22,9 @@ function offering(options: readonly Option[], chosen: string, blank: string) {
 }
 
 /** What an expense says, for a new one and for its correction. They stand in a `.fields` grid. */
-export function ExpenseFields({ field, categories, methods }: Props) {
+export function ExpenseFields({ field, activeCategories, methods }: Props) {
   const { t } = useSession()
   const [category, method] = [field('categoryId'), field('paymentMethod')]
-  const activeCategories = byName(categories.filter(({ isActive }) => isActive))
   const activeMethods = methods.map(({ code, label }) => [code, label] as const)
   return (
     <>
@@ -32,7 +33,7 @@ export function ExpenseFields({ field, categories, methods }: Props) {
         label={t('expenseCategory')}
         required
         {...category}
-        {...offering(activeCategories, category.value, t('selectCategory'))}
+        {...offering(byName(activeCategories), category.value, t('selectCategory'))}
       />
       <NumberField label={t('amount')} required min={1} step={1} {...field('amount')} />
       <SelectField label={t('paymentMethod')} required {...method} {...offering(activeMethods, method.value, '—')} />

@@ -37,10 +37,12 @@ export function FinancePage() {
 
   const { data: summary } = useLoad(() => api.finance.summary(applied), [applied, changes])
   const { data: methods = [] } = useLoad(() => api.payments.list(false), [], { silent: true })
-  const { data: categories, reload: reloadCategories } = useLoad(() => api.finance.allCategories(), [changes], {
-    silent: true,
-  })
-  const choices = { categories: categories ?? [], methods }
+  const { data: [activeCategories = [], categories] = [], reload: reloadCategories } = useLoad(
+    () => Promise.all([api.finance.categories(), api.finance.allCategories()]),
+    [changes],
+    { silent: true },
+  )
+  const choices = { categories: categories ?? [], activeCategories, methods }
 
   const apply = (next: typeof period) => {
     clearError()
