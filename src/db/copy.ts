@@ -1,10 +1,10 @@
 import { once } from 'node:events'
 import { open, rm } from 'node:fs/promises'
 import { backup, DatabaseSync } from 'node:sqlite'
-import { setTimeout } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { LONG_READING } from './checkpoints.ts'
 import { moveIntoPlace, removeJournals, temporaryName } from './files.ts'
+import { writeSteadily } from './largeFiles.ts'
 import { getDatabasePath } from './open.ts'
 import type { Db } from './sql.ts'
 
@@ -31,24 +31,6 @@ export function withFileAlone<Result>(work: () => Result): Promise<Result> {
   return turn
 }
 
-const FLUSH_EVERY = 10
-
-/**
- * Lets the work write a large file, and flushes that as it grows. Gigabytes flushed at the end would hold the disk, and
- * with it the commit of a sale, for half a second.
- */
-async function writeSteadily(file: string, work: () => Promise<unknown>): Promise<void> {
-  await using handle = await open(file, 'w')
-  const writing = work()
-  const ended = Promise.allSettled([writing])
-  try {
-    while (!(await Promise.race([ended, setTimeout(FLUSH_EVERY)]))) await handle.datasync()
-  } finally {
-    await writing
-  }
-  await handle.sync()
-}
-
 /** A copy in several steps would begin anew with every sale. */
 const ALL_PAGES = 2 ** 31 - 1
 
@@ -70,7 +52,8 @@ async function copyPages(target: string): Promise<void> {
   using source = new DatabaseSync(getDatabasePath(), { readOnly: true, timeout: 5000 })
   source.exec('BEGIN; SELECT 1 FROM sqlite_master LIMIT 1')
   const start = performance.now()
-  await writeSteadily(target, () => backup(source, target, { rate: ALL_PAGES }))
+  await using file = await open(target, 'w')
+  await writeSteadily(file, () => backup(source, target, { rate: ALL_PAGES }))
   if (performance.now() - start > LONG_READING) await handOverLog(source)
 }
 

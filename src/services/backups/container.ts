@@ -2,6 +2,7 @@ import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:
 import { closeSync, createReadStream, openSync, readFileSync, readSync, statSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { now } from '../../db/clock.ts'
+import { writeSteadily } from '../../db/largeFiles.ts'
 import { asText, jsonRecord } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { fitsKey, keyFingerprint } from './keys.ts'
@@ -98,7 +99,9 @@ export async function pack(plainFile: string, container: string, key: Buffer, fa
   // The tag is known last, but its length is fixed: a header with an empty one keeps the room.
   await using target = await open(container, 'w', 0o600)
   await target.writeFile(headOf(headerWith(Buffer.alloc(TAG_BYTES))))
-  for await (const piece of piecesOf(plainFile)) await target.writeFile(cipher.update(piece))
+  await writeSteadily(target, async () => {
+    for await (const piece of piecesOf(plainFile)) await target.writeFile(cipher.update(piece))
+  })
   cipher.final()
   const header = headerWith(cipher.getAuthTag())
   await target.write(headOf(header), { position: 0 })

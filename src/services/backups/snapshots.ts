@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { rmSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { getDb } from '../../db/connection.ts'
 import { copyDatabaseTo } from '../../db/copy.ts'
 import { openForReading, temporaryName } from '../../db/files.ts'
 import { holdDatabase } from '../../db/hold.ts'
 import type { InstallationIdentity } from '../../db/identity.ts'
+import { removeSteadily } from '../../db/largeFiles.ts'
 import { getDatabasePath } from '../../db/open.ts'
 import { hasTable } from '../../db/schema.ts'
 import { type Db, value } from '../../db/sql.ts'
@@ -27,7 +27,7 @@ export function scratchFile(purpose: string): { readonly file: string } & Dispos
   const file = temporaryName(`${getDatabasePath()}.${purpose}-${randomUUID()}`)
   return {
     file,
-    [Symbol.asyncDispose]: () => rm(file, { force: true }).catch(() => {}),
+    [Symbol.asyncDispose]: () => removeSteadily(file).catch(() => {}),
     [Symbol.dispose]() {
       try {
         rmSync(file, { force: true })
