@@ -135,8 +135,10 @@ export function unbrokenWidths(widths: readonly number[], rows: Rows, size: numb
 }
 
 function longestPiece(cell: Cell | undefined, isHead: boolean): number {
-  const pieces = cell?.text.split(cell.atRight && !isHead ? '\n' : /\s/) ?? []
-  return pieces.reduce((most, piece) => Math.max(most, piece.length), 0)
+  const isAmount = cell?.atRight && !isHead
+  const pieces = cell?.text.split(isAmount ? '\n' : /\s/) ?? []
+  // Digits are all of one width, but a short word may be made of wide letters.
+  return pieces.reduce((most, piece) => Math.max(most, piece.length), 0) + (isAmount ? 0 : 1)
 }
 
 /** The only cell of a row takes the whole table. */

@@ -20,13 +20,14 @@ interface Type {
   readonly atRight?: boolean | undefined
   /** Room above, which sets a section apart; such a paragraph also stays on the sheet of what follows. */
   readonly before?: number
+  readonly withNext?: boolean
   /** The colour of a heavy line under it. */
   readonly rule?: string
 }
 
-export function paragraph(text: string, { size = 22, bold, font, atRight, before, rule }: Type = {}): string {
+export function paragraph(text: string, { size = 22, bold, font, atRight, before, withNext, rule }: Type = {}): string {
   const form = [
-    before ? '<w:keepNext/>' : '',
+    before || withNext ? '<w:keepNext/>' : '',
     rule ? `<w:pBdr><w:bottom w:val="single" w:sz="24" w:color="${rule}"/></w:pBdr>` : '',
     `<w:spacing${before ? ` w:before="${before}"` : ''} w:after="100"/>`,
     atRight ? '<w:jc w:val="right"/>' : '',
@@ -56,19 +57,26 @@ function table(rows: Rows, form: TableForm): string {
   const widths = unbrokenWidths(form.widths, rows, form.size)
   const grid = widths.map((column) => `<w:gridCol w:w="${column}"/>`).join('')
   // Word refuses the whole file for a row without cells, or a table without rows.
-  const lines = rows.filter((row) => row.length > 0).map((row, at) => tableRow(row, at === 0, { ...form, widths }))
+  const filled = rows.filter((row) => row.length > 0)
+  const lines = filled.map((row, at) => tableRow(row, at === 0, at === filled.length - 1, { ...form, widths }))
   if (lines.length === 0) return ''
   const look = `<w:tblPr><w:tblW w:w="${width}" w:type="dxa"/>${tableLook}</w:tblPr>`
   return `<w:tbl>${look}<w:tblGrid>${grid}</w:tblGrid>${lines.join('')}</w:tbl>`
 }
 
-function tableRow(row: readonly Cell[], isHead: boolean, { widths, shade, size, font }: TableForm): string {
+/** The last row stays on the sheet of the totals under it. */
+function tableRow(
+  row: readonly Cell[],
+  isHead: boolean,
+  isLast: boolean,
+  { widths, shade, size, font }: TableForm,
+): string {
   const own = cellWidths(row, widths)
   const span = row.length === 1 && widths.length > 1 ? `<w:gridSpan w:val="${widths.length}"/>` : ''
   const fill = isHead ? `<w:shd w:val="clear" w:color="auto" w:fill="${shade}"/>` : ''
   const cells = row.map(({ text, atRight }, at) => {
     const form = `<w:tcPr><w:tcW w:w="${own[at]}" w:type="dxa"/>${span}${fill}</w:tcPr>`
-    return `<w:tc>${form}${paragraph(text, { size, font, bold: isHead, atRight })}</w:tc>`
+    return `<w:tc>${form}${paragraph(text, { size, font, bold: isHead, atRight, withNext: isLast })}</w:tc>`
   })
   return `<w:tr><w:trPr><w:cantSplit/>${isHead ? '<w:tblHeader/>' : ''}</w:trPr>${cells.join('')}</w:tr>`
 }
@@ -148,10 +156,13 @@ const sizeOfLevel = [19, 32, 24, 24]
 
 function blockXml(block: Block): string {
   const font = 'Arial'
-  if ('text' in block)
-    return paragraph(block.text, { font, size: sizeOfLevel[block.level] as number, bold: block.level > 0 })
+  // Sheets break only between a table's rows: neither a heading nor a sum is left alone.
+  if ('text' in block) {
+    const { text, level } = block
+    return paragraph(text, { font, size: sizeOfLevel[level] as number, bold: level > 0, withNext: true })
+  }
   const form = { widths: tableWidths(block.rows), width: TABLE_WIDTH, shade: 'EEF2F6', size: 18, font }
-  return `${table(block.rows, form)}<w:p/>`
+  return `${table(block.rows, form)}<w:p><w:pPr><w:keepNext/></w:pPr></w:p>`
 }
 
 /** The Word file of a printed page. */

@@ -1,13 +1,12 @@
+import { SHEET_NUMBERS } from '../shared/format/html.ts'
+
 const fonts = '"Segoe UI", Inter, Arial, sans-serif'
 
 /** The brand's colour draws only a rule: any colour may be chosen, and most papers are printed in grey. */
 export function pageStyle(landscape: boolean, accent: string): string {
   return `
-@page {
-  size: A4${landscape ? ' landscape' : ''};
-  margin: 12mm;
-  @bottom-right { content: counter(page) " / " counter(pages); font: 9px ${fonts}; color: #5b6b82; }
-}
+@page { size: A4${landscape ? ' landscape' : ''}; margin: 12mm; }
+${SHEET_NUMBERS}
 * { box-sizing: border-box; margin: 0; }
 body { font: 12px/1.45 ${fonts}; color: #0f172a; font-variant-numeric: tabular-nums; overflow-wrap: anywhere; }
 body > * + * { margin-top: 14px; }
@@ -33,6 +32,7 @@ p.grid { grid-template-columns: calc(50% - 8px); grid-auto-flow: column; grid-au
 .party { padding: 11px 14px; border-radius: 6px; background: #f1f5f9; }
 .party .muted { font-size: 10.5px; }
 .party b { font-size: 14px; }
+.facts > .pair:only-child { grid-column: 1 / -1; }
 .facts + .facts { margin-top: 10px; }
 :is(.facts, .grid, .figures) .pair > * { display: block; }
 :is(.facts, .grid, .figures) .pair > span { font-size: 10.5px; color: #475569; }
@@ -40,7 +40,7 @@ p.grid { grid-template-columns: calc(50% - 8px); grid-auto-flow: column; grid-au
 .figures .pair { padding: 9px 14px; border-radius: 6px; background: #f1f5f9; }
 .figures .pair > b { font-size: 17px; }
 .totals { width: 340px; margin-left: auto; break-inside: avoid; }
-.totals + .totals { margin-top: 6px; break-before: avoid; }
+.totals + .totals { margin-top: 6px; }
 .totals .pair { display: flex; align-items: baseline; justify-content: space-between; gap: 16px; padding: 4px 8px; }
 .totals .pair > span { color: #475569; }
 .totals .pair > b { white-space: nowrap; }
@@ -65,5 +65,8 @@ td:is(.num, .amount, .code) { white-space: nowrap; }
 .banner { padding: 9px 14px; border: 1.5px solid #b91c1c; border-radius: 6px; color: #991b1b; }
 .footer { margin-top: 26px; padding-top: 9px; border-top: 1px solid #cbd5e1; font-size: 10px; color: #475569; break-inside: avoid; }
 .footer p + p { margin-top: 4px; }
+
+/* Sums and small print never open a sheet: they take the last line along. */
+.totals, .totals + .grid, tfoot, body > small, .footer { break-before: avoid; }
 `
 }

@@ -32,7 +32,7 @@ function picture({ bytes, extension, width, height }: Logo): string {
 function linesOf(block: Block): string[] {
   if ('text' in block) {
     const type = `\\b${block.level ? '' : 0}\\fs${sizeOfLevel[block.level]}`
-    return [`\\pard\\sa120${type} ${escaped(block.text)}\\b0\\par`]
+    return [`\\pard${block.level ? '\\keepn' : ''}\\sa120${type} ${escaped(block.text)}\\b0\\par`]
   }
   const widths = unbrokenWidths(tableWidths(block.rows), block.rows, TABLE_SIZE)
   return [...block.rows.map((row, at) => tableRow(row, at === 0, widths)), '\\pard\\par']
@@ -48,5 +48,5 @@ function tableRow(row: readonly Cell[], isHead: boolean, widths: readonly number
     ({ text, atRight }) =>
       `\\pard\\intbl\\sb60\\sa60${atRight ? '\\qr' : ''}\\fs${TABLE_SIZE}\\b${isHead ? '' : 0} ${escaped(text)}\\cell`,
   )
-  return `\\trowd\\trgaph80${isHead ? '\\trhdr' : ''}${edges.join('')}${cells.join('')}\\row`
+  return `\\trowd\\trgaph80\\trkeep${isHead ? '\\trhdr' : ''}${edges.join('')}${cells.join('')}\\row`
 }

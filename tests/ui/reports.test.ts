@@ -77,10 +77,11 @@ test('without debts no export tells of them, and amounts name the business’s o
 
 test('the printed report shows names as text, and the last sixteen days on the scale of all', () => {
   const trend = report.trend.map((point, day) => ({ ...point, sales: day === 0 ? 1000 : day === 19 ? 500 : 0 }))
-  const products = [{ productName: '<img src=x>', quantity: 1, sales: 500, grossProfit: 100 }]
+  const products = [{ productName: '<img src=x>', quantity: 1, sales: 500, grossProfit: 3431.4020000000005 }]
   const html = reportPrintHtml({ ...report, trend, products }, settings, 'overview')
   assert.match(html, /<h1>A &lt;b&gt; &amp; Co<\/h1>/)
   assert.doesNotMatch(html, /<img/)
+  assert.match(html, /<td>3431\.402<\/td>/)
   const bars = [...html.matchAll(/<span>(2026-05-\d\d)<.*?width: ([\d.]+)%/g)].map(([, day, width]) => [
     day,
     Number(width),

@@ -5,7 +5,7 @@ import { isColour } from '../../gateway/input.ts'
 import { platform } from '../../platform/platform.ts'
 import { accountabilityRows, cashFlowRows } from '../../shared/closingTables.ts'
 import { csvText } from '../../shared/format/csv.ts'
-import { htmlTable } from '../../shared/format/html.ts'
+import { htmlTable, SHEET_NUMBERS } from '../../shared/format/html.ts'
 import { formatMoney } from '../../shared/format/numbers.ts'
 import type { BusinessDaySummary } from './summary.ts'
 
@@ -120,6 +120,7 @@ export function closingCsv(day: BusinessDaySummary, settings: BusinessSettings):
 
 const style = (brand: string) => `
   @page { size: A4; margin: 10mm }
+  ${SHEET_NUMBERS}
   body { margin: 0; color: #0f172a; font: 11px/1.4 'Segoe UI', Arial, sans-serif; font-variant-numeric: tabular-nums }
   header { display: flex; align-items: center; gap: 12px; padding-bottom: 10px; border-bottom: 3px solid ${brand} }
   header img { max-width: 64px; max-height: 64px; object-fit: contain }
@@ -130,12 +131,12 @@ const style = (brand: string) => `
   p { margin: 2px 0; color: #475569 }
   section, tr { break-inside: avoid }
   table { width: 100%; border-collapse: collapse }
-  th, td { padding: 2.5px 6px; border-bottom: 1px solid #e2e8f0; text-align: right }
+  th, td { padding: 2px 6px; border-bottom: 1px solid #e2e8f0; text-align: right }
   th { background: #f1f5f9; color: #475569 }
   tr > :first-child { text-align: left; overflow-wrap: anywhere }
   td:last-child { white-space: nowrap }
   .figures td:last-child { font-weight: 600 }
-  footer { margin-top: 12px; color: #475569; font-size: 9px; text-align: center }`
+  footer { margin-top: 12px; color: #475569; font-size: 9px; text-align: center; break-before: avoid }`
 
 /** The page that becomes the closing's PDF. */
 export function closingPage(day: BusinessDaySummary, settings: BusinessSettings): string {

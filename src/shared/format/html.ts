@@ -10,6 +10,10 @@ export function escapeHtml(value: unknown): string {
   return String(value ?? '').replace(/[&<>"']/g, (sign) => entities[sign] as string)
 }
 
+/** A style that prints "2 / 5" at the foot of every sheet. */
+export const SHEET_NUMBERS =
+  '@page { @bottom-right { content: counter(page) " / " counter(pages); font: 9px "Segoe UI", Arial, sans-serif; color: #5b6b82 } }'
+
 /** A plain table whose first row is the head. */
 export function htmlTable(rows: readonly (readonly unknown[])[]): string {
   const [head, ...body] = rows

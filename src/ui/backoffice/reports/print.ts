@@ -94,12 +94,22 @@ ${chart('topProducts', 'noProductsSold', products, report.products)}
 ${chart('salesByEmployee', 'noEmployeeSales', sellers.slice(0, 8), report.byEmployee)}</div>`
 }
 
-/** Figures stand at the right, and a table of many columns is set smaller to fit the sheet. */
+/** Sums of fractions carry the computer's own error, which a spreadsheet hides but paper shows: 3431.4020000000005. */
+const withoutNoise = (cell: unknown) =>
+  typeof cell === 'number' && !Number.isInteger(cell) ? Number(Number(cell.toPrecision(14)).toFixed(6)) : cell
+
+/** A day, a time or a document's number, which would otherwise be broken at a hyphen. */
+const isCode = (cell: unknown) => /^([\w-]{0,20}|[\d-]{10} [\d:]{8})$/.test(String(cell ?? ''))
+
+/** Figures stand at the right. A table of many columns is set smaller, and the widest lies across the sheet. */
 function table({ report, settings }: Printing, kind: ReportTableKind): string {
-  const rows = reportTableRows(report, settings, kind)
+  const rows = reportTableRows(report, settings, kind).map((row) => row.map(withoutNoise))
   const width = rows.reduce((most, row) => Math.max(most, row.length), 0)
   const classes = ['table', width > 10 ? 'widest' : width > 8 ? 'wide' : '']
-  for (let at = 0; at < width; at++)
-    if (rows.some((row) => typeof row[at] === 'number')) classes.push(`figures-${at + 1}`)
+  for (let at = 0; at < width; at++) {
+    const cells = rows.slice(1).map((row) => row[at])
+    if (cells.some((cell) => typeof cell === 'number')) classes.push(`figures-${at + 1}`)
+    else if (cells.every(isCode)) classes.push(`codes-${at + 1}`)
+  }
   return `<div class="${classes.join(' ')}">${htmlTable(rows)}</div>`
 }

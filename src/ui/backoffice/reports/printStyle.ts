@@ -1,11 +1,16 @@
+import { SHEET_NUMBERS } from '../../../shared/format/html.ts'
+
 /** As many columns as the widest table has. */
 const columns = Array.from({ length: 16 }, (_, at) => at + 1)
 
-const figureColumns = columns.map((column) => `.figures-${column} :is(th, td):nth-child(${column})`).join(',')
+const cellsOf = (kind: string, cell: string) =>
+  columns.map((column) => `.${kind}-${column} ${cell}:nth-child(${column})`).join(',')
 
-/** The business's colour is `--brand`. A table's frame names its columns of figures: "figures-3". */
+/** The business's colour is `--brand`. A table's frame names its columns of figures and codes: "figures-3". */
 export const printStyle = `
 @page { size: A4; margin: 10mm }
+@page across { size: A4 landscape }
+${SHEET_NUMBERS}
 * { box-sizing: border-box; margin: 0 }
 body { color: #0f172a; font: 10px/1.4 "Segoe UI", Arial, sans-serif; font-variant-numeric: tabular-nums }
 header { display: flex; align-items: center; gap: 12px; padding-bottom: 10px; border-bottom: 2px solid var(--brand) }
@@ -38,13 +43,14 @@ tr { break-inside: avoid }
 th, td { padding: 4px 5px; text-align: left; vertical-align: top }
 th { vertical-align: bottom }
 td { overflow-wrap: break-word; max-width: 60mm }
-.wide, .widest { --figures: 1% }
-.wide { font-size: 8.5px }
-.wide th { font-size: 7px; letter-spacing: 0 }
-.widest { font-size: 7px }
-.widest th { font-size: 5.5px; letter-spacing: 0 }
-.widest :is(th, td) { padding: 3px 2px }
-${figureColumns} { width: var(--figures, auto); text-align: right }
+.wide, .widest { --figures: 1%; font-size: 8.5px }
+:is(.wide, .widest) :is(th, td) { padding-inline: 4px }
+:is(.wide, .widest) th { font-size: 7px; letter-spacing: 0 }
+body:has(> .widest td), .card:has(.widest td), .card:has(.widest td) + footer { page: across }
+/* A head without rows is not worth a sheet of its own. */
+.widest:not(:has(td)) th { padding-inline: 2px; font-size: 5.5px }
+${cellsOf('figures', ':is(th, td)')} { width: var(--figures, auto); text-align: right }
+${cellsOf('codes', 'td')} { white-space: nowrap }
 
-footer { display: flex; justify-content: space-between; margin-top: 16px; padding-top: 6px; border-top: 1px solid #dde2e9; font-size: 9px }
+footer { display: flex; justify-content: space-between; margin-top: 16px; padding-top: 6px; border-top: 1px solid #dde2e9; font-size: 9px; break-before: avoid }
 `
