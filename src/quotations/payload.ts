@@ -1,4 +1,5 @@
 /** Prices a draft. Everything is taken afresh at every save: the customer's details, prices, taxes and the rate. */
+
 import { randomUUID } from 'node:crypto'
 import { baseCurrency, enabledCurrency } from '../business/money/currencies.ts'
 import { originalAmountMinor } from '../business/money/exact.ts'
@@ -28,6 +29,7 @@ import type { UserRole } from '../shared/roles.ts'
 import { sumOf } from '../shared/sumOf.ts'
 import { taxPartsV24 } from '../shared/tax/flat.ts'
 import type { TaxParts } from '../shared/tax/policy.ts'
+import { TAX_BY_GROUPS } from '../shared/tax/policy.ts'
 import type { QuotationAmounts, QuotationLine, QuotationMoneySnapshot, QuotationPayload } from './content.ts'
 import { currentDeviceId, type Quotation } from './store.ts'
 
@@ -165,7 +167,7 @@ function taxBasis(db: Db, taxProfileId: unknown): TaxBasis {
   }
   assertLocalTaxPolicyAuthorityV24(db)
   return {
-    stated: { tax_name: 'Assigned tax components', tax_rate_bps: 0, tax_price_mode: 'inclusive' },
+    stated: { tax_name: TAX_BY_GROUPS, tax_rate_bps: 0, tax_price_mode: 'inclusive' },
     taxLine(name, productId, amount) {
       const policy = productId ? resolveProductTaxV24(db, productId, today) : resolveBusinessTaxV24(db, today)
       if (policy.status !== 'assigned')

@@ -31,6 +31,17 @@ test('the customer’s file is kept with its order or not at all, for the owner 
   assert.equal(readFileSync(path, 'base64'), sourceDocument.contentBase64)
 })
 
+test('an invoice that charges the tax of its products’ groups does not say "No tax"', async () => {
+  const { shop, ordered, ask, assignTax } = await openOrderingFirm()
+  await assignTax()
+  const po = await ordered({ taxProfileId: 0 })
+  await po.dispatch(10)
+  await po.invoice(10)
+  shop.platform.chooseFile(join(shop.folder, 'paper'))
+  const { path } = await ask('exportDocument', { orderId: po.orderId, invoiceId: 1, format: 'csv' })
+  assert.match(await officeText(readFileSync(path), 'csv'), /Tax: RWF 7627 .* Tax terms: Assigned tax components Base/)
+})
+
 test('an invoice shows what was issued and a statement what is left of it, in every format', async () => {
   const { shop, ordered, ask, paperLine, grace } = await openOrderingFirm()
   const po = await ordered({ lines: [{ ...paperLine, specification: '80 g <b>white</b>' }] })

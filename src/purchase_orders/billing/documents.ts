@@ -8,6 +8,7 @@ import { type Column, type Content, documentPage, footer, labelled, markup, tabl
 import type { Untrusted } from '../../gateway/operation.ts'
 import { dotted } from '../../shared/format/joined.ts'
 import { isMinorAmount, minorToDecimalStringV24 } from '../../shared/money.ts'
+import { TAX_BY_GROUPS } from '../../shared/tax/policy.ts'
 import type { OrderRequest } from '../commands.ts'
 import { isAmong, isId } from '../input.ts'
 import { type CustomerOrder, type CustomerSnapshot, getCustomerOrderV24 } from '../orders.ts'
@@ -75,9 +76,16 @@ function addressee(say: Say, order: CustomerOrder, { name, address, phone, email
   ]
 }
 
+/** A line of a product with a tax group is taxed by that group, whatever the order's own terms say. */
+function taxTerms({ terms, lines }: CustomerOrderInvoice): string {
+  const byGroup = lines.filter(({ snapshot }) => snapshot.sourceMoney.taxPolicy).length
+  const own = dotted(terms.taxName || '—', terms.taxPriceMode || '—')
+  if (byGroup === 0 || terms.taxName === TAX_BY_GROUPS) return own
+  return byGroup === lines.length ? TAX_BY_GROUPS : dotted(own, TAX_BY_GROUPS)
+}
+
 function invoiceBody(say: Say, invoice: CustomerOrderInvoice): Content {
   const amount = amountsIn(invoice)
-  const { terms } = invoice
   const rows = invoice.lines.map(({ snapshot: { description, specification, unit }, quantity, ...line }) => [
     [description, specification && markup`<br><small class="lines">${specification}</small>`],
     quantity,
@@ -108,7 +116,7 @@ function invoiceBody(say: Say, invoice: CustomerOrderInvoice): Content {
       ],
     ]),
     labelled('grid', [
-      [[say('taxTerms'), dotted(terms.taxName || '—', terms.taxPriceMode || '—')]],
+      [[say('taxTerms'), taxTerms(invoice)]],
       [[say('baseTotal'), money(invoice.grossBase, invoice.baseCurrency, invoice.basePrecision)]],
     ]),
   ]

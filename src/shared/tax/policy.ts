@@ -14,6 +14,8 @@ export type TaxAssignmentScope = 'business' | 'category' | 'subcategory' | 'prod
 /** 10,000 basis points are 100 %. */
 export const FULL_RATE_BPS = 10_000
 export const MOST_COMPONENTS = 16
+/** What a customer's papers call a tax that goes by the products' groups. */
+export const TAX_BY_GROUPS = 'Assigned tax components'
 
 /** Profiles and groups alike apply from their first day to their last one, while they are active. */
 export function isInForce(
