@@ -14,6 +14,7 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
   await allowStaffExpenses(shop, { housekeeperEnabled: true, mode: 'approval', allowedPaymentMethods: ['momo'] })
   const { page, delay, close } = await openWindow(shop, { width: 1100, height: 700 })
   const dialog = page.getByRole('dialog')
+  const question = page.getByRole('alertdialog')
   const press = (name: string, within = page.locator('body')) =>
     within.getByRole('button', { name, exact: true }).click()
   const row = (name: string | RegExp) => page.getByRole('row', { name })
@@ -23,21 +24,33 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
     await signIn(page, 'eric')
     await press('Control', page.getByRole('navigation'))
     await page.getByRole('tab', { name: 'Expenses' }).click()
-    await page.getByLabel('Amount (RWF) *').fill('700')
-    await press('Request Owner approval')
-    await row('Awaiting approval').waitFor()
+    for (const amount of ['900', '700']) {
+      await page.getByLabel('Amount (RWF) *').fill(amount)
+      await press('Request Owner approval')
+      await row(`${amount} RWF Awaiting approval`).waitFor()
+    }
     await sound('staff expenses')
     await page.locator('.sidebar-user').getByRole('button').click()
 
     await signIn(page, 'owner')
     await press('Finance', page.getByRole('navigation'))
-    await press('Approve')
-    await row('Approved, not yet paid').waitFor()
+    // The second half of a double click finds the next request under the pointer.
+    const approve = page.getByRole('button', { name: 'Approve' })
+    await approve.first().click()
+    await row('700 RWF Approved, not yet paid').waitFor()
+    await approve.and(page.locator(':enabled')).dispatchEvent('click', { detail: 2 })
+    await press('Reject')
+    await press('Reject', question.filter({ hasText: '900 RWF' }))
+    await row('900 RWF Rejected').waitFor()
 
     const utilities = page.getByRole('listitem').filter({ hasText: 'Utilities' })
     await press('Disable', utilities)
     await press('Enable', utilities)
     await utilities.getByText('Active').waitFor()
+    const marketing = page.getByRole('listitem').filter({ hasText: 'Marketing' })
+    await press('Delete', marketing)
+    await press('Delete', question.filter({ hasText: 'Marketing' }))
+    await marketing.waitFor({ state: 'detached' })
 
     await press('Issue advance')
     await dialog.getByLabel('Employee', { exact: true }).selectOption({ label: 'eric' })

@@ -1,5 +1,17 @@
 import { type FormEvent, useState } from 'react'
-import { Badge, Button, Dialog, Field, Panel, TwoLines, toast, useAction, useApi, useSession } from '../../kit/index.ts'
+import {
+  askConfirm,
+  Badge,
+  Button,
+  Dialog,
+  Field,
+  Panel,
+  TwoLines,
+  toast,
+  useAction,
+  useApi,
+  useSession,
+} from '../../kit/index.ts'
 import { PanelError } from './PanelError.tsx'
 import type { ExpenseCategory } from './records.ts'
 
@@ -13,7 +25,7 @@ interface Props {
 
 export function CategoriesPanel({ categories, reload, onAdded, onRenamed }: Props) {
   const api = useApi()
-  const { t } = useSession()
+  const { t, l } = useSession()
   const [run, busy] = useAction()
   const [name, setName] = useState('')
   const [edited, setEdited] = useState<ExpenseCategory>()
@@ -27,7 +39,13 @@ export function CategoriesPanel({ categories, reload, onAdded, onRenamed }: Prop
       toast.success(t('expenseCategoryCreated'))
     })
   }
-  const change = (work: () => Promise<unknown>) => () => run(() => work().then(reload))
+  const toggle = ({ id, isActive }: ExpenseCategory) =>
+    run(() => api.finance.setCategoryActive({ id, isActive: !isActive }).then(reload))
+  const remove = async (category: ExpenseCategory) => {
+    const title = l('Delete this category?', 'Gusiba iki cyiciro?')
+    if (await askConfirm({ title, message: category.name, confirmLabel: t('delete'), danger: true }))
+      await run(() => api.finance.deleteCategory({ id: category.id }).then(reload))
+  }
   return (
     <Panel title={t('expenseCategories')} description={t('expenseCategoryHelp')} flush>
       <PanelError />
@@ -55,18 +73,14 @@ export function CategoriesPanel({ categories, reload, onAdded, onRenamed }: Prop
                 <Button look="text" onClick={() => setEdited(category)}>
                   {t('edit')}
                 </Button>
-                <Button
-                  look="text"
-                  disabled={busy}
-                  onClick={change(() => api.finance.setCategoryActive({ id, isActive: !isActive }))}
-                >
+                <Button look="text" disabled={busy} onClick={() => toggle(category)}>
                   {t(isActive ? 'disable' : 'enable')}
                 </Button>
                 <Button
                   look="text danger"
                   className={usageCount > 0 ? 'unseen' : undefined}
                   disabled={busy}
-                  onClick={change(() => api.finance.deleteCategory({ id }))}
+                  onClick={() => remove(category)}
                 >
                   {t('delete')}
                 </Button>

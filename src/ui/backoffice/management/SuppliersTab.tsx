@@ -1,4 +1,4 @@
-import { type MouseEvent, useState } from 'react'
+import { useState } from 'react'
 import {
   Badge,
   Button,
@@ -27,9 +27,6 @@ interface Props {
   readonly status: SupplierStatus
   readonly onStatus: (status: SupplierStatus) => void
 }
-
-/** The rows move after the first half of a double click: the second would meet another supplier. */
-const once = (act: () => void) => (click: MouseEvent) => click.detail < 2 && act()
 
 export function SuppliersTab({ view, status, onStatus }: Props) {
   const api = useApi()
@@ -78,11 +75,11 @@ export function SuppliersTab({ view, status, onStatus }: Props) {
           <Button look="text" onClick={() => setDrawer({ supplier })}>
             {t('edit')}
           </Button>
-          <Button look="text" className="supplier-toggle" onClick={once(() => toggle(supplier))}>
+          <Button look="text" className="supplier-toggle" onClick={() => toggle(supplier)}>
             {t(supplier.isActive ? 'archive' : 'reactivate')}
           </Button>
           {supplier.receiptCount === 0 && (
-            <Button look="text danger" onClick={once(() => remove(supplier))}>
+            <Button look="text danger" onClick={() => remove(supplier)}>
               {t('delete')}
             </Button>
           )}

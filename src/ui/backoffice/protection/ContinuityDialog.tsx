@@ -151,6 +151,7 @@ function Snapshots({ status, work }: VaultProps) {
             <RestoreButton
               work={work}
               guard={{ password, passwordMissing }}
+              madeAt={sourceCreatedAt || createdAt}
               question={l(
                 'Restore this encrypted continuity snapshot? Current local data will be safety-backed up first.',
                 'Kugarura iyi backup ibitswe? Amakuru ariho azabanza kubikwa muri safety backup.',

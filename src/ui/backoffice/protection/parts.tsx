@@ -1,5 +1,6 @@
 /** What the dialogs and cards share. */
 import type { ComponentProps, ReactNode } from 'react'
+import { formatDateTime } from '../../kit/format/dates.ts'
 import { askConfirm, Dialog, Icon, Notice, toast, useApi, useText } from '../../kit/index.ts'
 import { type Task, TaskButton, type Work } from './work.tsx'
 
@@ -116,12 +117,15 @@ interface RestoreButtonProps extends Omit<Task, 'restores'> {
   readonly work: Work
   readonly guard: OwnerGuard
   readonly question: string
+  /** When the copy was made: the question covers the list, and all its rows look alike. */
+  readonly madeAt: string | undefined
 }
 
-export function RestoreButton({ guard, question, ...task }: RestoreButtonProps) {
-  const { t, l } = useText()
+export function RestoreButton({ guard, question, madeAt, ...task }: RestoreButtonProps) {
+  const { t, l, lang } = useText()
   const label = l('Restore', 'Garura')
-  const ask = () => askOwner(guard, { title: t('confirmRestore'), message: question, confirmLabel: label })
+  const title = `${t('confirmRestore')} · ${formatDateTime(madeAt, lang)}`
+  const ask = () => askOwner(guard, { title, message: question, confirmLabel: label })
   return (
     <TaskButton look="text" restores ask={ask} {...task}>
       {label}

@@ -12,7 +12,10 @@ interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   readonly busyLabel?: string
   /** As wide as its place. */
   readonly full?: boolean
-  /** Ignores the second half of a double click, which may find the next step in its place already. */
+  /**
+   * Ignores the second half of a double click, which may find the next step in its place already. A row's action always
+   * does: the next row may have moved up.
+   */
   readonly once?: boolean
   readonly children: ReactNode
 }
@@ -25,7 +28,7 @@ export function Button({
   busy = false,
   busyLabel,
   full,
-  once,
+  once = look.startsWith('text'),
   onClick,
   className,
   disabled,

@@ -1,5 +1,6 @@
 import { formatDay } from '../../../kit/format/dates.ts'
 import {
+  askConfirm,
   Badge,
   Button,
   type Column,
@@ -29,25 +30,30 @@ export function StaffRequests({ requests, reload }: Props) {
   const isOwner = user.role === 'owner'
   const pending = isOwner ? (requests ?? []).filter(({ status }) => status === 'pending') : []
 
-  const command = (work: () => Promise<unknown>, done: string) => ({
-    disabled: busy,
-    onClick: () =>
-      run(async () => {
-        await work()
-        toast.success(done)
-        await reload()
-      }),
-  })
+  const command = (work: () => Promise<unknown>, done: string) =>
+    run(async () => {
+      await work()
+      toast.success(done)
+      await reload()
+    })
   const approve = (requestId: number) =>
     command(
       () => api.staffOperating.decide({ requestId, decision: 'approve' }),
       l('Approved; employee may pay and record.', 'Byemejwe; umukozi ashobora kwishyura no kwandika.'),
     )
-  const reject = (requestId: number) =>
-    command(
-      () => api.staffOperating.decide({ requestId, decision: 'reject' }),
+  const reject = async (request: StaffRequest) => {
+    const agreed = await askConfirm({
+      title: l('Reject this request?', 'Guhakana iki cyifuzo?'),
+      message: `${request.staffName} · ${request.category} · ${money(request.amount)}`,
+      confirmLabel: l('Reject', 'Hakana'),
+      danger: true,
+    })
+    if (!agreed) return
+    await command(
+      () => api.staffOperating.decide({ requestId: request.id, decision: 'reject' }),
       l('Request rejected.', 'Icyifuzo cyanzwe.'),
     )
+  }
   const pay = (requestId: number) =>
     command(
       () => api.staffOperating.finalize({ requestId }),
@@ -74,12 +80,12 @@ export function StaffRequests({ requests, reload }: Props) {
     { title: l('Requested for', 'Icyifuzo'), cell: ({ description, reference }) => description || reference || '—' },
     {
       actions: true,
-      cell: ({ id }) => (
+      cell: (request) => (
         <>
-          <Button look="text" {...approve(id)}>
+          <Button look="text" disabled={busy} onClick={() => approve(request.id)}>
             {l('Approve', 'Emeza')}
           </Button>
-          <Button look="text danger" {...reject(id)}>
+          <Button look="text danger" disabled={busy} onClick={() => reject(request)}>
             {l('Reject', 'Hakana')}
           </Button>
         </>
@@ -97,7 +103,7 @@ export function StaffRequests({ requests, reload }: Props) {
       hidden: isOwner,
       cell: ({ id, status }) =>
         status === 'approved' && (
-          <Button look="text" {...pay(id)}>
+          <Button look="text" disabled={busy} onClick={() => pay(id)}>
             {l('Paid — record expense', 'Yishyuwe — andika')}
           </Button>
         ),
