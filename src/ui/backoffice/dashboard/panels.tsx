@@ -24,11 +24,7 @@ export function SalesTrend({ today }: PanelProps) {
   const { t, money } = useSession()
   return (
     <Panel eyebrow={t('today')} title={t('salesTrend')} actions={<b className="trend-sum num">{money(today.sales)}</b>}>
-      {today.trend.some(({ sales }) => sales > 0) ? (
-        <SalesTrendChart data={today.trend} emptyLabel={t('noSalesTrend')} />
-      ) : (
-        <EmptyState icon="activity" title={t('noSalesTrend')} />
-      )}
+      <SalesTrendChart data={today.trend} emptyLabel={t('noSalesTrend')} />
     </Panel>
   )
 }

@@ -1,5 +1,5 @@
 import { formatDay } from '../../kit/format/dates.ts'
-import { EmptyState, MetricCard, Panel, TopItemsBarChart, useSession } from '../../kit/index.ts'
+import { MetricCard, Panel, TopItemsBarChart, useSession } from '../../kit/index.ts'
 import type { Translate } from '../../text/index.ts'
 import type { FinanceSummary } from './records.ts'
 
@@ -64,15 +64,11 @@ export function ProfitAndLoss({ summary }: { readonly summary: FinanceSummary | 
             <ProfitLines figures={summary} revenueLabel={revenueLabel} />
           </Panel>
           <Panel title={t('expensesByCategory')}>
-            {summary.byCategory.length === 0 ? (
-              <EmptyState icon="reports" title={t('noExpenses')} />
-            ) : (
-              <TopItemsBarChart
-                data={summary.byCategory.map(({ category, amount }) => ({ label: category, value: amount }))}
-                most={summary.byCategory.length}
-                emptyLabel={t('noExpenses')}
-              />
-            )}
+            <TopItemsBarChart
+              data={summary.byCategory.map(({ category, amount }) => ({ label: category, value: amount }))}
+              most={summary.byCategory.length}
+              emptyLabel={t('noExpenses')}
+            />
           </Panel>
         </div>
       )}

@@ -52,6 +52,20 @@ export function columnKinds({ t, lang, money }: Session) {
   }
 }
 
+/** Two columns in the room of one: a wider table would push what is owed, or earned, out of sight. */
+function stacked<Upper, Lower>(upper: Column<Upper>, lower: Column<Lower>): Column<Upper & Lower> {
+  return {
+    title: `${upper.title} / ${lower.title}`,
+    number: upper.number ?? false,
+    cell: (row) => (
+      <>
+        <div className="whole">{upper.cell(row)}</div>
+        <div className="muted small">{lower.cell(row)}</div>
+      </>
+    ),
+  }
+}
+
 const rateText = (currency: string, scaled: number | null, base: string) =>
   `1 ${currency} = ${formatFxRate(scaled)} ${base}`
 
@@ -59,6 +73,7 @@ const rateText = (currency: string, scaled: number | null, base: string) =>
 export function listColumns(session: Session) {
   const { t } = session
   const { text, name, code, day, count, quantity, amount, variance, date } = columnKinds(session)
+  const sale = stacked(date, code('#', 'saleNumber'))
   const product = text(t('productName'), 'productName')
   const seller = text(t('salespersonName'), 'salesperson')
   const reason = text(t('reason'), 'reason')
@@ -72,8 +87,7 @@ export function listColumns(session: Session) {
   }
   return {
     sales: [
-      date,
-      code('#', 'saleNumber'),
+      sale,
       seller,
       payment,
       quantity(t('itemsSold'), 'itemsSold'),
@@ -138,8 +152,7 @@ export function listColumns(session: Session) {
       text(t('performedBy'), 'recordedBy'),
     ] satisfies Columns<'expenses'>,
     priceVariance: [
-      date,
-      code('#', 'saleNumber'),
+      sale,
       seller,
       product,
       quantity(t('quantity'), 'quantity'),
@@ -163,15 +176,13 @@ function receivableColumns(session: Session): Columns<'receivables'> {
   const { code, day, amount, balance, date } = columnKinds(session)
   return [
     { title: t('customer'), cell: (row) => <TwoLines title={row.customerName || '—'} detail={row.customerPhone} /> },
-    code(t('saleNumber'), 'saleNumber'),
-    date,
+    stacked(code(t('saleNumber'), 'saleNumber'), date),
     amount(t('originalCredit'), 'originalAmount'),
     amount(t('creditCollected'), 'paid'),
     amount(t('adjusted'), 'adjusted'),
     balance(t('outstanding'), 'outstanding'),
     amount(t('periodPayments'), 'periodPayments'),
-    day(t('dueDate'), 'dueDate'),
-    debtStatus(session),
+    stacked(day(t('dueDate'), 'dueDate'), debtStatus(session)),
   ]
 }
 
@@ -183,17 +194,17 @@ function payableColumns(session: Session): Columns<'payables'> {
     if (minor === null) return money(row.originalAmount)
     const rate = currency && base && currency !== base && rateText(currency, row.invoiceExchangeRateScaled, base)
     return (
-      <TwoLines
-        title={formatCurrencyMinor(minor, row.invoiceOriginalPrecision, currency)}
-        detail={rate && `${rate} • ${row.invoiceRateSource || '—'}`}
-      />
+      <>
+        <b className="strong">{formatCurrencyMinor(minor, row.invoiceOriginalPrecision, currency)}</b>
+        {rate && <p className="muted small report-remark">{`${rate} • ${row.invoiceRateSource || '—'}`}</p>}
+      </>
     )
   }
   const payments = ({ periodPayments: settled, periodActualBasePayments: actual }: Lists['payables'][number]) => (
     <>
       {money(settled)}
       {actual !== settled && (
-        <p className="muted small">
+        <p className="muted small report-remark">
           {l('Actual base', 'Agaciro nyako')}: {money(actual)}
         </p>
       )}
@@ -201,8 +212,7 @@ function payableColumns(session: Session): Columns<'payables'> {
   )
   return [
     name(t('supplier'), 'supplier'),
-    code('#', 'receiptNumber'),
-    text(t('supplierReference'), 'supplierReference'),
+    stacked(code('#', 'receiptNumber'), text(t('supplierReference'), 'supplierReference')),
     date,
     { title: l('Supplier invoice', 'Fagitire y’uwatanze'), number: true, cell: invoice },
     amount(t('originalPayable'), 'originalAmount'),
@@ -210,32 +220,32 @@ function payableColumns(session: Session): Columns<'payables'> {
     balance(t('outstanding'), 'outstanding'),
     { title: t('periodPayments'), number: true, cell: payments },
     exchange(l('Period FX difference', 'FX y’igihe'), 'periodFxDifference'),
-    day(t('dueDate'), 'dueDate'),
-    debtStatus(session),
+    stacked(day(t('dueDate'), 'dueDate'), debtStatus(session)),
   ]
 }
 
 export function fxSettlementColumns(session: Session): Columns<'supplierFxSettlements'> {
   const { t, l } = session
   const { text, code, amount, exchange, date } = columnKinds(session)
+  const payment: Columns<'supplierFxSettlements'>[number] = {
+    title: l('Payment', 'Amafaranga yishyuwe'),
+    number: true,
+    cell: (row) =>
+      formatCurrencyMinor(row.paymentOriginalAmountMinor, row.paymentOriginalPrecision, row.paymentCurrency),
+  }
+  const rate: typeof payment = {
+    title: l('Payment FX', 'FX y’ubwishyu'),
+    cell: (row) => rateText(row.paymentCurrency, row.paymentExchangeRateScaled, row.baseCurrency),
+  }
   return [
-    date,
+    stacked(date, code('#', 'receiptNumber')),
     { title: t('supplier'), cell: (row) => <TwoLines title={row.supplier} detail={row.supplierReference || '—'} /> },
-    code('#', 'receiptNumber'),
-    {
-      title: l('Payment', 'Amafaranga yishyuwe'),
-      number: true,
-      cell: (row) =>
-        formatCurrencyMinor(row.paymentOriginalAmountMinor, row.paymentOriginalPrecision, row.paymentCurrency),
-    },
-    {
-      title: l('Payment FX', 'FX y’ubwishyu'),
-      number: true,
-      cell: (row) => rateText(row.paymentCurrency, row.paymentExchangeRateScaled, row.baseCurrency),
-    },
+    stacked(payment, rate),
     amount(l('Actual base', 'Agaciro nyako'), 'actualBaseAmount'),
     amount(l('Payable reduction', 'Igabanuka ry’umwenda'), 'payableReduction'),
-    exchange(l('FX difference', 'Itandukaniro rya FX'), 'fxDifference'),
-    text(l('Source', 'Inkomoko'), 'rateSource'),
+    stacked(
+      exchange(l('FX difference', 'Itandukaniro rya FX'), 'fxDifference'),
+      text(l('Source', 'Inkomoko'), 'rateSource'),
+    ),
   ]
 }

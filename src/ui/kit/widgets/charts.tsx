@@ -3,6 +3,7 @@ import { toNumber } from '../../../shared/format/numbers.ts'
 import { sampleIndices, shortDate } from '../format/dates.ts'
 import { formatCompact } from '../format/numbers.ts'
 import { useSession } from '../hooks/session.tsx'
+import { EmptyState } from './lists.tsx'
 
 // The drawing's own units; it is scaled to its place.
 const WIDTH = 760
@@ -25,7 +26,7 @@ export function SalesTrendChart({ data, emptyLabel }: SalesTrendChartProps) {
   const fill = useId()
   const sales = data.map((item) => toNumber(item.sales))
   const max = sales.reduce((most, value) => Math.max(most, value), 0)
-  if (max === 0) return <p className="muted">{emptyLabel}</p>
+  if (max === 0) return <EmptyState icon="activity" title={emptyLabel} />
 
   const pointAt = (index: number) => ({
     x: sales.length === 1 ? LEFT + PLOT_WIDTH / 2 : LEFT + (index / (sales.length - 1)) * PLOT_WIDTH,
@@ -109,7 +110,7 @@ export function TopItemsBarChart({ data, emptyLabel, most = 5 }: TopItemsBarChar
   const { money } = useSession()
   const items = data.slice(0, most)
   const max = Math.max(0, ...items.map((item) => item.value))
-  if (max === 0) return <p className="muted">{emptyLabel}</p>
+  if (max === 0) return <EmptyState icon="reports" title={emptyLabel} />
   return (
     <ul className="bars">
       {items.map((item, rank) => (

@@ -129,9 +129,9 @@ interface PermissionsProps {
 function Permissions({ policy, onChange }: PermissionsProps) {
   const { l } = useText()
   const boxes = (rights: readonly Right[]) => (
-    <div className="fields">
+    <div className="settings-rights">
       {roles.map(([role, english, kinyarwanda]) => (
-        <div key={role} className="stack">
+        <div key={role} style={{ gridRow: `span ${rights.length + 1}` }}>
           <h3>{l(english, kinyarwanda)}</h3>
           {rights.map(([right, ...label]) => (
             <Checkbox
