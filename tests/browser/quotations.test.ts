@@ -33,6 +33,7 @@ test('a salesperson makes a draft of the customer’s own list, and gets the lis
   await enter('grace')
   await sees('No quotations yet')
   await press('New quotation')
+  await button('No customer yet').and(page.locator(':focus')).waitFor()
   await press('Create customer')
   await field('Customer name *').fill('UMUCYO SCHOOL LTD')
   await press('Create draft')
@@ -119,6 +120,22 @@ test('a long draft turns to the line that is added, and small pages hide no line
   await button('Remove').last().press('Enter')
   await button('Remove').last().press('Enter')
   await sees('21–25')
+})
+
+test('a quotation is cancelled only after a question, and shows its gross amounts in a small window', async () => {
+  const { id } = await asOwner('create', {
+    lines: [{ description: 'Desk', unit: 'pcs', quantity: 9, unitPrice: 95_000 }],
+  })
+  const question = page.getByRole('alertdialog')
+  await enter('owner')
+  await press('Cancelled')
+  await question.getByRole('button', { name: 'Back' }).click()
+  assert.equal((await saved(id)).status, 'draft')
+  await press('Cancelled')
+  await question.getByRole('button', { name: 'Cancelled' }).click()
+  await sees('Quotation moved to Cancelled')
+  const lines = page.locator('.register-record .table-scroll')
+  assert.equal(await lines.evaluate((table) => table.scrollWidth - table.clientWidth), 0)
 })
 
 test('another device’s quotation can only be looked at, however little it says', async () => {

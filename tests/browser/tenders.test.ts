@@ -219,6 +219,32 @@ test('a dispatch whose answer is lost leaves once; what is lost stays out and wh
   assert.deepEqual([stock(), await field('Quantity').inputValue()], [59, '10'])
 })
 
+test('a delivery is rejected and a tender given up only after a question', async () => {
+  const { id: wonId } = await shop.dispatchAll(await shop.won([service], { title: 'Workshop' }))
+  const { id: bidId } = await shop.draft([service], { title: 'Seminar' })
+  await shop.change('setStatus', { tenderId: bidId, status: 'submitted' })
+  const question = page.getByRole('alertdialog')
+  await enter('owner')
+  for (const [title, tenderId, section, step, outcome] of [
+    ['Workshop', wonId, 'Deliveries & returns', 'Reject without restocking', 'Delivery rejected'],
+    ['Workshop', wonId, 'Summary / result', 'Cancel tender', 'Tender moved to Cancelled'],
+    ['Seminar', bidId, 'Summary / result', 'Mark as lost', 'Tender moved to Lost'],
+  ] as const) {
+    const before = await shop.change('get', { tenderId })
+    await openTender(title)
+    await goTo(section)
+    await button(step).click()
+    await question.waitFor()
+    // A hurried Enter goes back.
+    await page.keyboard.press('Enter')
+    await button(step).click()
+    assert.deepEqual(await shop.change('get', { tenderId }), before, step)
+    await button(step, question).click()
+    await sees(outcome)
+    await button('Back to tenders').click()
+  }
+})
+
 test('staff see no cost, margin or supplier price in any section', async () => {
   const { lines } = await shop.draft([{ quantity: 100, fulfilmentMode: 'buy_for_tender' }], { title: 'Forms' })
   await shop.change('supplierQuote', { lineId: lines[0]?.id, supplierId: shop.supplierId, unitCostMinor: 4321 })

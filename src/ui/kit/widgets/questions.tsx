@@ -60,6 +60,8 @@ function QuestionBox({
               type="submit"
               look={danger ? 'danger' : 'primary'}
               disabled={confirmDisabled}
+              // The question may open under the second half of a double click.
+              once
               data-focus={(!danger && !children) || undefined}
             >
               {confirmLabel}

@@ -19,6 +19,7 @@ import {
   usePageError,
   useText,
 } from '../../kit/index.ts'
+import { focusFirstChoice } from '../focusFirstChoice.ts'
 import { type CheckedRow, IntakeReview } from './IntakeReview.tsx'
 import { IntakeSource } from './IntakeSource.tsx'
 import { useIntake } from './useIntake.ts'
@@ -72,6 +73,7 @@ function Content({ context = 'tender', currencyPrecision, busy = false, onImport
   const handOver = (lines: () => TenderImportLine[]) => save(async () => onImport(lines(), intake.original))
   return (
     <fieldset
+      ref={focusFirstChoice}
       className="bare intake"
       aria-label={say('name')}
       disabled={busy || intake.reading || saving}

@@ -19,6 +19,7 @@ import {
   usePageError,
   useSession,
 } from '../../kit/index.ts'
+import { focusFirstChoice } from '../focusFirstChoice.ts'
 import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
 import { precisionOf } from '../precision.ts'
 import { useRetainedRequest } from '../useRetainedRequest.ts'
@@ -82,7 +83,7 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
     )
   }
   return (
-    <form className="line-form" onSubmit={(event) => event.preventDefault()}>
+    <form ref={focusFirstChoice} className="line-form" onSubmit={(event) => event.preventDefault()}>
       <Panel flush title={say('capture')}>
         <Notice message={error} />
         {uncertain && (

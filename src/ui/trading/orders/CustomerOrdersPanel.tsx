@@ -139,7 +139,10 @@ function useColumns(): Column<ListedOrder>[] {
       title: l('Customer PO', 'Komande'),
       cell: ({ orderNumber, status }) => (
         <>
-          <span className="order-number">{orderNumber}</span> {status === 'cancelled' && <OrderBadge state={status} />}
+          <span className="order-number" title={orderNumber}>
+            {orderNumber}
+          </span>{' '}
+          {status === 'cancelled' && <OrderBadge state={status} />}
         </>
       ),
     },

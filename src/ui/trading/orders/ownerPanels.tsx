@@ -13,7 +13,10 @@ interface Props {
   readonly onChanged: (order: Omit<OwnOrder, 'originalDocuments'>) => void
 }
 
-const isReason = (text: string) => text.trim().length >= 5
+const SHORTEST_REASON = 5
+const isReason = (text: string) => text.trim().length >= SHORTEST_REASON
+/** Why the button waits. */
+const reasonHelp = [`At least ${SHORTEST_REASON} characters.`, `Nibura inyuguti ${SHORTEST_REASON}.`] as const
 
 export function CustomerOrderAmendmentPanel({ order, onChanged }: Props) {
   const api = useApi()
@@ -68,7 +71,13 @@ export function CustomerOrderAmendmentPanel({ order, onChanged }: Props) {
             {...field('lineId')}
           />
           {lineId && <NumberField label={l('New quantity', 'Ingano nshya')} {...field('quantity')} />}
-          <Field label={l('Amendment reason', 'Impamvu y’ivugurura')} wide maxLength={1000} {...field('reason')} />
+          <Field
+            label={l('Amendment reason', 'Impamvu y’ivugurura')}
+            help={l(...reasonHelp)}
+            wide
+            maxLength={1000}
+            {...field('reason')}
+          />
         </div>
       </Form>
     </Task>
@@ -113,6 +122,7 @@ export function CustomerOrderCancelPanel({ order, onChanged }: Props) {
       >
         <Field
           label={l('Cancellation reason', 'Impamvu yo guhagarika')}
+          help={l(...reasonHelp)}
           maxLength={1000}
           value={reason}
           onChange={setReason}

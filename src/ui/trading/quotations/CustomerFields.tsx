@@ -105,7 +105,7 @@ export function CustomerFields({ form: { values, set }, customers: loaded, run, 
           <Field label={l('Phone (optional)', 'Telefoni (si ngombwa)')} maxLength={80} {...typed.field('phone')} />
           <Field label={l('Email (optional)', 'Imeyili (si ngombwa)')} maxLength={160} {...typed.field('email')} />
           <Field label={l('Address (optional)', 'Aderesi (si ngombwa)')} maxLength={240} {...typed.field('address')} />
-          <div className="level">
+          <div className="level quotation-create-customer">
             <Button disabled={busy || !typed.values.name.trim()} onClick={create}>
               {l('Create and select customer', 'Andika kandi uhitemo umukiriya')}
             </Button>

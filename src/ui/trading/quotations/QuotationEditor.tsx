@@ -14,6 +14,7 @@ import {
   usePageError,
   useSession,
 } from '../../kit/index.ts'
+import { focusFirstChoice } from '../focusFirstChoice.ts'
 import { taxProfileName } from '../words.tsx'
 import { CustomerFields } from './CustomerFields.tsx'
 import { DraftLines } from './DraftLines.tsx'
@@ -82,7 +83,7 @@ export function QuotationEditor({ draft, choices, onSaved, onClose }: Props) {
   }
   const currency = choices.currencies.find(({ code }) => code === values.customerCurrency)
   return (
-    <form className="line-form" onSubmit={(event) => event.preventDefault()}>
+    <form ref={focusFirstChoice} className="line-form" onSubmit={(event) => event.preventDefault()}>
       <Panel
         flush
         eyebrow={l('Ordinary B2B sale', 'Igurisha risanzwe rya B2B')}

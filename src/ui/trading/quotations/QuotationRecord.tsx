@@ -26,6 +26,7 @@ import {
 } from '../../kit/index.ts'
 import { OriginalList } from '../intake/OriginalList.tsx'
 import { PagedTable } from '../tables.tsx'
+import { useFinalQuestion } from '../useFinalQuestion.ts'
 import { ConversionPanel } from './ConversionPanel.tsx'
 import { CustomerOrderPanel, useQuotationOrder } from './CustomerOrderPanel.tsx'
 import { formatOriginalAmount, formatSnapshotBaseMoney, QuotationStatusBadge, quotationStatusLabel } from './words.tsx'
@@ -144,6 +145,7 @@ const forward: readonly QuotationStatus[] = ['presented', 'accepted']
 function NextSteps({ quotation, run, busy, onChanged, onEdit }: SectionProps & { readonly onEdit: () => void }) {
   const api = useApi()
   const { l, lang, user } = useSession()
+  const askFinal = useFinalQuestion()
   const targets = allowedTransitions[quotation.status].filter((status) => status !== 'converted')
   if (targets.length === 0) return null
 
@@ -157,12 +159,16 @@ function NextSteps({ quotation, run, busy, onChanged, onEdit }: SectionProps & {
       return l('Owner approval required', 'Bisaba kwemezwa na nyir’ubucuruzi')
     return undefined
   }
-  const move = (status: QuotationStatus) =>
+  const move = async (status: QuotationStatus) => {
+    const label = quotationStatusLabel(status, lang)
+    const record = dotted(quotation.quoteNumber, quotation.payload.customer_name)
+    if (!forward.includes(status) && !(await askFinal(label, record))) return
     run(async () => {
       await api.quotations.transition({ quotationId: quotation.id, status })
       await onChanged()
-      toast.success(l('Quotation moved to ', 'Devis yimuriwe kuri ') + quotationStatusLabel(status, lang))
+      toast.success(l('Quotation moved to ', 'Devis yimuriwe kuri ') + label)
     })
+  }
   const obstacle = targets.map(obstacleTo).find(Boolean)
   return (
     <footer>
@@ -243,9 +249,11 @@ function Lines({ lines }: { readonly lines: readonly QuotationLine[] }) {
   ]
   const title = l('Quote lines', 'Imirongo ya devis')
   return (
-    <Panel title={title} flush>
-      <PagedTable label={title} columns={columns} rows={lines} empty={null} />
-    </Panel>
+    <div className="quotation-frozen-lines">
+      <Panel title={title} flush>
+        <PagedTable label={title} columns={columns} rows={lines} empty={null} />
+      </Panel>
+    </div>
   )
 }
 

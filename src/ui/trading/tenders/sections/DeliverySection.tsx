@@ -4,6 +4,7 @@ import type { DeliveryOutcome } from '../../../../tenders/supply/outcomes.ts'
 import { formatDateTime } from '../../../kit/format/dates.ts'
 import { Checkbox, type Column, Panel, useApi } from '../../../kit/index.ts'
 import { PagedTable } from '../../tables.tsx'
+import { useFinalQuestion } from '../../useFinalQuestion.ts'
 import { StateBadge, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
 import { DispatchEditor } from './DispatchEditor.tsx'
@@ -40,20 +41,24 @@ export function DeliverySection() {
   )
 }
 
-function Outcomes({ delivery: { id, status } }: { readonly delivery: TenderDelivery }) {
+function Outcomes({ delivery: { id, status, delivery_number } }: { readonly delivery: TenderDelivery }) {
   const api = useApi()
   const { l, say } = useTenderText()
   const { guided, busy, change, reloadProducts } = useWorkspace()
   const [inspected, setInspected] = useState(false)
+  const askFinal = useFinalQuestion()
+  const rejection = l('Reject without restocking', 'Byange udasubije muri stock')
 
   const mark = (done: string, outcome: Omit<DeliveryOutcome, 'deliveryId'>, after?: () => void) =>
     change(done, () => api.tenders.deliveryStatus({ deliveryId: id, ...outcome }), after)
-  const reject = () =>
-    mark(l('Delivery rejected; no stock receipt', 'Ibyatanzwe byanzwe; nta byakiriwe muri stock'), {
+  const reject = async () => {
+    if (!(await askFinal(rejection, delivery_number))) return
+    await mark(l('Delivery rejected; no stock receipt', 'Ibyatanzwe byanzwe; nta byakiriwe muri stock'), {
       status: 'rejected',
       note: 'Rejected by recipient',
       returnToStock: false,
     })
+  }
   const takeBack = () =>
     mark(
       l('Usable return received', 'Ibyasubijwe bizima byakiriwe'),
@@ -82,7 +87,7 @@ function Outcomes({ delivery: { id, status } }: { readonly delivery: TenderDeliv
               {say('Accept')}
             </Command>
             <Command look="text danger" onClick={reject}>
-              {l('Reject without restocking', 'Byange udasubije muri stock')}
+              {rejection}
             </Command>
           </>
         )}

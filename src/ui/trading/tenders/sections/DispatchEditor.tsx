@@ -15,9 +15,10 @@ export function DispatchEditor() {
   const { tender, offers, change, reloadProducts } = useWorkspace()
   const { values, field, set, clearEdits } = useSuggestedDraft(tender, suggestDelivery)
   const request = useRetainedRequest((dispatch: Dispatch) => api.tenders.dispatch(dispatch))
-  if (tender.status !== 'won' || !offers('dispatch')) return null
-
   const open = linesToDeliver(tender)
+  // A request whose answer was lost stays in reach, even where it turns out to have been the last delivery.
+  if (tender.status !== 'won' || !offers('dispatch') || (open.length === 0 && !request.locked)) return null
+
   const line = withId(open, values.lineId)
   const build = (requestId: string): Dispatch => {
     if (!line) throw new Error('Choose a requirement to deliver')

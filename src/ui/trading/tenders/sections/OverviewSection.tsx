@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { dotted } from '../../../../shared/format/joined.ts'
 import { formatMinorExact, formatQuantity } from '../../../../shared/format/numbers.ts'
 import type { TenderAccess } from '../../../../shared/tenders/access.ts'
 import type { TenderLine } from '../../../../shared/tenders/records.ts'
@@ -6,6 +7,7 @@ import { isWithBuyer, type TenderStatus, tenderStatusTransitions } from '../../.
 import { type Column, Field, MetricCard, Panel, TwoLines, useApi } from '../../../kit/index.ts'
 import type { Bilingual } from '../../../text/texts.ts'
 import { PagedTable } from '../../tables.tsx'
+import { useFinalQuestion } from '../../useFinalQuestion.ts'
 import { formatBpsPercent, outstandingOf } from '../amounts.ts'
 import { StateBadge, tenderFulfilmentLabels, tenderStatusLabel, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
@@ -93,15 +95,22 @@ interface Move {
   readonly label: Bilingual
   readonly rights: readonly (keyof TenderAccess)[]
   readonly look?: 'primary' | 'text danger'
+  /** Nothing leads back to a bid that can still be won or supplied. */
+  readonly givesUp?: boolean
 }
 
 const moves: { readonly [status in TenderStatus]?: Move } = {
   submitted: { label: ['Mark submitted', 'Andika ko ryatanzwe'], rights: ['canSubmit'], look: 'primary' },
   evaluation: { label: ['Start evaluation', 'Andika ko ririmo gusuzumwa'], rights: ['canSubmit'] },
   won: { label: ['Mark as won', 'Andika ko ryatsindiwe'], rights: ['canEditContract', 'canSource'], look: 'primary' },
-  lost: { label: ['Mark as lost', 'Andika ko ritatsinzwe'], rights: ['canEditContract'] },
+  lost: { label: ['Mark as lost', 'Andika ko ritatsinzwe'], rights: ['canEditContract'], givesUp: true },
   closed: { label: ['Close tender', 'Soza isoko'], rights: ['canEditContract'], look: 'primary' },
-  cancelled: { label: ['Cancel tender', 'Hagarika isoko'], rights: ['canEditContract'], look: 'text danger' },
+  cancelled: {
+    label: ['Cancel tender', 'Hagarika isoko'],
+    rights: ['canEditContract'],
+    look: 'text danger',
+    givesUp: true,
+  },
 }
 
 function Actions() {
@@ -109,10 +118,13 @@ function Actions() {
   const { l, lang, say } = useTenderText()
   const { tender, access, guided, change, goTo } = useWorkspace()
   const { id: tenderId, revision: expectedRevision } = tender
-  const moveTo = (status: TenderStatus) =>
-    change(l('Tender moved to ', 'Isoko ryimuriwe kuri ') + tenderStatusLabel(status, lang), () =>
+  const askFinal = useFinalQuestion()
+  const moveTo = async (status: TenderStatus, { label, givesUp }: Move) => {
+    if (givesUp && !(await askFinal(l(...label), dotted(tender.tenderNumber, tender.title)))) return
+    await change(l('Tender moved to ', 'Isoko ryimuriwe kuri ') + tenderStatusLabel(status, lang), () =>
       api.tenders.setStatus({ tenderId, status, expectedRevision }),
     )
+  }
   const reserve = () => change(say('Stock commitments refreshed'), () => api.tenders.reserve({ tenderId }))
   return (
     <div className="row wrap">
@@ -127,7 +139,7 @@ function Actions() {
         // Closing is the next step only once the guided view has led here.
         const look = status === 'closed' && !guided ? 'plain' : move.look
         return (
-          <Command key={status} look={look} onClick={() => moveTo(status)}>
+          <Command key={status} look={look} onClick={() => moveTo(status, move)}>
             {l(...move.label)}
           </Command>
         )

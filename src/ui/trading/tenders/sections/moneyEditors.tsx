@@ -25,6 +25,7 @@ export function InvoiceEditor() {
   const { values, field, set, clearEdits } = useSuggestedDraft(tender, suggestInvoice)
   if (tender.status !== 'won' || !offers('invoice')) return null
 
+  const isBilled = Number.parseFloat(suggestInvoice(tender).values.gross) === 0
   const create = async () => {
     // An invoice can't be taken back, and one of nothing would let the tender be closed unbilled.
     if (!values.gross.trim()) throw new Error('Enter a valid amount')
@@ -43,6 +44,7 @@ export function InvoiceEditor() {
         'Hasabwe amafaranga asigaye mu masezerano mu ifaranga ry’isoko. Yahindure niba ukora fagitire y’igice.',
       )}
       submitLabel={say('Create invoice')}
+      aside={isBilled}
       onSubmit={() => change(say('Tender invoice created'), create, () => clearEdits('gross'))}
     >
       <div className="fields three">
