@@ -72,7 +72,7 @@ function StartFailed({ failure, onRetry }: { failure: unknown; onRetry: () => vo
     <div className="splash">
       <b>ORVANTA</b>
       <Notice message={failure} />
-      <Button look="primary" onClick={onRetry}>
+      <Button look="primary" autoFocus onClick={onRetry}>
         Try again
       </Button>
     </div>

@@ -1,5 +1,5 @@
 import './join.css'
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, useEffect, useRef, useState } from 'react'
 import { type Answer, quillMart } from '../../bridge.ts'
 import {
   Button,
@@ -107,6 +107,12 @@ function JoinForm({ onDone }: Props) {
   const signIn = { ...typed, businessCode: typed.businessCode.trim(), username: typed.username.trim() }
   const canGoOn = preview ? branchId !== '' : Object.values(signIn).every(Boolean)
 
+  // What is locked during a request loses the focus. It gets it back, so that Enter tries again.
+  const sender = useRef<Element>(null)
+  useEffect(() => {
+    if (!busy && sender.current instanceof HTMLElement) sender.current.focus()
+  }, [busy])
+
   // Another code, name or password may be another business or person.
   const field = (name: keyof typeof typed) => ({
     value: typed[name],
@@ -137,6 +143,7 @@ function JoinForm({ onDone }: Props) {
 
   const submit = (event: FormEvent) => {
     event.preventDefault()
+    sender.current = document.activeElement
     const explained = (failure: unknown) => Promise.reject(new Error(describeJoinError(failure, lang)))
     if (canGoOn) run(() => (preview ? join(branchId) : begin()).catch(explained))
   }
