@@ -1,6 +1,6 @@
 import { linesOf } from './day.ts'
 import { type BigShop, lastDays, ordinaryDay } from './shop.ts'
-import { type Aim, measureReading } from './table.ts'
+import { type Aim, measure, measureReading } from './table.ts'
 
 /** An operation, what it is asked, and how that is told from its other lines. */
 type Reading = readonly [operation: string, input?: unknown, about?: string]
@@ -74,4 +74,7 @@ export async function measureReadings(shop: BigShop): Promise<void> {
       const [group = '', method = ''] = operation.split('.')
       await measureReading(aim, about ? `${operation}, ${about}` : operation, () => shop.read(group, method, input))
     }
+  await measure('overview', "the dashboard's page: figures and pulse together", 5, () =>
+    Promise.all([shop.read('dashboard', 'get'), shop.read('online', 'pulse')]),
+  )
 }

@@ -20,12 +20,15 @@ export async function writeSteadily(file: FileHandle, work: () => Promise<unknow
 }
 
 const BITE = 16 * 1024 * 1024
+/** The disk is told of its freed room afterwards, and must keep up. */
+const BETWEEN_BITES = 25
 
 async function shrink(path: string): Promise<void> {
   await using file = await open(path, 'r+')
   for (let size = (await file.stat()).size - BITE; size > 0; size -= BITE) {
     await file.truncate(size)
     await file.datasync()
+    await setTimeout(BETWEEN_BITES)
   }
 }
 
