@@ -167,6 +167,11 @@ test('the owner approves, voids, and closes and saves only the day that is in si
   assert.deepEqual(shop.sql('SELECT business_date FROM business_day_closings'), [])
   await field('date').fill('')
   await button('closeBusinessDay').click()
+  await sees(`${t('closeBusinessDay')} · 09/03/2026`)
+  await button('cancel').click()
+  assert.deepEqual(shop.sql('SELECT business_date FROM business_day_closings'), [])
+  await button('closeBusinessDay').click()
+  await button('confirm').click()
   await sees(t('businessDayAlreadyClosed'))
   assert.deepEqual(shop.sql('SELECT business_date FROM business_day_closings'), [{ business_date: '2026-03-09' }])
 

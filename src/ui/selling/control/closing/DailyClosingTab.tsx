@@ -1,8 +1,9 @@
 import '../cashControl.css'
 import { type MouseEvent, useState } from 'react'
-import { todayIsoDate } from '../../../kit/format/dates.ts'
+import { formatDay, todayIsoDate } from '../../../kit/format/dates.ts'
 import { workbookBase64 } from '../../../kit/format/workbook.ts'
 import {
+  askConfirm,
   Button,
   DateField,
   EmptyState,
@@ -41,11 +42,22 @@ export function DailyClosingTab() {
   }
   // While the field holds something that is no date ("8/3/26"), the chosen day is still the one from before.
   const onChosenDay = (command: (day: Closing) => Promise<unknown>) => (event: MouseEvent<HTMLButtonElement>) =>
-    day && event.currentTarget.form?.reportValidity() && run(() => command(day))
+    day && event.currentTarget.form?.reportValidity() && command(day)
   const close = async () => {
-    await api.control.closeDay({ date })
-    toast.success(t('businessDayClosed'))
-    await reload()
+    const agreed = await askConfirm({
+      title: `${t('closeBusinessDay')} · ${formatDay(date)}`,
+      message: l(
+        'The figures of this day are frozen as they stand. This cannot be undone.',
+        'Imibare y’uyu munsi izabikwa uko iri ubu. Ibi ntibisubirwaho.',
+      ),
+      confirmLabel: t('confirm'),
+    })
+    if (!agreed) return
+    await run(async () => {
+      await api.control.closeDay({ date })
+      toast.success(t('businessDayClosed'))
+      await reload()
+    })
   }
   const save = (day: Closing, format: (typeof exportButtons)[number][0]) => {
     if (format !== 'excel') return api.control.exportClosing({ date, format })
@@ -66,7 +78,7 @@ export function DailyClosingTab() {
             <Button
               key={format}
               disabled={!day || busy}
-              onClick={onChosenDay((day) => saveExport(save(day, format), t('exported')))}
+              onClick={onChosenDay((day) => run(() => saveExport(save(day, format), t('exported'))))}
             >
               {t(label)}
             </Button>

@@ -3,6 +3,7 @@ import { useMemo, useState } from 'react'
 import { dotted } from '../../../../shared/format/joined.ts'
 import type { StockCountDetail, StockCountLine } from '../../../../stock/countViews.ts'
 import {
+  askConfirm,
   Button,
   IconButton,
   Menu,
@@ -67,17 +68,21 @@ export function OpenCount({ count, open, onBack }: Props) {
       toast.success(t('stockCountSubmitted'))
       await open(countId)
     })
-  const approve = () =>
-    run(async () => {
+  const approve = async () => {
+    const title = `${t('approveReconcile')} · ${count.countNumber}`
+    if (!(await askConfirm({ title, message: t('correctionWarning'), confirmLabel: t('confirm') }))) return
+    await run(async () => {
       await api.control.reconcileStockCount({ countId })
       toast.success(t('stockCountReconciled'))
       await open(countId)
     })
+  }
   const back = async () => {
     await entries.saving()
     onBack()
   }
-  const working = { look: 'primary', busy, busyLabel: t('processing') } as const
+  // The owner's next step takes the place of the one that was just pressed.
+  const working = { look: 'primary', once: true, busy, busyLabel: t('processing') } as const
   const restart = () => setClosing('restart')
   return (
     <Panel fill>

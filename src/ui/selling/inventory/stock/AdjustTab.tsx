@@ -12,11 +12,11 @@ export function AdjustTab({ form }: { readonly form: MovementForm }) {
   const { productId, type, reason, reference, note } = form.values
   const figure = type === 'CORRECTION' ? 'countedStock' : 'quantity'
 
-  const submit = (event: FormEvent) => {
+  const submit = async (event: FormEvent) => {
     event.preventDefault()
-    run(async () => {
-      const question = { title: t('confirmCorrection'), message: t('correctionWarning'), confirmLabel: t('confirm') }
-      if (type === 'CORRECTION' && !(await askConfirm(question))) return
+    const question = { title: t('confirmCorrection'), message: t('correctionWarning'), confirmLabel: t('confirm') }
+    if (type === 'CORRECTION' && !(await askConfirm(question))) return
+    await run(async () => {
       const remarks = { reason, reference, note }
       await api.inventory.adjust({ productId: Number(productId), type, [figure]: form.values[figure], ...remarks })
       toast.success(t('adjustmentRecorded'))
