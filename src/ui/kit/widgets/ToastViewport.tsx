@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { Fragment, useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useText } from '../hooks/text.tsx'
 import { TOAST_EVENT, type ToastEvent } from '../toast.ts'
@@ -34,11 +34,26 @@ export function ToastViewport() {
       {toasts.map((toast) => (
         <div key={toast.id} className={`toast ${toast.kind}`}>
           <Icon name={signs[toast.kind]} />
-          <span>{toast.message}</span>
+          <Message text={toast.message} />
           <IconButton icon="close" small label={t('close')} onClick={() => remove(toast.id)} />
         </div>
       ))}
     </div>,
     document.body,
+  )
+}
+
+/** Breaks between its parts before it breaks inside a sale's number or an amount. */
+function Message({ text }: { readonly text: string }) {
+  return (
+    <span>
+      {text.split(/(?<= ·) /).map((part, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a message never changes
+        <Fragment key={index}>
+          {index > 0 && ' '}
+          <span>{part}</span>
+        </Fragment>
+      ))}
+    </span>
   )
 }

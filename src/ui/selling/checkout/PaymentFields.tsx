@@ -128,7 +128,7 @@ function SplitRows({ form, set, methods, total }: PaymentFieldsProps) {
     set({ rows: rows.map((row, at) => (at === index ? { ...row, ...changes } : row)) })
   const isUsed = (code: PaymentMethodCode) => rows.some((row) => row.method === code)
   return (
-    <div ref={block} className="stack">
+    <div ref={block} className="stack split-rows">
       <p className="muted small">{t('splitPaymentHelp')}</p>
       {rows.map((row, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a row keeps nothing of its own, and its method may change

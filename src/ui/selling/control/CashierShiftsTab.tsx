@@ -170,7 +170,7 @@ function RecentShifts({ shifts, send, busy }: Commands & { readonly shifts: read
   const approve = (shiftId: number) => send('shiftApproved', () => api.control.approveShift({ shiftId }))
   const awaitsOwner = ({ status, approvedBy }: Shift) => status === 'closed' && approvedBy === null
   const columns: Column<Shift>[] = [
-    { title: t('cashier'), cell: ({ userName }) => <b className="strong">{userName}</b> },
+    { title: t('cashier'), cell: ({ userName }) => <b className="strong shift-cashier">{userName}</b> },
     { title: t('opened'), cell: ({ startedAt }) => formatDateTime(startedAt, lang) },
     { title: t('openingFloat'), number: true, cell: ({ openingFloat }) => money(openingFloat) },
     { title: t('expectedCash'), number: true, cell: ({ expectedCash }) => onceClosed(expectedCash) },
@@ -196,7 +196,7 @@ function RecentShifts({ shifts, send, busy }: Commands & { readonly shifts: read
     },
   ]
   return (
-    <Panel fill title={t('recentShifts')} actions={shifts && <Badge>{shifts.length}</Badge>}>
+    <Panel flush title={t('recentShifts')} actions={shifts && <Badge>{shifts.length}</Badge>}>
       <DataTable
         label={t('recentShifts')}
         columns={columns}

@@ -105,7 +105,13 @@ export function ProductsTab({ inventory, suppliers, list, reload, reloadProduct 
       hidden: !showSkuField && !showBarcodeField,
       cell: ({ sku, barcode }) => {
         const codes = [showSkuField && sku, showBarcodeField && barcode].filter(Boolean)
-        return codes.length > 0 ? codes.map((code) => <small key={String(code)}>{code}</small>) : '—'
+        return codes.length > 0
+          ? codes.map((code) => (
+              <small key={String(code)} className="product-code">
+                {code}
+              </small>
+            ))
+          : '—'
       },
     },
     {

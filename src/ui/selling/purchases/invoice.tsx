@@ -1,3 +1,4 @@
+import './purchases.css'
 import type { InvoiceMoney } from '../../../suppliers/frozenMoney.ts'
 import { formatMinorAmount } from '../../kit/format/numbers.ts'
 import { TwoLines } from '../../kit/index.ts'
@@ -20,7 +21,8 @@ export function DeliveryName({ supplier, receiptNumber, supplierReference }: Nam
   const numbers = (
     <>
       <span className="whole">{receiptNumber}</span>
-      {supplierReference && ` · ${supplierReference}`}
+      {supplierReference && ' · '}
+      <span className="delivery-reference">{supplierReference}</span>
     </>
   )
   return <TwoLines title={supplier} detail={numbers} />

@@ -153,10 +153,12 @@ function ItemHead({ item, onEdit, onChanged }: ItemHeadProps) {
             {item.name} {!item.isActive && <Badge>{t('archived')}</Badge>}
           </h2>
         </div>
-        <Button onClick={onEdit}>{t('edit')}</Button>
-        <Button busy={busy} onClick={toggle}>
-          {t(item.isActive ? 'archive' : 'reactivate')}
-        </Button>
+        <div className="row">
+          <Button onClick={onEdit}>{t('edit')}</Button>
+          <Button busy={busy} onClick={toggle}>
+            {t(item.isActive ? 'archive' : 'reactivate')}
+          </Button>
+        </div>
       </header>
       <Facts
         rows={[

@@ -45,10 +45,17 @@ export function SalesHistoryPage() {
   const [run] = useAction()
   const open = ({ id }: Sale) => run(async () => setShown(await api.sales.get(id)))
 
-  const debtState = ({ status, outstanding }: Sale) =>
-    status === 'voided' ? t('voided') : outstanding > 0 ? `${t('outstanding')}: ${money(outstanding)}` : t('paid')
+  const debtState = ({ status, outstanding }: Sale) => {
+    if (status === 'voided') return t('voided')
+    if (outstanding <= 0) return t('paid')
+    return (
+      <>
+        {t('outstanding')}: <span className="whole">{money(outstanding)}</span>
+      </>
+    )
+  }
   const columns: Column<Sale>[] = [
-    { title: t('date'), cell: ({ createdAt }) => formatDateTime(createdAt, lang) },
+    { title: t('date'), cell: ({ createdAt }) => <span className="sale-time">{formatDateTime(createdAt, lang)}</span> },
     {
       title: '#',
       cell: ({ saleNumber, status }) => (

@@ -72,7 +72,9 @@ export function AccountSales({ debts, busy, onSave }: Saving & { readonly debts:
     },
   ]
   const title = l('Credit sales and balances', 'Amagurisha ku ideni n’asigaye')
-  return <PagedSection title={title} columns={columns} rows={debts} rowKey={({ saleId }) => saleId} />
+  // Else an old customer's first pages hold only what was paid long ago.
+  const owedFirst = debts.toSorted((one, other) => Number(other.outstanding > 0) - Number(one.outstanding > 0))
+  return <PagedSection title={title} columns={columns} rows={owedFirst} rowKey={({ saleId }) => saleId} />
 }
 
 type PaymentsProps = Saving & { readonly payments: readonly CustomerCreditPaymentLine[] }

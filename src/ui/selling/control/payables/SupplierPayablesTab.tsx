@@ -55,12 +55,9 @@ export function SupplierPayablesTab() {
       ),
     },
     {
-      title: t('dueDate'),
+      title: `${t('status')} / ${t('dueDate')}`,
       cell: (row) => (
-        <>
-          <div>{row.dueDate ? formatDay(row.dueDate) : '—'}</div>
-          <PayableStatus {...row} />
-        </>
+        <TwoLines title={<PayableStatus {...row} />} detail={row.dueDate ? formatDay(row.dueDate) : '—'} />
       ),
     },
     {

@@ -132,7 +132,7 @@ function ReturnFields({ desk: { field } }: Pick<Props, 'desk'>) {
         options={refundMethods.map((method) => [method, t(method)] as const)}
         {...field('refundMethod')}
       />
-      <Field label={t('reason')} {...field('reason')} />
+      <Field label={t('reason')} placeholder={t('stockCountReasonPlaceholder')} {...field('reason')} />
       {user.role === 'salesperson' && (
         <>
           <Field
