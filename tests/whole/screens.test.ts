@@ -16,22 +16,28 @@ const programmersWords = /\b(undefined|NaN|null|Invalid Date)\b|\[object /
 let shop: TestShop
 let tour: Awaited<ReturnType<typeof openTour>>
 
-async function walk(username: string, pageCount: number, { language, ...size }: typeof wide): Promise<void> {
+async function faultsAt(place: string, selector: string): Promise<string[]> {
+  const shown = tour.page.locator(selector)
+  const found = [
+    ...(await faultsInSight(tour.page)),
+    ...(await shown.locator('.notice.error').allInnerTexts()),
+    ...((await shown.innerText()).match(programmersWords)?.slice(0, 1) ?? []),
+    ...tour.complaints.splice(0),
+  ]
+  return found.map((fault) => `${place}: ${fault}`)
+}
+
+function enter(username: string, { language, ...size }: typeof wide) {
   shop.sql('UPDATE business_settings SET language = ?', language)
-  const pages = await tour.enter({ username, ...size })
+  return tour.enter({ username, ...size })
+}
+
+async function walk(username: string, pageCount: number, screen: typeof wide): Promise<void> {
+  const pages = await enter(username, screen)
   assert.equal(pages.length, pageCount)
-  const main = tour.page.locator('main')
   const faults: string[] = []
   for (const item of pages)
-    await tour.visit(item, async (place) => {
-      const found = [
-        ...(await faultsInSight(tour.page)),
-        ...(await main.locator('.notice.error').allInnerTexts()),
-        ...((await main.innerText()).match(programmersWords)?.slice(0, 1) ?? []),
-        ...tour.complaints.splice(0),
-      ]
-      faults.push(...found.map((fault) => `${place}: ${fault}`))
-    })
+    await tour.visit(item, async (place) => void faults.push(...(await faultsAt(place, 'main'))))
   assert.deepEqual(faults, [])
 }
 
@@ -73,4 +79,21 @@ describe('a business after two weeks', () => {
   ] as const)
     test(`shows ${username} every page and tab without a fault, in ${screen.language} at ${screen.width} px`, () =>
       walk(username, pageCount, screen))
+
+  test('opens the dialogs that its buttons offer, each without a fault and with the focus inside', async () => {
+    // The dashboard's buttons only lead to the other pages.
+    const [, ...pages] = await enter('owner', narrow)
+    // Every button is pressed, commands too. None may take away what the next one needs.
+    shop.sql('PRAGMA query_only = ON')
+    const opened: string[] = []
+    const faults: string[] = []
+    for (const item of pages)
+      await tour.visitDialogs(item, async (place) => {
+        opened.push(place)
+        faults.push(...(await faultsAt(place, '.dialog')))
+        if ((await tour.page.locator('.dialog:focus-within').count()) === 0) faults.push(`${place}: no focus`)
+      })
+    assert.deepEqual([...faults, ...tour.complaints], [])
+    assert.ok(opened.length >= 25, `Only these were opened:\n${opened.join('\n')}`)
+  })
 })

@@ -1,4 +1,4 @@
-/** A walk through all that the sidebar and the tabs offer a person. */
+/** A walk through all that the sidebar, the tabs and the buttons offer a person. */
 import type { Locator } from 'playwright-core'
 import type { TestApp } from '../support/app.ts'
 import { signIn } from '../support/signIn.ts'
@@ -58,6 +58,23 @@ export async function openTour(app: Pick<TestApp, 'call'>) {
     }
   }
 
+  /** Tries each button that has not been tried, and each table's first row, and looks at the dialogs that come. */
+  async function throughDialogs(place: string, tried: string[], look: Look, comeBack: () => Promise<void>) {
+    const dialog = page.locator('.dialog')
+    for (;;) {
+      const label = await page.evaluate(pressUntried, tried)
+      if (label === undefined) return
+      tried.push(label)
+      await settle()
+      if ((await dialog.count()) > 0) {
+        await look(`${place} > ${label}`)
+        await page.keyboard.press('Escape')
+        await dialog.waitFor({ state: 'detached' })
+      }
+      await comeBack()
+    }
+  }
+
   return {
     page,
     /** What the page has written to its console, or thrown. */
@@ -74,12 +91,39 @@ export async function openTour(app: Pick<TestApp, 'call'>) {
       await press(item)
       await throughTabs(page.locator('main'), await item.innerText(), look)
     },
+    /** Also presses the buttons that are commands: the business should be one that can't be written to. */
+    async visitDialogs(item: Locator, look: Look): Promise<void> {
+      const tried: string[] = []
+      await this.visit(item, async (place) => {
+        const chosenTabs = page.locator('main [data-tab][aria-selected="true"]')
+        const way = await chosenTabs.evaluateAll((tabs) => tabs.map((tab) => tab.dataset.tab))
+        // A button may lead to another page.
+        await throughDialogs(place, tried, look, async () => {
+          if (await item.getAttribute('aria-current')) return
+          await press(item)
+          for (const name of way) await press(page.locator(`main [data-tab="${name}"]`).first())
+        })
+      })
+    },
   }
 }
 
 /** Runs in the page. */
 async function isDrawn(): Promise<boolean> {
   do await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
-  while (document.querySelector('[aria-busy="true"]'))
+  while (document.querySelector('[aria-busy="true"]:not([inert] *)'))
   return true
+}
+
+/** Runs in the page. Also reaches what stands in a menu. Answers the words of what it pressed. */
+function pressUntried(tried: string[]): string | undefined {
+  const controls = 'main :is([data-opens], .button:enabled:not([popovertarget], [type="submit"]))'
+  for (const control of document.querySelectorAll<HTMLElement>(controls)) {
+    const words = control.matches('tr') ? control.closest('section')?.ariaLabel : control.textContent
+    // Buttons that differ only in a figure do the same.
+    const label = words?.replace(/[\d.,]+/g, '#')
+    if (!label || tried.includes(label)) continue
+    control.click()
+    return label
+  }
 }
