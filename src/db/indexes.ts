@@ -1,5 +1,5 @@
 import { unfinishedSaleItems, unfinishedSales } from './baseSchema.ts'
-import type { Db } from './sql.ts'
+import { type Db, value } from './sql.ts'
 
 /** A query finds these entries by their index only when it names them in the same words. */
 export const failedBackups = "action IN ('CONTINUITY_BACKUP_FAILED', 'OFFSITE_BACKUP_FAILED')"
@@ -60,7 +60,11 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
   ],
 ]
 
+/** An index whose line above has changed is made anew: else only new businesses would get the change. */
 export function createHotIndexes(db: Db): void {
-  for (const [name, table, columns, rows] of hotIndexes)
-    db.exec(`CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${columns})${rows ? ` WHERE ${rows}` : ''}`)
+  for (const [name, table, columns, rows] of hotIndexes) {
+    const wanted = `CREATE INDEX ${name} ON ${table} (${columns})${rows ? ` WHERE ${rows}` : ''}`
+    if (value(db, "SELECT sql FROM sqlite_master WHERE type = 'index' AND name = ?", name) !== wanted)
+      db.exec(`DROP INDEX IF EXISTS ${name}; ${wanted}`)
+  }
 }

@@ -35,6 +35,18 @@ test('an idle business is the same after any number of starts', async () => {
   assert.equal(dump(path), first)
 })
 
+test('an index of an older form is made anew at the next start, and the others are left alone', async () => {
+  const shop = await openShop()
+  const indexes = () => shop.sql("SELECT name, sql FROM sqlite_master WHERE type = 'index' ORDER BY rowid")
+  const name = 'idx_supplier_payments_receipt'
+  const { true: changed = [], false: others = [] } = Object.groupBy(indexes(), (index) => `${index.name === name}`)
+  shop.sql(`DROP INDEX ${name}`)
+  shop.sql(`CREATE INDEX ${name} ON supplier_credit_payments (receipt_id)`)
+  await shop.restart()
+  assert.deepEqual(indexes(), [...others, ...changed])
+  await shop.stop()
+})
+
 test('a database of an early version gets its copies, its columns and its figures', async () => {
   const path = temporaryFolder()
   const db = new DatabaseSync(join(path, 'quillmart.db'))
