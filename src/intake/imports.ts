@@ -10,7 +10,7 @@ import { isRequirementQuantity, longestTexts, MOST_REQUIREMENTS, type TenderImpo
 import { isMinorAmount } from '../shared/money.ts'
 import type { FullTenderHead, TenderDetail } from '../shared/tenders/records.ts'
 import type { TenderLineDraft } from '../tenders/bid/lineInput.ts'
-import { assertTenderLinePriceV24, writeLine } from '../tenders/bid/lines.ts'
+import { writeLine } from '../tenders/bid/lines.ts'
 import { recalcTender } from '../tenders/derived.ts'
 import { type Actor, tenderRow, touch } from '../tenders/rows.ts'
 import { ensureTenderSnapshotSyncedV24 } from '../tenders/snapshot.ts'
@@ -96,15 +96,16 @@ function readImport(db: Db, input: Untrusted<RequirementImportRequest>, userId: 
     size: document.size,
     sha: document.sha256,
   }
+  const firstPriced = rows.findIndex((row) => row?.quotedUnitPriceMinor)
   return {
     tenderId,
     expectedRevision,
     importId,
     document,
     fingerprint: fingerprintOf({ input: asReceived, document: named ?? null }),
-    rows: rows.map((row) => {
+    rows: rows.map((row, at) => {
       const line = readRow(recordOf(row), tenderId)
-      assertTenderLinePriceV24(db, line, userId)
+      if (at === firstPriced) assertTenderCapabilityV24(db, userId, 'price')
       return { line, evidence: JSON.stringify({ ...row, priceUnreviewed: row.quotedUnitPriceMinor === null }) }
     }),
   }
@@ -155,7 +156,7 @@ function write(db: Db, head: FullTenderHead, read: ReadImport, actor: Actor): Re
   const { userId, role } = actor
   const scope = { business_id: currentBusinessId(db), tender_id: head.id, import_id: importId }
   const author = { created_by: userId, created_at: sqlTime() }
-  touch(db, head.id, userId)
+  touch(db, head.id, userId, 1 + read.rows.length)
   const attachmentId =
     document &&
     insert(db, 'v24_tender_originals', {
@@ -170,7 +171,6 @@ function write(db: Db, head: FullTenderHead, read: ReadImport, actor: Actor): Re
   for (const { line, evidence } of read.rows) {
     const origin = { line_id: writeLine(db, head, line, actor), attachment_id: attachmentId, evidence_json: evidence }
     insert(db, 'v24_tender_intake_rows', { ...scope, ...origin })
-    touch(db, head.id, userId)
   }
   recalcTender(db, head.id)
   const tender = getTenderV24(db, head.id)

@@ -101,10 +101,11 @@ const lostRevision = `IFNULL((SELECT copy.revision FROM sync_entity_map own
   JOIN v2_tender_snapshots copy ON copy.entity_id = own.global_id WHERE ${mapped('own', 'tender', 'tenders.id')}), 0)`
 
 /** Other devices get one snapshot a revision, so whatever changes a tender or anything under it calls this. */
-export function touch(db: Db, tenderId: number, userId: number): void {
+export function touch(db: Db, tenderId: number, userId: number, changes = 1): void {
   run(
     db,
-    `UPDATE tenders SET revision = MAX(revision, ${lostRevision}) + 1, updated_by = ?, updated_at = ? WHERE id = ?`,
+    `UPDATE tenders SET revision = MAX(revision, ${lostRevision}) + ?, updated_by = ?, updated_at = ? WHERE id = ?`,
+    changes,
     userId,
     sqlTime(),
     tenderId,

@@ -15,7 +15,7 @@ import { appendTenderSubmissionV24 } from './history.ts'
 import { type ReadLine, readLine, type TenderLineDraft, totalCost } from './lineInput.ts'
 
 /** Whoever may not price can only send the price that is stored; for a new line that is 0. */
-export function assertTenderLinePriceV24(db: Db, input: Untrusted<TenderLineDraft>, userId: number): void {
+function assertTenderLinePriceV24(db: Db, input: Untrusted<TenderLineDraft>, userId: number): void {
   const stored = get<{ tenderId: number; price: number }>(
     db,
     'SELECT tender_id AS tenderId, quoted_unit_price_minor AS price FROM tender_lines WHERE id = ?',
