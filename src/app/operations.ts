@@ -40,6 +40,7 @@ import { sendReportAfterClosing } from '../reports/mail/scheduler.ts'
 import {
   auditLog,
   dashboard,
+  orderListOperations,
   periodOperations,
   pulseOperations,
   salesListOperations,
@@ -102,7 +103,7 @@ export const registry = {
   catalog,
   menu,
   preparedMenu,
-  orders,
+  orders: { ...orders, ...orderListOperations },
   pricing,
   inventory,
   suppliers,

@@ -1,8 +1,10 @@
-/** The owner's long readings. Access is checked and the input read here; the reader thread does the rest. */
+/** The long readings. Access is checked and the input read here; the reader thread does the rest. */
 import type { DayRange } from '../db/localDay.ts'
 import { reportRange } from '../gateway/input.ts'
 import { type Access, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { salesPage } from '../sales/history/list.ts'
+import { type OrderScope, ordersPage, readOrderScope } from '../sales/orders/list.ts'
+import { cashiers } from '../sales/orders/requests.ts'
 import { type PageInput, readPage } from '../shared/paging.ts'
 import { addDays } from './periods.ts'
 import { type ReadingInput, type ReadingName, read } from './reader.ts'
@@ -27,6 +29,14 @@ function listSales(request: Request, input: Untrusted<PageInput & Partial<DayRan
   return isShort ? salesPage(request.db, range, asked) : readFor(request, 'salesPage', range, asked)
 }
 
+/** Only a search among past orders reads them all. */
+function listOrders(request: Request, input: Untrusted<PageInput & { scope?: OrderScope }>) {
+  const scope = readOrderScope(input.scope)
+  const asked = readPage(input)
+  const isShort = scope === 'active' || !asked.search
+  return isShort ? ordersPage(request.db, scope, asked) : readFor(request, 'ordersPage', scope, asked)
+}
+
 export const dashboard = { get: operation(owner, (request) => readFor(request, 'dashboardData')) }
 
 export const auditLog = {
@@ -46,5 +56,7 @@ export const summaryOperations = {
 }
 
 export const salesListOperations = { list: operation(owner, listSales) }
+
+export const orderListOperations = { list: operation(cashiers, listOrders) }
 
 export const pulseOperations = { pulse: operation(owner, (request) => readFor(request, 'businessPulseNow')) }

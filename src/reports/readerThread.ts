@@ -6,6 +6,7 @@ import { setClock } from '../db/clock.ts'
 import type { Db } from '../db/sql.ts'
 import { financeSummary } from '../finance/summary.ts'
 import { salesPage } from '../sales/history/list.ts'
+import { ordersPage } from '../sales/orders/list.ts'
 import { auditPage } from './auditList.ts'
 import { dashboardData } from './dashboard.ts'
 import { reportData } from './data/record.ts'
@@ -13,7 +14,16 @@ import { periodReport } from './period/report.ts'
 import { businessPulseNow } from './pulse.ts'
 
 /** Plain functions that only read, and need nothing but the connection and the clock. */
-const readings = { auditPage, businessPulseNow, dashboardData, financeSummary, periodReport, reportData, salesPage }
+const readings = {
+  auditPage,
+  businessPulseNow,
+  dashboardData,
+  financeSummary,
+  ordersPage,
+  periodReport,
+  reportData,
+  salesPage,
+}
 
 export type Readings = typeof readings
 

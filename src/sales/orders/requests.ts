@@ -1,69 +1,13 @@
 import { menuMode } from '../../business/settings/guards.ts'
-import { all, value } from '../../db/sql.ts'
-import { type Access, onValue, operation, type Request, type Untrusted } from '../../gateway/operation.ts'
-import { openOrderStatuses } from '../../shared/orderStatus.ts'
-import { type Page, type PageInput, readPage } from '../../shared/paging.ts'
-import { orderColumns, orderTables, type ServiceOrder, serviceOrderDetail } from './detail.ts'
+import { type Access, onValue, operation } from '../../gateway/operation.ts'
+import { serviceOrderDetail } from './detail.ts'
 import { cancelOrder, createOrder, updateOrder } from './editing.ts'
 import { markServed, recordTicketPrint, updateStationStatus } from './stations.ts'
 
-/** The figures are those of the active lines. */
-interface ServiceOrderSummary extends ServiceOrder {
-  readonly lineCount: number
-  readonly itemCount: number
-  readonly estimatedTotal: number
-}
-
-const isOpen = `status IN (${openOrderStatuses.map((status) => `'${status}'`).join(', ')})`
-
-/**
- * The few open orders are found by their status. Nearly all others are history: the plus keeps SQLite from that index,
- * by which it would sort them all for one page, and they are counted by what is not open.
- */
-const scopes = {
-  active: { rows: `o.${isOpen}`, count: `SELECT COUNT(*) FROM service_orders WHERE ${isOpen}` },
-  history: {
-    rows: "+o.status IN ('checked_out', 'cancelled')",
-    count: `SELECT (SELECT COUNT(*) FROM service_orders) - COUNT(*) FROM service_orders WHERE ${isOpen}`,
-  },
-  all: { rows: 'TRUE', count: 'SELECT COUNT(*) FROM service_orders' },
-}
-
-function listOrders(
-  { db }: Request,
-  input: Untrusted<PageInput & { scope?: keyof typeof scopes }>,
-): Page<ServiceOrderSummary> {
-  const { search, page, pageSize, offset } = readPage(input)
-  const asked = input.scope || 'active'
-  const scope = scopes[asked === 'active' || asked === 'history' ? asked : 'all']
-  const patterns = search ? Array<string>(3).fill(`%${search.slice(0, 100)}%`) : []
-  const matching = search
-    ? `${orderTables} WHERE ${scope.rows} AND (o.order_number LIKE ? OR u.full_name LIKE ? OR s.sale_number LIKE ?)`
-    : `service_orders o WHERE ${scope.rows}`
-  const rows = all<ServiceOrderSummary>(
-    db,
-    `SELECT ${orderColumns}, COUNT(i.id) AS lineCount, TOTAL(i.quantity) AS itemCount,
-       TOTAL(i.quantity * i.actual_unit_price) AS estimatedTotal
-     FROM ${orderTables} LEFT JOIN service_order_items i ON i.order_id = o.id AND i.status <> 'cancelled'
-     WHERE o.id IN (SELECT o.id FROM ${matching} ORDER BY o.id DESC LIMIT ? OFFSET ?)
-     GROUP BY o.id ORDER BY o.id DESC`,
-    ...patterns,
-    pageSize,
-    offset,
-  )
-  // A search reads the whole history: where it didn't fill the first page, that has counted it too.
-  const total =
-    page === 1 && rows.length < pageSize
-      ? rows.length
-      : (value<number>(db, search ? `SELECT COUNT(*) FROM ${matching}` : scope.count, ...patterns) ?? 0)
-  return { rows, total, page, pageSize }
-}
-
 /** Whoever sent an order, every cashier may work on it. */
-const cashiers: Access = { roles: ['owner', 'salesperson'], checks: [menuMode] }
+export const cashiers: Access = { roles: ['owner', 'salesperson'], checks: [menuMode] }
 
 export const orders = {
-  list: operation(cashiers, listOrders),
   get: onValue<number>()(cashiers, ({ db }, orderId) => serviceOrderDetail(db, orderId)),
   create: operation(cashiers, createOrder),
   update: operation(cashiers, updateOrder),
