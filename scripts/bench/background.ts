@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { setTimeout } from 'node:timers/promises'
+import { removeSteadily } from '../../src/db/largeFiles.ts'
 import { testCertificate } from '../../tests/support/certificate.ts'
 import { cloudFor, enrol } from '../../tests/support/cloud/desktops.ts'
 import { enrollInVault, exportRecoveryKey } from '../../tests/support/vault.ts'
@@ -25,8 +26,12 @@ export async function measureReport(shop: BigShop): Promise<void> {
   await sellDuring("a year's report", shop.read('reports', 'get', lastDays(365)), shop.sellTenLines)
 }
 
-/** The business is copied, sealed and uploaded. */
+/** The business is copied into its folder of backups; then it is copied, sealed and uploaded. */
 export async function measureBackup(shop: BigShop): Promise<void> {
+  const local = shop.asOwner('backup', 'create')
+  await sellDuring('a local backup', local, shop.sellTenLines)
+  await removeSteadily((await local).path)
+
   // The tests' vault keeps what it gets in memory: this one drops it.
   const vault = createServer({ ...(await testCertificate()), requestTimeout: 0 }, (request, response) =>
     request.resume().on('end', () => response.end('{}')),

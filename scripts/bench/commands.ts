@@ -38,7 +38,7 @@ async function measureTrade({ asOwner }: BigShop): Promise<void> {
   })
 }
 
-async function measureCount({ asOwner, read }: BigShop): Promise<void> {
+async function measureCount({ asOwner, read, sql }: BigShop): Promise<void> {
   const control = (method: string, input?: unknown) => asOwner('control', method, input)
   await measure('request', 'control.createStockCount, all products', 1, () => control('createStockCount'))
   const [{ id: countId }] = await control('listStockCounts')
@@ -47,8 +47,15 @@ async function measureCount({ asOwner, read }: BigShop): Promise<void> {
   await measure('request', 'control.updateStockCountItem', TIMES, (time) =>
     control('updateStockCountItem', { itemId: items[time].id, countedQty: 1 }),
   )
-  // A workspace that is kept must be able to start the next one.
-  await control('cancelStockCount', { countId, reason: 'Measured' })
+  sql(
+    `UPDATE stock_count_items SET counted_qty = MAX(0, expected_qty + (id % 100 = 0)),
+       variance_qty = MAX(0, expected_qty + (id % 100 = 0)) - expected_qty WHERE count_id = ?`,
+    countId,
+  )
+  await measure('request', 'control.submitStockCount', 1, () => control('submitStockCount', { countId }))
+  await measure('request', 'control.reconcileStockCount, 500 differences', 1, () =>
+    control('reconcileStockCount', { countId }),
+  )
 }
 
 /** The last days of the history are opened again, to be closed. */

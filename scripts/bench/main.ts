@@ -13,6 +13,7 @@ import { parseArgs } from 'node:util'
 import { databaseName } from '../../src/db/files.ts'
 import { temporaryFolder } from '../../tests/support/folder.ts'
 import { measureBackup, measureReport, measureSync } from './background.ts'
+import { measureCafe } from './cafe.ts'
 import { measureCatalogues } from './catalogue.ts'
 import { measureCheckout, measureManagedCheckout } from './checkout.ts'
 import { measureCommands } from './commands.ts'
@@ -22,6 +23,7 @@ import { measureReadings } from './readings.ts'
 import { inBigShop } from './shop.ts'
 import { printHeading, printSummary } from './table.ts'
 import { measureTenders } from './tenders.ts'
+import { measureCustomerOrders, measureQuotations, measureTransfers } from './trading.ts'
 
 const subjects: Readonly<Record<string, (folder: string) => Promise<void>>> = {
   start: measureStart,
@@ -31,6 +33,10 @@ const subjects: Readonly<Record<string, (folder: string) => Promise<void>>> = {
   readings: inBigShop(measureReadings),
   commands: inBigShop(measureCommands),
   staff: measureManagedCheckout,
+  cafe: measureCafe,
+  quotations: measureQuotations,
+  orders: measureCustomerOrders,
+  transfers: measureTransfers,
   tenders: measureTenders,
   report: inBigShop(measureReport),
   backup: inBigShop(measureBackup),
