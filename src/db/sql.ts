@@ -47,7 +47,8 @@ export function all<Row = Record<string, unknown>>(db: Db, sql: string, ...args:
 export function allOfMany<Row>(db: Db, sql: string, ...args: SqlValue[]): Row[] {
   const query = statement(db, sql)
   const names = query.columns().map(({ name }) => name)
-  const blank = Object.fromEntries(names.map((name): [string, unknown] => [name, null]))
+  // Parsed, because the engine turns a record that grows beyond some sixteen members into a slow dictionary.
+  const blank: Record<string, unknown> = JSON.parse(`{${names.map((name) => `${JSON.stringify(name)}:null`).join()}}`)
   query.setReturnArrays(true)
   try {
     return (query.all(...args.map(bound)) as unknown as unknown[][]).map((values) => {
