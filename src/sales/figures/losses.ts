@@ -1,6 +1,7 @@
 import { besideSales } from '../../db/indexes.ts'
 import { type DayRange, onLocalDays } from '../../db/localDay.ts'
 import { all, type Db } from '../../db/sql.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import type { InventoryMovementType } from '../../stock/ledger.ts'
 import { sums } from './sums.ts'
 
@@ -32,7 +33,7 @@ export function stockLosses(db: Db, range: DayRange, types: readonly InventoryMo
 }
 
 export function lossValue(db: Db, range: DayRange, types: readonly InventoryMovementType[]): number {
-  return stockLosses(db, range, types).reduce((sum, loss) => sum + loss.amount, 0)
+  return sumOf(stockLosses(db, range, types), ({ amount }) => amount)
 }
 
 /** What the counts that were reconciled on these days found too much or too little, at cost. */

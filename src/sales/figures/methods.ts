@@ -1,6 +1,7 @@
 import type { PaymentMethodCode } from '../../business/paymentMethods.ts'
 import { type DayRange, onLocalDays } from '../../db/localDay.ts'
 import { all, type Db } from '../../db/sql.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import { isCreditSale } from '../balance.ts'
 import { labelOf } from './sums.ts'
 
@@ -47,7 +48,7 @@ export function moneyByMethod(db: Db, range: DayRange): MethodMoney[] {
     const own = receipts.filter((group) => group.method === method)
     const gross = amountBy(method, receipts)
     const refunded = amountBy(method, refunds)
-    const transactions = own.reduce((sum, group) => sum + group.transactions, 0)
+    const transactions = sumOf(own, (group) => group.transactions)
     const lastLabel = own.at(-1)?.label ?? label
     return { method, label, lastLabel, gross, refunds: refunded, net: gross - refunded, transactions }
   })
@@ -83,5 +84,5 @@ export function methodsAmong(rows: readonly MethodAmount[]): MethodAmount[] {
 }
 
 export function amountBy(method: PaymentMethodCode, rows: readonly MethodAmount[]): number {
-  return rows.reduce((sum, row) => (row.method === method ? sum + row.amount : sum), 0)
+  return sumOf(rows, (row) => (row.method === method ? row.amount : 0))
 }
