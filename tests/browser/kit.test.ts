@@ -165,6 +165,28 @@ test('a dangerous question starts on cancel, and a press beside it cancels', asy
   await page.keyboard.press('Escape')
 })
 
+test('a double click or a held Enter that opens a question does not answer it', async () => {
+  await tab('Overlays')
+  await button('Confirm').click()
+  // Whatever comes to lie under the pointer gets the second half.
+  for (const under of [button('Close day'), button('Cancel'), page.locator('.overlay')]) {
+    await under.hover({ position: { x: 5, y: 5 } })
+    await page.mouse.down({ clickCount: 2 })
+    await page.mouse.up({ clickCount: 2 })
+    assert.equal(await dialogs(), 1, String(under))
+  }
+  await page.keyboard.press('Escape')
+
+  await button('Confirm').focus()
+  await page.keyboard.down('Enter')
+  await button('Close day').waitFor()
+  await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  assert.equal(await dialogs(), 1)
+  await page.keyboard.press('Enter')
+  await page.locator('.toast', { hasText: 'Day closed' }).getByRole('button', { name: 'Close' }).click()
+})
+
 test('only what is to be printed reaches the paper', async () => {
   await page.evaluate(() => {
     window.print = () =>

@@ -117,6 +117,12 @@ test('a line in another unit is not sent, and a cancelled order lets go of the t
   await total('0')
 
   await open('commandes')
+  await button('markReady').click()
+  await button('markServed').click()
+  // The second half of a double click finds the checkout in that place.
+  await button('markServed').waitFor({ state: 'detached' })
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
   await button('checkoutCommande').click()
   await total('1,000')
   await open('commandes')

@@ -125,6 +125,17 @@ test('a scan finds its way into the cart wherever the cursor stands', async () =
   await cart().getByText('500 RWF × 5').waitFor()
 })
 
+test('every one of a cashier’s quick presses counts', async () => {
+  for (const [control, quantity] of [
+    [page.getByRole('button', { name: /^Soda/ }), '8'],
+    [cart().getByRole('button', { name: '−' }), '5'],
+    [cart().getByRole('button', { name: '+' }), '8'],
+  ] as const) {
+    await control.click({ clickCount: 3 })
+    assert.equal(await cart().getByLabel('Quantity: Soda').inputValue(), quantity)
+  }
+})
+
 test('impatience, typing errors and free items each make one right sale', async () => {
   window.delay('sales', 'complete', 300)
   const { sales } = salesSoFar()

@@ -1,6 +1,7 @@
 import { type FormEvent, type ReactNode, useEffect, useId, useState, useSyncExternalStore } from 'react'
 import { useText } from '../hooks/text.tsx'
 import { Button } from './Button.tsx'
+import { ignoreHeldEnter } from './Dialog.tsx'
 import { Field, PasswordField } from './fields.tsx'
 import { Icon } from './Icon.tsx'
 import { Overlay } from './Overlay.tsx'
@@ -43,7 +44,7 @@ function QuestionBox({
         aria-describedby={words}
         className={danger ? 'dialog narrow question dangerous' : 'dialog narrow question'}
       >
-        <form onSubmit={submit}>
+        <form onSubmit={submit} onKeyDown={ignoreHeldEnter}>
           <div className="question-body dialog-body">
             <span className="question-sign">
               <Icon name={danger ? 'alert' : 'info'} size={20} />
@@ -52,15 +53,15 @@ function QuestionBox({
             <p id={words}>{message}</p>
             {children}
           </div>
+          {/* The question may open under the second half of a double click. */}
           <footer className="dialog-foot">
-            <Button onClick={onCancel} data-focus={danger || undefined}>
+            <Button once onClick={onCancel} data-focus={danger || undefined}>
               {cancelLabel}
             </Button>
             <Button
               type="submit"
               look={danger ? 'danger' : 'primary'}
               disabled={confirmDisabled}
-              // The question may open under the second half of a double click.
               once
               data-focus={(!danger && !children) || undefined}
             >

@@ -97,7 +97,7 @@ export function OrderRecord({ id, onChanged, onCheckout }: Props) {
                 {t('markServed')}
               </Button>
             )}
-            <Button look={order.status === 'ready' ? 'plain' : 'primary'} onClick={onCheckout}>
+            <Button look={order.status === 'ready' ? 'plain' : 'primary'} once onClick={onCheckout}>
               {t('checkoutCommande')}
             </Button>
             {isOrderEditable(order.status) && <Button onClick={edit}>{t('editCommande')}</Button>}

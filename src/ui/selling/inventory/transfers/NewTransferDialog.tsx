@@ -90,7 +90,7 @@ export function NewTransferDialog({
         </div>
       ))}
       <div className="below-fields">
-        <Button look="text" onClick={() => setLines([...lines, newLine((lines.at(-1)?.key ?? 0) + 1)])}>
+        <Button look="text" once={false} onClick={() => setLines([...lines, newLine((lines.at(-1)?.key ?? 0) + 1)])}>
           + Add product
         </Button>
       </div>
