@@ -50,7 +50,11 @@ export function CorrectExpenseDialog({ expense, onClose, onChanged, ...choices }
           {revisions.slice(0, 5).map(({ id, reason, oldValues, newValues, changedBy, createdAt }) => (
             <TwoLines
               key={id}
-              title={`${reason} · ${money(oldValues.amount)} → ${money(newValues.amount)}`}
+              title={
+                <>
+                  {reason} · <span className="whole">{`${money(oldValues.amount)} → ${money(newValues.amount)}`}</span>
+                </>
+              }
               detail={`${changedBy} · ${formatDateTime(createdAt, lang)}`}
             />
           ))}

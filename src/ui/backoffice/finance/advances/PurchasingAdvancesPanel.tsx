@@ -102,9 +102,12 @@ function AdvancesTable({ advances }: { readonly advances: readonly Advance[] }) 
       cell: (advance) => (
         <TwoLines
           title={advance.employee_name}
-          detail={`${advance.purpose} · ${advance.reference}${
-            'readOnlyProjection' in advance ? l(' · Synced, read only', ' · Byahujwe, birasomwa gusa') : ''
-          }`}
+          detail={
+            <>
+              {advance.purpose} · <span className="advance-reference">{advance.reference}</span>
+              {'readOnlyProjection' in advance && l(' · Synced, read only', ' · Byahujwe, birasomwa gusa')}
+            </>
+          }
         />
       ),
     },

@@ -65,7 +65,7 @@ function Shares({ account, form: { values, set }, locked }: Omit<Props, 'method'
   const { t, l, money } = useSession()
   const allocate = l('Allocate', 'Gena amafaranga')
   const allocated = allocatedSum(values, account)
-  const sum = <span className={allocated === Number(values.amount) ? undefined : 'warn'}>{money(allocated)}</span>
+  const sum = <span className={allocated === Number(values.amount) ? 'whole' : 'whole warn'}>{money(allocated)}</span>
   return (
     <div className="credit-shares">
       {openDebtsOf(account).map(({ saleId, saleNumber, outstanding }) => (
