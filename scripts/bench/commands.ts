@@ -1,9 +1,7 @@
 import { TRANSPORT } from '../../tests/support/finance.ts'
 import { linesOf } from './day.ts'
 import { type BigShop, ordinaryDay } from './shop.ts'
-import { measure, measureReading } from './table.ts'
-
-const TIMES = 20
+import { measure, measureReading, TIMES } from './table.ts'
 
 /** What follows a sale or a delivery, each time for another one. */
 async function measureTrade({ asOwner }: BigShop): Promise<void> {

@@ -1,8 +1,6 @@
 /** A subject that the big shop doesn't trade in gets a shop of its own: one real record, and a long history of its copies. */
 import type { TestShop } from '../../tests/support/business.ts'
-import { measure } from './table.ts'
-
-export const TIMES = 20
+import { measure, TIMES } from './table.ts'
 
 /** Copies a table's first row. The columns that are named get an expression in the copy's number `n`. */
 export function copyFirst(

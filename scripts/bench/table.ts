@@ -46,6 +46,9 @@ export async function timed(work: () => unknown): Promise<number> {
   return performance.now() - start
 }
 
+/** How often a command is timed. */
+export const TIMES = 20
+
 /** What is slow has shown it after a few times. */
 const ENOUGH = 5000
 

@@ -1,8 +1,8 @@
 import { fixture } from '../../tests/support/intake.ts'
 import { openTradingShop } from '../../tests/support/tenders.ts'
 import { sellDuring } from './background.ts'
-import { copyFirst, measureSteps, TIMES } from './ownShop.ts'
-import { measure, measureReading } from './table.ts'
+import { copyFirst, measureSteps } from './ownShop.ts'
+import { measure, measureReading, TIMES } from './table.ts'
 
 /** In a firm of its own, with 2,000 tenders, 290,000 lines and 6,000 invoices. */
 export async function measureTenders(): Promise<void> {

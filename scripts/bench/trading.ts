@@ -1,8 +1,8 @@
 import { openBranches } from '../../tests/support/cloud/branches.ts'
 import { settle } from '../../tests/support/cloud/desktops.ts'
 import { openOrderingFirm } from '../../tests/support/customerOrders.ts'
-import { copyFirst, measureSteps, newUuid, TIMES } from './ownShop.ts'
-import { measure } from './table.ts'
+import { copyFirst, measureSteps, newUuid } from './ownShop.ts'
+import { measure, TIMES } from './table.ts'
 
 const QUOTATIONS = 10_000
 const ORDERS = 3000

@@ -36,19 +36,23 @@ export function onLocalDays(column: string, { from, to }: Partial<DayRange>): st
 }
 
 function notBefore(column: string, day: string): string {
-  if (!isOrdinary(day)) return `${localDayOf(column)} >= ${quoted(day)}`
+  if (!isOrdinary(day))
+    return `${column} >= COALESCE(${fromMonthOf(day, -1)}, '') AND ${localDayOf(column)} >= ${quoted(day)}`
   return `${column} >= date('${day}', '-1 day')
     AND (${column} >= date('${day}', '+2 day') OR unixepoch(${column}) >= ${firstSecondOf(day)})`
 }
 
 function notAfter(column: string, day: string): string {
-  if (!isOrdinary(day)) return `${localDayOf(column)} <= ${quoted(day)}`
+  if (!isOrdinary(day))
+    return `${column} < COALESCE(${fromMonthOf(day, 33)}, '~') AND ${localDayOf(column)} <= ${quoted(day)}`
   return `${column} < date('${day}', '+2 day')
     AND (${column} < date('${day}', '-1 day') OR unixepoch(${column}) < ${firstSecondOf(day, 1)})`
 }
 
-/** A day that the calendar lacks, or one at its very ends, has no neighbours: rows are held against it one by one. */
+/** A day that the calendar lacks, or one at its very ends, has no neighbours: its month's rows are asked one by one. */
 const isOrdinary = (day: string) => isCalendarDay(day) && day > '0001' && day < '9999-12-30'
+
+const fromMonthOf = (day: string, days: number) => `date(substr(${quoted(day)}, 1, 8) || '01', '${days} day')`
 
 /** Where the clocks skip midnight, this is the second at which they land. */
 function firstSecondOf(day: string, daysLater = 0): number {

@@ -75,6 +75,14 @@ test('a product is offered in its own unit and in every active other one', () =>
     `${crate} crate pcs 6 1500 600 false`,
   ])
   assert.deepEqual(second?.unitOptions.length, 2)
+  // A whole catalogue is read by another query.
+  const catalogue = Array.from({ length: 2000 }, (_, at) => ({ id: at + 1, selling_price: 250, cost_price: 100 }))
+  const offered = attachProductUnitsV3(db, catalogue).filter(({ unitOptions }) => unitOptions.length > 1)
+  assert.deepEqual(
+    offered.map(({ id }) => id),
+    [soap, rice],
+  )
+  assert.deepEqual(offered[0]?.unitOptions, first?.unitOptions)
 
   const [product] = products
   assert.ok(product)

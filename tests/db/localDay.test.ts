@@ -19,6 +19,7 @@ test('the quick way to the rows of some local days finds the same as the slow on
     { from: '2026-03-29', to: '2026-04-04' },
     { from: '2026-02-10', to: '2026-02-31' },
     { from: '2026-02-30', to: '2026-03-02' },
+    { from: '2026-00-00', to: '2026-03-32' },
     { from: '0000-01-01', to: '9999-12-31' },
   ]
   // Both ends of the earth, half an hour off, and three zones that change their clocks at midnight in these weeks.
