@@ -140,6 +140,10 @@ test('a currency, a logo and Kinyarwanda hold as soon as they are saved', async 
   await chooseLogo('image/png', Buffer.from(logo.slice(logo.indexOf(',')), 'base64'))
   await page.getByLabel('Print logo on receipts').check()
   await page.getByRole('button', { name: /^USD/ }).click()
+  // Prices and tills count whole units: a dollar of 100 cents can't be their base.
+  assert.deepEqual(await page.getByLabel('Base / reporting currency').locator('option').allTextContents(), [
+    'RWF · Rwandan Franc',
+  ])
   await page.getByLabel('Language').selectOption('rw')
   await button('Save').click()
 

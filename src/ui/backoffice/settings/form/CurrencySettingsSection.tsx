@@ -2,9 +2,13 @@ import { SelectField, ToggleChips, useText } from '../../../kit/index.ts'
 import { baseOf, type SettingsForm } from '../useSettingsForm.ts'
 import { SubHeading } from './SubHeading.tsx'
 
-export function CurrencySettingsSection({ form: { currencies, setCurrencies } }: { readonly form: SettingsForm }) {
+export function CurrencySettingsSection({ form: { values, currencies, setCurrencies } }: { readonly form: SettingsForm }) {
   const { l } = useText()
   const enabled = currencies.filter(({ isEnabled }) => isEnabled)
+  // The books count whole units. A currency with decimals may stay the base of an older business, but not become one.
+  const bases = enabled.filter(
+    ({ code, isBase, decimalPrecision }) => decimalPrecision === 0 || isBase || code === values.currency,
+  )
   const title = l('Business currencies', 'Amafaranga akoreshwa mu bucuruzi')
   return (
     <>
@@ -18,7 +22,7 @@ export function CurrencySettingsSection({ form: { currencies, setCurrencies } }:
       <div className="fields">
         <SelectField
           label={l('Base / reporting currency', 'Ifaranga ry’ibanze / raporo')}
-          options={enabled.map(({ code, name }) => [code, `${code} · ${name}`])}
+          options={bases.map(({ code, name }) => [code, `${code} · ${name}`])}
           value={baseOf(currencies)?.code ?? ''}
           onChange={(base) => setCurrencies(currencies.map((row) => ({ ...row, isBase: row.code === base })))}
         />
