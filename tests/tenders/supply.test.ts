@@ -87,6 +87,25 @@ test('a purchase arrives in parts, and what is left over stays ordinary stock', 
   assert.deepEqual([saved.lines[0]?.expectedPurchaseQty, saved.purchaseReceipts.length], [0, 2])
 })
 
+test('a won line keeps what must be bought when only its price changes, and can shrink once it is released', async () => {
+  const shop = await openTradingShop()
+  const { id: tenderId, lines } = await shop.draft([{ quantity: 50 }])
+  await sell(shop, 40)
+  for (const status of ['submitted', 'won']) await shop.change('setStatus', { tenderId, status })
+  const line = { ...lines[0], lineId: lines[0]?.id, tenderId }
+  const { requirements } = await shop.change('saveLine', { ...line, quotedUnitPriceMinor: 5400 })
+  assert.deepEqual(await toBuy(shop), [30])
+  await shop.receive(requirements[0]?.id, 30)
+
+  const fewer = { ...line, quantity: 40, expectedStockQty: 40 }
+  await refuses(shop.change('saveLine', fewer), 'Release this reservation before changing product or quantity')
+  await shop.change('releaseReservations', { tenderId, reason: 'Fewer wanted' })
+  await shop.change('saveLine', fewer)
+  await shop.change('reserve', { tenderId })
+  await sell(shop, 10)
+  await shop.dispatchAll(await shop.change('get', { tenderId }))
+})
+
 test('goods that are lost keep their cost, and those that come back are promised again', async () => {
   const shop = await openTradingShop()
   const product = { name: 'Ink', costPrice: 1000, sellingPrice: 1500, openingStock: 10 }

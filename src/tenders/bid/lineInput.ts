@@ -107,14 +107,18 @@ export function totalCost(costs: LineCosts): number {
   )
 }
 
+export function isSamePlan(plan: Plan, stored: Plan): boolean {
+  return (
+    plan.productId === stored.productId &&
+    plan.fulfilmentMode === stored.fulfilmentMode &&
+    planQuantities.every((key) => Math.abs(plan[key] - stored[key]) <= SLACK)
+  )
+}
+
 /** Staff neither see nor set costs, so they can't move what the stored ones rest on. */
 function keptCosts(plan: Plan, stored?: FullTenderLine): Partial<LineCosts> {
   if (!stored) return {}
-  const moved =
-    plan.productId !== stored.productId ||
-    plan.fulfilmentMode !== stored.fulfilmentMode ||
-    planQuantities.some((key) => Math.abs(plan[key] - stored[key]) > SLACK)
-  if (moved && totalCost(stored) > 0)
+  if (!isSamePlan(plan, stored) && totalCost(stored) > 0)
     throw new Error('Owner approval is required to change fulfilment or quantity on a costed tender line')
   return stored
 }

@@ -12,7 +12,7 @@ import { planPurchase } from '../supply/requirements.ts'
 import { reservationOf } from '../supply/reservations.ts'
 import { SLACK } from '../values.ts'
 import { appendTenderSubmissionV24 } from './history.ts'
-import { type ReadLine, readLine, type TenderLineDraft, totalCost } from './lineInput.ts'
+import { isSamePlan, type ReadLine, readLine, type TenderLineDraft, totalCost } from './lineInput.ts'
 
 /** Whoever may not price can only send the price that is stored; for a new line that is 0. */
 function assertTenderLinePriceV24(db: Db, input: Untrusted<TenderLineDraft>, userId: number): void {
@@ -108,7 +108,9 @@ export function writeLine(db: Db, tender: FullTenderHead, input: Untrusted<Tende
   if (stored && stored.tenderId !== tender.id) throw new Error('Tender line mismatch')
   const line = readLine(db, tender, input, actor, stored)
   const id = stored ? updateLine(db, tender, line, userId, stored) : insertLine(db, tender, line, userId)
-  planPurchase(db, { tenderId: tender.id, id, productId: line.productId }, line.expectedPurchaseQty, userId)
+  // Once won, what is missing was counted from the stock that could be promised: the plan alone knows less.
+  if (tender.status !== 'won' || !stored || !isSamePlan(line, stored))
+    planPurchase(db, { tenderId: tender.id, id, productId: line.productId }, line.expectedPurchaseQty, userId)
   refreshReadiness(db, id)
   return id
 }
