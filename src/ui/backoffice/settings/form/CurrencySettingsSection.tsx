@@ -2,7 +2,11 @@ import { SelectField, ToggleChips, useText } from '../../../kit/index.ts'
 import { baseOf, type SettingsForm } from '../useSettingsForm.ts'
 import { SubHeading } from './SubHeading.tsx'
 
-export function CurrencySettingsSection({ form: { values, currencies, setCurrencies } }: { readonly form: SettingsForm }) {
+export function CurrencySettingsSection({
+  form: { values, currencies, setCurrencies },
+}: {
+  readonly form: SettingsForm
+}) {
   const { l } = useText()
   const enabled = currencies.filter(({ isEnabled }) => isEnabled)
   // The books count whole units. A currency with decimals may stay the base of an older business, but not become one.
