@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readdirSync, writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { openShop, password } from '../support/business.ts'
@@ -121,6 +121,14 @@ test('automatic backups stay locked until the key has really been exported', asy
     'success: Encrypted off-device backup sent.',
   ])
   assert.equal(server.mails.pop()?.attachments.length, 1)
+
+  // A mailbox whose password has changed is given again.
+  shop.platform.chooseFile(provisioningFile(server, { senderName: 'Second mailbox' }))
+  await press('Activate online delivery')
+  await idle()
+  await press('Send test backup')
+  await idle()
+  assert.equal(server.mails.pop()?.from?.name, 'Second mailbox')
   const status = await shop.asOwner('online', 'status')
   assert.deepEqual([status.reportDailyEnabled, status.transactionEmailPolicy.saleVoided], [true, true])
   await sound('off-device')
@@ -193,4 +201,16 @@ test('backups are paged, deleted and thinned out, and the list stays on a page t
   await press('Delete', page.getByRole('alertdialog'))
   await dialog.getByText(/^15 backups/).waitFor()
   assert.equal(readdirSync(folder).length, 15)
+})
+
+test('on another computer, the cards say what keeps their services from working', async () => {
+  for (const secrets of ['online-services-secrets.bin', 'continuity-secrets.bin']) rmSync(join(shop.folder, secrets))
+  await page.reload()
+  await openProtection()
+  for (const name of ['Automatic off-device backup', 'Owner reports'])
+    await card(name).getByText('Online delivery is not provisioned yet').waitFor()
+  assert.equal(await page.locator('.protection-card').getByText('PROTECTED').count(), 1, 'the local copies alone')
+  shop.platform.chooseFile(provisioningFile(server))
+  await press('Activate online delivery', page.locator('main'))
+  await card('Automatic off-device backup').getByText('Recovery key must be exported').waitFor()
 })

@@ -5,7 +5,7 @@ import { ContinuityDialog } from './ContinuityDialog.tsx'
 import { ContinuityCard, LocalCard, OffsiteCard, ReportsCard } from './cards.tsx'
 import { LocalBackupsDialog } from './LocalBackupsDialog.tsx'
 import { OffsiteDialog } from './OffsiteDialog.tsx'
-import { ActivateButton, Strip } from './parts.tsx'
+import { ActivateButton, lacksMailbox, Strip } from './parts.tsx'
 import { ReportsDialog } from './ReportsDialog.tsx'
 import { useToastedLoad, useWork } from './work.tsx'
 
@@ -42,7 +42,7 @@ export function DataProtectionPanel() {
       {status?.mailerConfigured === false && (
         <Strip
           icon="join"
-          title={l('Online delivery is not provisioned yet', 'Online delivery ntirashyirwaho')}
+          title={l(...lacksMailbox)}
           detail={l(
             'This is normally completed once by your ORVANTA installer/support operator.',
             'Ibi bikorwa rimwe na ORVANTA installer/support operator.',

@@ -8,7 +8,7 @@ import { backupFrequencyLabel } from './backupFrequency.ts'
 import { CONTINUITY_TITLE, type ContinuityStatus } from './ContinuityDialog.tsx'
 import type { BackupPage } from './LocalBackupsDialog.tsx'
 import { OFFSITE_TITLE, SendBackupButton } from './OffsiteDialog.tsx'
-import { Figures, LastError } from './parts.tsx'
+import { Figures, LastError, lacksKey, lacksMailbox } from './parts.tsx'
 import type { OnlineStatus } from './policy.tsx'
 import { reportScheduleSummary } from './ReportSchedule.tsx'
 import { TaskButton, type Work } from './work.tsx'
@@ -92,8 +92,10 @@ export function LocalCard({ folder, work, onOpen }: Controls & { readonly folder
 
 export function OffsiteCard({ status, work, onOpen }: Controls & { readonly status: OnlineStatus }) {
   const { l, lang } = useText()
-  const { backupEnabled, backupPending, backupLastSuccessAt, backupLastError } = status
-  const healthy = backupEnabled && backupLastSuccessAt !== '' && !backupLastError
+  const { backupEnabled, backupPending, backupLastSuccessAt } = status
+  const lacking = !status.mailerConfigured ? lacksMailbox : !status.recoveryKeyExportedAt && lacksKey
+  const error = backupEnabled && lacking ? l(...lacking) : status.backupLastError
+  const healthy = backupEnabled && backupLastSuccessAt !== '' && !error
   const whileOn = backupPending ? 'pending' : healthy ? 'protected' : 'active'
   return (
     <Card
@@ -109,7 +111,7 @@ export function OffsiteCard({ status, work, onOpen }: Controls & { readonly stat
         [l('Last success', 'Iheruka'), formatDateTime(backupLastSuccessAt, lang)],
         ['Frequency', l(...backupFrequencyLabel(status.backupIntervalHours))],
       ]}
-      error={backupLastError}
+      error={error}
     >
       <Button onClick={onOpen}>{l('Configure', 'Hindura')}</Button>
       {backupEnabled && <SendBackupButton work={work}>{l('Back up now', 'Bika ubu')}</SendBackupButton>}
@@ -121,7 +123,8 @@ export function ReportsCard({ status, work, onOpen }: Controls & { readonly stat
   const api = useApi()
   const text = useText()
   const { l } = text
-  const { reportsEnabled, reportVerified, reportRecipient, reportLastError } = status
+  const { reportsEnabled, reportVerified, reportRecipient } = status
+  const error = reportsEnabled && !status.mailerConfigured ? l(...lacksMailbox) : status.reportLastError
   const recipient = (
     <>
       {reportRecipient}
@@ -138,12 +141,12 @@ export function ReportsCard({ status, work, onOpen }: Controls & { readonly stat
         'Raporo za buri munsi, icyumweru n’ukwezi zifasha gufata ibyemezo, n’Incamake igihe uyisabye.',
       )}
       state={reportsEnabled ? whileOn : 'off'}
-      healthy={reportsEnabled && reportVerified && status.reportLastSuccessAt !== '' && !reportLastError}
+      healthy={reportsEnabled && reportVerified && status.reportLastSuccessAt !== '' && !error}
       figures={[
         [l('Recipient', 'Uyakira'), reportRecipient ? recipient : '—'],
         [l('Schedule', 'Gahunda'), reportScheduleSummary(status, text)],
       ]}
-      error={reportLastError}
+      error={error}
     >
       <Button onClick={onOpen}>{l('Configure', 'Hindura')}</Button>
       {status.mailerConfigured && reportVerified && (
@@ -162,6 +165,7 @@ export function ReportsCard({ status, work, onOpen }: Controls & { readonly stat
 export function ContinuityCard({ vault, work, onOpen }: Controls & { readonly vault: ContinuityStatus }) {
   const { l, lang } = useText()
   const whileEnrolled = vault.enabled ? 'enabled' : 'off'
+  const locked = vault.configured && vault.enabled && !vault.recoveryKeyExportedAt
   return (
     <Card
       icon="cloud"
@@ -172,6 +176,7 @@ export function ContinuityCard({ vault, work, onOpen }: Controls & { readonly va
       )}
       state={vault.configured ? whileEnrolled : 'optional'}
       healthy={vault.configured && vault.enabled && !vault.lastError}
+      error={locked ? l(...lacksKey) : ''}
       figures={[
         [l('Last backup', 'Backup ya nyuma'), formatDateTime(vault.lastSuccessAt, lang)],
         ['Store', vault.storeId || l('Not enrolled', 'Ntirashyirwaho')],

@@ -2,7 +2,12 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { askConfirm, Dialog, Icon, Notice, toast, useApi, useText } from '../../kit/index.ts'
+import type { Bilingual } from '../../text/texts.ts'
 import { type Task, TaskButton, type Work } from './work.tsx'
+
+/** What a service that is switched on may lack: it then sends nothing, and reports no error either. */
+export const lacksMailbox: Bilingual = ['Online delivery is not provisioned yet', 'Online delivery ntirashyirwaho']
+export const lacksKey: Bilingual = ['Recovery key must be exported', 'Recovery key igomba kubikwa']
 
 type DialogProps = Omit<ComponentProps<typeof Dialog>, 'busy'> & { readonly work: Work }
 
@@ -79,11 +84,7 @@ export function RecoveryKeyBox({ work, status, exportedMessage, importLabel }: R
   return (
     <Strip
       icon={exported ? 'control' : 'alert'}
-      title={
-        exported
-          ? l('Recovery key safely exported', 'Recovery key yarabitswe')
-          : l('Recovery key must be exported', 'Recovery key igomba kubikwa')
-      }
+      title={exported ? l('Recovery key safely exported', 'Recovery key yarabitswe') : l(...lacksKey)}
       detail={status.recoveryKeyFingerprint}
     >
       <TaskButton work={work} icon="download" call={() => api.continuity.exportRecoveryKey()} done={exportedMessage}>
@@ -133,13 +134,20 @@ export function RestoreButton({ guard, question, madeAt, ...task }: RestoreButto
   )
 }
 
-export function ActivateButton({ work, label }: { readonly work: Work; readonly label: string }) {
+interface ActivateButtonProps {
+  readonly work: Work
+  readonly label: string
+  /** The mailbox works: another file only replaces it. */
+  readonly again?: boolean
+}
+
+export function ActivateButton({ work, label, again = false }: ActivateButtonProps) {
   const api = useApi()
   const { l } = useText()
   return (
     <TaskButton
       work={work}
-      look="primary"
+      {...(!again && { look: 'primary' })}
       call={() => api.online.importProvisioning()}
       done={l('Online delivery activated.', 'Online delivery yashyizweho.')}
     >

@@ -2,7 +2,7 @@
 import { type ReactNode, useState } from 'react'
 import type { Answer } from '../../bridge.ts'
 import { Button, EmptyState, useApi, useText } from '../../kit/index.ts'
-import { ActivateButton, ProtectionDialog } from './parts.tsx'
+import { ActivateButton, ProtectionDialog, Strip } from './parts.tsx'
 import { TaskButton, type Work } from './work.tsx'
 
 export type OnlineStatus = Answer<'online', 'status'>
@@ -69,6 +69,16 @@ export function PolicyDialog({ draft, savable, action, children, ...dialog }: Po
   return (
     <ProtectionDialog size="wide" actions={actions} {...dialog}>
       {children}
+      <Strip
+        icon="join"
+        title="Delivery service"
+        detail={l(
+          'A new setup file replaces the mailbox and its password.',
+          'Dosiye nshya ya setup isimbura email yohereza n’ijambo ry’ibanga ryayo.',
+        )}
+      >
+        <ActivateButton work={work} again label={l('Activate online delivery', 'Shyiraho online delivery')} />
+      </Strip>
     </ProtectionDialog>
   )
 }
