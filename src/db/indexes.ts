@@ -22,6 +22,7 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
   ['idx_sale_items_product', 'sale_items', 'product_id'],
   ['idx_service_order_items_product', 'service_order_items', 'product_id'],
   ['idx_movements_sale', 'inventory_movements', 'sale_id'],
+  ['idx_movements_awaiting_sale', 'inventory_movements', 'awaited_sale', 'awaited_sale IS NOT NULL'],
   ['idx_movements_received', 'inventory_movements', 'product_id', "movement_type = 'RECEIVE'"],
   ['idx_movements_beside_sales', 'inventory_movements', 'created_at', besideSales],
   ['idx_receipt_items_receipt', 'stock_receipt_items', 'receipt_id, product_id'],

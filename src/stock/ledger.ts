@@ -57,7 +57,8 @@ export interface StockMovement {
 }
 
 export function migrateStockLedger(db: Db): void {
-  addColumns(db, 'inventory_movements', ['moved_for TEXT'])
+  // The second is the global id of a sale that is yet to arrive from another device.
+  addColumns(db, 'inventory_movements', ['moved_for TEXT', 'awaited_sale TEXT'])
 }
 
 /** Two stock figures that differ by less are the same. */

@@ -111,6 +111,7 @@ test('a delivery by the box sets the cost of a piece and remembers who brought i
         display_quantity: -2,
         base_quantity: -24,
         moved_for: null,
+        awaited_sale: null,
       },
     ],
   )

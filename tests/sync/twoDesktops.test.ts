@@ -4,6 +4,7 @@ import { basename } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { openShop, password, refuses } from '../support/business.ts'
 import { connect, type Desktop, joinCloud, settle } from '../support/cloud/desktops.ts'
+import { sharedDomains } from '../support/cloud/sharing.ts'
 import { rowsOf } from '../support/purchases.ts'
 
 const now = new Date(2026, 11, 26, 12)
@@ -44,6 +45,19 @@ test('sales made apart both stand, also where they took the same number and more
   const numbers = (desktop: Desktop) => rowsOf(desktop, 'SELECT sale_number FROM sales WHERE id > 1 ORDER BY id').flat()
   assert.deepEqual(numbers(a), [number, `${number}-${b.deviceId.slice(0, 6)}`])
   assert.deepEqual(numbers(b), [number, `${number}-${a.deviceId.slice(0, 6)}`])
+})
+
+test('a void brings the goods back, also where the stock was shared before the sales', async (t) => {
+  const { cloud, a, b, meet, onBoth } = await twoDesktops(t)
+  cloud.sharing.domains = sharedDomains('inventory')
+  await sell(a, 5)
+  await meet()
+  cloud.sharing.domains = sharedDomains()
+  await meet()
+  const [[saleId]] = rowsOf(b, 'SELECT MAX(id) FROM sales')
+  await b.asOwner('control', 'voidSale', { saleId, reason: 'Entered twice', password })
+  await meet()
+  onBoth('SELECT stock_quantity FROM products', [22])
 })
 
 test('of two prices set apart the owner takes the first, and the till sells meanwhile', async (t) => {

@@ -1,4 +1,4 @@
-import { type Db, get, insert, update, value } from '../../db/sql.ts'
+import { type Db, get, insert, run, update, value } from '../../db/sql.ts'
 import { asNumber, asText, recordsOf } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { refreshCreditSettlement } from '../../sales/balance.ts'
@@ -34,6 +34,8 @@ export function applySale(db: Db, event: SyncEventEnvelope): void {
     created_at: eventTime(event),
   })
   for (const line of recordsOf(sale.lines)) insertSaleLine(db, saleId, line)
+  // A void restores what the sale's movements took.
+  run(db, 'UPDATE inventory_movements SET sale_id = ?, awaited_sale = NULL WHERE awaited_sale = ?', saleId, globalId)
 }
 
 function insertSaleLine(db: Db, saleId: number, line: Payload): void {

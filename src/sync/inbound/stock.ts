@@ -18,6 +18,7 @@ export function applyMovement(db: Db, event: SyncEventEnvelope): void {
   const received = payload.movement_type === 'RECEIVE'
   if (received && payload.receipt_id) completeDelivery(db, event, { productId, supplierId, userId })
 
+  const saleId = named(db, 'sale', payload.sale_id)
   const delta = asNumber(payload.quantity_delta)
   const unitCost = optionalNumber(payload.unit_cost)
   insertArrived(db, event, 'inventory_movements', {
@@ -27,8 +28,9 @@ export function applyMovement(db: Db, event: SyncEventEnvelope): void {
     unit_cost: unitCost,
     ...sentFields(payload, 'reason', 'reference', 'note', 'supplier_reference'),
     user_id: userId,
-    // The owner may share the stock and not the sales.
-    sale_id: named(db, 'sale', payload.sale_id),
+    // The owner may share the stock and not the sales, or these later.
+    sale_id: saleId,
+    awaited_sale: saleId === undefined ? sent(payload.sale_id || null) : null,
     supplier_id: supplierId,
     supplier_name_snapshot: sent(payload.supplier_name),
     purchase_unit_cost: optionalNumber(payload.purchase_unit_cost),
