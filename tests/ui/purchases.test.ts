@@ -15,8 +15,8 @@ test('a delivery is booked as it was previewed, and the amount offered for its d
   const cases: [exchangeRate: string, amountPaidNow: string, offered: string][] = [
     ['180.35', '0', '50.05'],
     ['180.40', '0', '50.05'],
-    // After a payment in francs only the rate can say what is left.
-    ['180.35', '1805', '40.03'],
+    // Some was paid in francs. Turned back by the rate, the rest is 40.03, which leaves two francs open.
+    ['180.35', '1805', '40.04'],
   ]
   for (const [exchangeRate, amountPaidNow, offered] of cases) {
     const supplierId = String(shop.supplierId)
@@ -26,7 +26,6 @@ test('a delivery is booked as it was previewed, and the amount offered for its d
     assert.deepEqual([preview.baseValue, preview.outstanding], [receipt.total, receipt.outstanding])
     const amount = outstandingInCurrency(await shop.asOwner('payables', 'get', receipt), yuan, base)
     assert.equal(amount, offered)
-    if (amountPaidNow !== '0') continue
     const payment = { ...receipt, amount, paymentCurrency: 'CNY', paymentExchangeRate: exchangeRate }
     assert.equal((await shop.asOwner('payables', 'recordPayment', payment)).outstanding, 0)
   }

@@ -1,4 +1,5 @@
 import { FX_RATE_SCALE_V24, minorToDecimalStringV24 } from '../../../../shared/money.ts'
+import { sumOf } from '../../../../shared/sumOf.ts'
 import type { Answer } from '../../../bridge.ts'
 import { noTill, type RateTerms, type TillTerms } from '../../purchases/delivery.ts'
 import type { Currency, PurchaseChoices } from '../../purchases/usePurchaseChoices.ts'
@@ -21,15 +22,25 @@ export function currenciesFor(payable: Payable, { currencies, base }: PurchaseCh
 
 /** What is still owed, as decimal text in the currency. */
 export function outstandingInCurrency(payable: Payable, currency: Currency, base: Currency): string {
-  const { outstanding, payments, originalAmountMinor, originalPrecision } = payable
-  if (currency.code === base.code) return String(outstanding)
-  // The debt is a sum of rounded lines: turned back by the rate it may miss the invoiced amount by a cent.
-  if (originalAmountMinor !== null && payments.every(({ originalCurrency }) => originalCurrency === currency.code)) {
-    const left = payments.reduce((rest, payment) => rest - (payment.originalAmountMinor ?? 0), originalAmountMinor)
-    return minorToDecimalStringV24(Math.max(0, left), originalPrecision ?? 0)
-  }
-  const rate = invoiceRate(payable)
-  return rate > 0 ? (outstanding / rate).toFixed(currency.decimalPrecision) : ''
+  const { outstanding, payments, originalAmountMinor: invoiced, originalPrecision } = payable
+  if (currency.code === base.code || outstanding === 0) return String(outstanding)
+  if (!invoiced) return ''
+  const inCurrency = payments.filter(({ originalCurrency }) => originalCurrency === currency.code)
+  const paid = sumOf(inCurrency, ({ originalAmountMinor }) => originalAmountMinor ?? 0)
+  const isUnmixed = inCurrency.length === payments.length && paid < invoiced
+  const left = isUnmixed ? invoiced - paid : settlingAmount(payable, invoiced, paid)
+  return minorToDecimalStringV24(left, originalPrecision ?? 0)
+}
+
+/**
+ * The smallest payment that leaves nothing. Each takes its share of the invoice off the debt, rounded half up. A cent
+ * may be worth many francs, so a rest turned back by the rate alone would often leave some that no cent can pay.
+ */
+function settlingAmount({ totalPurchaseValue, outstanding }: Payable, invoiced: number, paid: number): number {
+  const [debt, whole] = [BigInt(totalPurchaseValue), BigInt(invoiced)]
+  const half = whole / 2n
+  const covered = (debt * BigInt(paid) + half) / whole + BigInt(outstanding)
+  return Number((covered * whole - half + debt - 1n) / debt) - paid
 }
 
 /** The whole rest of the debt in a currency, at the rate of its invoice. */
