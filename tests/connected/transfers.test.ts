@@ -134,6 +134,27 @@ test('lines find their products by barcode, then by SKU, and two may arrive as o
   }
 })
 
+test('goods that one desktop sent off while another cancelled have left, whichever the cloud hears first', async () => {
+  for (const [first, second] of [
+    [a, a2],
+    [a2, a],
+  ]) {
+    const transfer = await create([idAt(a, 'Ours 0'), 2])
+    await everybody()
+    await step(a, 'dispatch', transfer)
+    await step(a2, 'cancel', transfer, { reason: 'No lorry' })
+    await first.sync()
+    await second.sync()
+    await everybody()
+    await step(b, 'receive', transfer)
+    await everybody()
+    for (const desktop of [a, a2, b, b2])
+      assert.partialDeepStrictEqual(await newest(desktop), { status: 'received', cancelReason: null })
+  }
+  assert.deepEqual([stockAt(a)['Ours 0'], stockAt(a2)['Ours 0']], [11, 11])
+  assert.deepEqual([stockAt(b)['Theirs 0'], stockAt(b2)['Theirs 0']], [19, 19])
+})
+
 test('a product that is sent off and archived at once leaves the other desktop too', async () => {
   await step(a, 'dispatch', await create([soda, 14]))
   await a.asOwner('products', 'setActive', { productId: soda, isActive: false })

@@ -90,11 +90,13 @@ export function applyTransferEventV4(db: Db, event: SyncEventEnvelope): void {
   }
   if (!transfer) throw new Error('MISSING_TRANSFER')
   const told = Number(event.entity_version)
-  if (transfer.entityVersion >= told) return
   const status = stepOf(event)
+  // Two desktops of the source may dispatch and cancel apart. Goods that have left aren't brought back by a word.
+  const hasLeft = status === 'dispatched' && transfer.status === 'cancelled'
+  if (transfer.entityVersion >= told && !hasLeft) return
   if (!status) throw new Error('UNSUPPORTED_EVENT')
   const { from, version, branch, moves } = transferSteps[status]
-  if (transfer.status !== from || told !== version) throw new Error('STALE_REMOTE_TRANSFER')
+  if ((transfer.status !== from && !hasLeft) || told !== version) throw new Error('STALE_REMOTE_TRANSFER')
   if (moves && transfer[branch] === identity(db).branchId) moveAsTold(db, event, moves)
   update(db, 'v2_stock_transfers', event.entity_id, {
     status,
