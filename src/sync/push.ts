@@ -1,7 +1,8 @@
 import { financialActorProofV24 } from '../auth/managed/proofs.ts'
 import { sqlTime } from '../db/clock.ts'
-import { type Db, run, tx } from '../db/sql.ts'
+import { type Db, run, tx, value } from '../db/sql.ts'
 import { asText, isRecord } from '../gateway/input.ts'
+import type { SyncEntityType, SyncEventType } from '../journal/events.ts'
 import { type OutboxRow, outboxEnvelope } from '../journal/outbox.ts'
 import { refusedEdit } from './conflicts.ts'
 import { openQuarantine, setAside } from './quarantine.ts'
@@ -30,21 +31,51 @@ export function acknowledge(db: Db, receipts: unknown): void {
   })
 }
 
+/** What makes a fact known to the other desktops: they wait for it with all that refers to the fact. */
+const announcements = [
+  'sale.posted',
+  'payable.payment_posted',
+  'expense.posted',
+  'transfer.created',
+] satisfies SyncEventType[]
+
+/** How an event names the other fact that it builds on. A movement may name a sale too, but its stock counts alone. */
+const namedFact: Readonly<Record<string, string>> = {
+  receivable: 'sale_id',
+  receivable_payment: 'sale_id',
+  sale_payment: 'sale_id',
+  sale_return: 'sale_id',
+  expense: 'correction_of_expense_id',
+} satisfies Partial<Record<SyncEntityType, string>>
+
+/** Why the server refused the fact that an event belongs to or names, if it did. */
+const refusalOfFact = (db: Db, { entity_type, entity_id, payload_json }: OutboxRow) =>
+  value<string>(
+    db,
+    `SELECT last_error FROM v2_sync_outbox INDEXED BY idx_v2_outbox_entity
+     WHERE entity_id IN (?, ? ->> ?) AND event_type IN (SELECT value FROM json_each(?)) AND status = 'quarantined'`,
+    entity_id,
+    payload_json,
+    namedFact[entity_type],
+    JSON.stringify(announcements),
+  )
+
 /**
- * An edit that builds on a refused one is set aside with it. The server would take its higher version, and the desktops
- * would keep different values once the owner has chosen the other's.
+ * What builds on a refused event is set aside with it. The server would take it, but no desktop could apply the payment
+ * of a sale that never comes; and of a shared record they would keep different values once the owner has chosen the
+ * other's.
  */
-function withoutDoomedEdits(db: Db, rows: readonly OutboxRow[]): OutboxRow[] {
+function withoutDoomed(db: Db, rows: readonly OutboxRow[]): OutboxRow[] {
   return rows.filter((row) => {
-    const refused = refusedEdit(db, row)
-    if (refused) setAside(db, row, refused.reason)
-    return !refused
+    const reason = refusedEdit(db, row)?.reason ?? refusalOfFact(db, row)
+    if (reason) setAside(db, row, reason)
+    return !reason
   })
 }
 
 /** Answers whether the push may go on. */
 async function sendBatch(link: Link, rows: readonly OutboxRow[]): Promise<boolean> {
-  const batch = withoutDoomedEdits(link.db, rows)
+  const batch = withoutDoomed(link.db, rows)
   const [first] = batch
   if (!first) return true
   const events = batch.map((row) => ({

@@ -72,6 +72,7 @@ const newState = (business: Business): CloudState => ({
   branches: [{ branch_id: business.branchId, name: 'Main branch', status: 'active' }],
   devices: new Map(),
   journal: [],
+  refusedEvents: new Set(),
   ownerCommands: { issued: [], time: new Date() },
   recoveries: [],
   seeded: new Set(),

@@ -3,9 +3,10 @@ import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import { after, test } from 'node:test'
 import { openShop, password } from '../support/business.ts'
-import { connect, enrol, settle } from '../support/cloud/desktops.ts'
+import { connect, enrol, joinCloud, settle } from '../support/cloud/desktops.ts'
 import type { Fault } from '../support/cloud/faults.ts'
 import { faults } from '../support/cloud.ts'
+import { openBuyingShop } from '../support/purchases.ts'
 import { openTradingShop } from '../support/tenders.ts'
 
 const now = new Date('2026-03-01T08:00:00Z')
@@ -122,17 +123,55 @@ test('a refused batch is sent one by one, and only what is refused alone is set 
     lastErrorCode: 'outbox_rejected',
     authPaused: false,
     pending: 0,
-    quarantined: 2,
-    financialProofBlocked: 1,
-    financialProofExpired: 1,
+    quarantined: 3,
+    financialProofBlocked: 2,
+    financialProofExpired: 2,
   })
   assert.deepEqual(
     pushes().map((events) => events.length),
-    [3, 1, 1, 1],
+    [3, 1, 1],
   )
   assert.deepEqual(desktop.sql("SELECT event_type, last_error FROM v2_sync_outbox WHERE last_error LIKE 'HTTP%'"), [
     { event_type: 'inventory.movement.posted', last_error: 'HTTP_413' },
   ])
+})
+
+test('what builds on a refused fact stays here with it, and no other desktop waits for it', async (t) => {
+  const shop = await openBuyingShop({ now })
+  const { cloud, desktop: a } = await connect(shop)
+  await settle(a)
+  const b = await joinCloud(cloud, { now })
+  t.after(() => Promise.all([a.stop(), b.stop(), cloud.stop()]))
+  const refuse = (eventType: string) => cloud.failNext('/sync/push', faults.refusedEvent(eventType), a.deviceId)
+  const sell = (terms: object) =>
+    a.asOwner('sales', 'complete', { items: [{ productId: shop.oil, quantity: 1 }], ...terms })
+
+  async function refusedSale(terms: object): Promise<number> {
+    refuse('sale.posted')
+    const { saleId } = await sell(terms)
+    await a.sync()
+    return saleId
+  }
+
+  const credit = { customerCredit: true, creditCustomerName: 'Jean', payments: [{ method: 'cash', amount: 1 }] }
+  await a.asOwner('credit', 'recordPayment', { saleId: await refusedSale(credit), amount: 100 })
+  const saleId = await refusedSale({ customerCurrency: 'USD', exchangeRate: '1300' })
+  const [{ saleItemId }] = a.sql('SELECT id AS saleItemId FROM sale_items WHERE sale_id = ?', saleId)
+  const items = [{ saleItemId, quantity: 1, conditionType: 'restock' }]
+  await a.asOwner('control', 'returnSale', { saleId, items, reason: 'Changed her mind' })
+  const reason = 'Entered twice'
+  await a.asOwner('control', 'voidSale', { saleId: await refusedSale({}), reason, password })
+  refuse('payable.payment_posted')
+  await a.asOwner('control', 'createReceipt', {
+    supplierId: shop.supplierId,
+    items: [{ productId: shop.oil, quantity: 10, unitCost: '400' }],
+    paymentMode: 'debt',
+    initialPaymentAmount: 1000,
+  })
+  const [sender, peer] = await settle(a, b)
+  assert.partialDeepStrictEqual(sender, { lastError: 'financial_actor_lease_expired', pending: 0 })
+  assert.partialDeepStrictEqual(peer, { status: 'up_to_date', lastError: null, inboxPending: 0 })
+  assert.deepEqual(b.sql('SELECT stock_quantity AS stock FROM products WHERE name = ?', 'Oil'), [{ stock: 16 }])
 })
 
 test('a device that is refused or too old stops calling until it is enrolled again', async () => {

@@ -4,6 +4,9 @@ import { isShared } from './sharing.ts'
 const sharedRecords = ['product', 'category', 'subcategory', 'customer', 'supplier', 'unit', 'product_unit_conversion']
 const journalTime = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/
 
+/** Of one event, as JSON. */
+const MOST_BYTES = 65_536
+
 const positionOf = (journal: readonly Json[], { event_id }: Json) =>
   journal.findIndex((known) => known.event_id === event_id) + 1
 
@@ -16,6 +19,8 @@ function refusalOf(state: CloudState, device: Device, event: Json, before: reado
   if (!journalTime.test(event.occurred_at) || !journalTime.test(event.recorded_at))
     return refusal(400, 'invalid_timestamp')
   if (!isShared(state, event.event_type)) return refusal(403, 'cloud_sharing_disabled')
+  if (state.refusedEvents.has(event.event_id)) return refusal(403, 'financial_actor_lease_expired')
+  if (Buffer.byteLength(JSON.stringify(event)) > MOST_BYTES) return refusal(413, 'event_too_large')
   if (!sharedRecords.includes(event.entity_type)) return undefined
   const last = before.findLast(({ entity_id }) => entity_id === event.entity_id)
   return last && event.entity_version <= last.entity_version ? refusal(409, 'stale_entity_version') : undefined

@@ -36,6 +36,8 @@ export interface CloudState {
   readonly devices: Map<string, Device>
   /** An event's position is its index plus one. */
   readonly journal: Json[]
+  /** The ids of events that it will never take, as those whose proof came too late. */
+  readonly refusedEvents: Set<string>
   readonly ownerCommands: OwnerCommands
   readonly recoveries: RecoveryCase[]
   /** The branches whose first desktop has delivered all that it had. */
