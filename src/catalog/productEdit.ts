@@ -1,4 +1,5 @@
 import { sqlTime } from '../db/clock.ts'
+import { mapId } from '../db/globalIds.ts'
 import { type Db, get, tx, unlessTaken, update } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { asNumber, bookedAmount, idOf, normalizeUnit } from '../gateway/input.ts'
@@ -47,14 +48,29 @@ function historyOf(db: Db, productId: number): History {
   ) as History
 }
 
-/** Its quantity is in the item's present unit: in another, the branch's other desktops would stop at it. */
-const isOnOpenTransfer = (db: Db, productId: number) =>
-  get(
+/** An open paper counts the item in its present unit: in another, the same number would be other goods. */
+function isCountedOnPaper(db: Db, productId: number, unit: string): boolean {
+  const counting = get(
     db,
-    `SELECT 1 FROM v2_stock_transfers t JOIN v2_stock_transfer_items i ON i.transfer_id = t.id
-     WHERE t.status IN ('created', 'dispatched') AND i.local_product_id = ?`,
+    `SELECT 1 WHERE EXISTS (
+         SELECT 1 FROM v2_stock_transfers t JOIN v2_stock_transfer_items i ON i.transfer_id = t.id
+         WHERE t.status IN ('created', 'dispatched') AND i.local_product_id = ?1)
+       OR EXISTS (
+         SELECT 1 FROM tenders t JOIN tender_lines l ON l.tender_id = t.id
+         WHERE t.status IN ('submitted', 'evaluation', 'won') AND l.product_id = ?1 AND l.unit = ?2 COLLATE NOCASE)
+       OR EXISTS (
+         SELECT 1 FROM customer_orders_v24 o JOIN customer_order_lines_v24 l ON l.order_id = o.id
+         WHERE o.status = 'confirmed' AND l.product_id = ?1 AND l.unit = ?2)
+       OR EXISTS (
+         SELECT 1 FROM quotations_v24 q, json_each(q.payload_json, '$.lines') line
+         WHERE q.status IN ('presented', 'accepted')
+           AND line.value ->> 'product_id' = ?3 AND line.value ->> 'unit' = ?2)`,
     productId,
-  ) !== undefined
+    unit,
+    mapId(db, 'product', productId) ?? null,
+  )
+  return counting !== undefined
+}
 
 function refuseTypeChange(from: ItemType, to: ItemType, history: History): void {
   if (from === 'stock' && to === 'retail' && history.recipeReferences > 0)
@@ -96,7 +112,8 @@ export function updateRetailProductLocal(
     const itemType = requireItemType(input.itemType ?? before.itemType)
 
     const history = historyOf(db, id)
-    if (unit !== before.unit && (Object.values(history).some((count) => count > 0) || isOnOpenTransfer(db, id)))
+    const isUsed = Object.values(history).some((count) => count > 0)
+    if (unit !== before.unit && (isUsed || isCountedOnPaper(db, id, before.unit)))
       throw new Error('Unit cannot be changed after this item has business history')
     refuseTypeChange(before.itemType, itemType, history)
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { openShop, refuses, type TestShop } from '../support/business.ts'
+import { openOrderingFirm } from '../support/customerOrders.ts'
 
 let shop: TestShop
 let keeper: string
@@ -182,6 +183,25 @@ test('an edit replaces the fields, within what the item has been used for', asyn
     'A retail item with sales or Commande history cannot be changed to raw material. Archive it and create a raw-material item instead.',
   )
   for (const productId of [dish, 999]) await refuses(update({ productId }), 'Product not found')
+})
+
+test('the unit in which an open offer or order counts an item stays', async () => {
+  const { shop, product, ...firm } = await openOrderingFirm()
+  const papers: [name: string, write: (line: { productId: number; quantity: number }) => Promise<unknown>][] = [
+    ['Tender', (line) => firm.wonTender({ ...line, unit: 'Kg', fulfilmentMode: 'buy_for_tender' })],
+    ['Order', (line) => firm.capture({ lines: [{ ...firm.paperLine, ...line }] })],
+    ['Quotation', (line) => firm.accepted({ lines: [line] })],
+  ]
+  for (const [name, write] of papers) {
+    const fields = { name, unit: 'kg', sellingPrice: 900 }
+    const productId = await product(name, fields)
+    const change = (unit: string) => shop.asOwner('products', 'update', { ...fields, productId, unit })
+    await change('g')
+    await change('kg')
+    await write({ productId, quantity: 50 })
+    await refuses(change('g'), 'Unit cannot be changed after this item has business history', name)
+  }
+  await shop.stop()
 })
 
 test('only an item that was never used can be deleted, and its tax assignment goes with it', async () => {
