@@ -44,13 +44,13 @@ function keepAnOwner(db: Db): void {
   if (active <= 1) throw new Error('At least one active Owner account is required')
 }
 
-/** The account that stands for strangers of other devices is nobody whom the owner could manage. */
+/** Without the account that stands for strangers of other devices, and those that were closed as duplicates. */
 function listUsers({ db }: Request): UserAccount[] {
   return all<UserAccount>(
     db,
     `SELECT id, full_name AS fullName, username, role, is_active AS isActive, created_at AS createdAt,
        last_login_at AS lastLoginAt, deactivated_at AS deactivatedAt
-     FROM users WHERE username <> ? ORDER BY full_name`,
+     FROM users WHERE instr(username, ?) <> 1 ORDER BY full_name`,
     REMOTE_STAFF_USERNAME,
   )
 }

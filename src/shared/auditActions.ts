@@ -27,6 +27,7 @@ export const auditActionLabels = {
   USER_UPDATED: ['Staff account updated', 'Konti y’umukozi yahinduwe'],
   USER_ENABLED: ['Staff account enabled', 'Konti y’umukozi yafunguwe'],
   USER_DISABLED: ['Staff account disabled', 'Konti y’umukozi yahagaritswe'],
+  USER_DUPLICATE_CLOSED: ['Duplicate staff account closed', 'Konti y’umukozi yanditswe kabiri yafunzwe'],
   USER_PASSWORD_RESET: ['Staff password reset', 'Ijambo ry’ibanga ry’umukozi ryahinduwe'],
   PRODUCT_CREATED: ['Product created', 'Igicuruzwa cyashyizweho'],
   PRODUCT_UPDATED: ['Product updated', 'Igicuruzwa cyahinduwe'],

@@ -86,7 +86,7 @@ export function installManagedStaffPackageV24(
     const before = new Map(earlier.map((member) => [member.staff_id, member]))
     const installed = applyOfflineStaffProvisioningV24(context, signed, rule)
     const bindings = offlineStaffDirectoryV24(context).map((member) => {
-      const known = { boundId: state.userIds?.[member.staff_id], before: before.get(member.staff_id) }
+      const known = { userIds: state.userIds, before: before.get(member.staff_id) }
       return [member.staff_id, keepLocalUser(context.db, member, known)] as const
     })
     bindOfflineStaffUsersV24(context, bindings)

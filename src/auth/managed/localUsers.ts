@@ -1,8 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import { now, sqlTime } from '../../db/clock.ts'
 import { mapId } from '../../db/globalIds.ts'
-import { all, type Db, insert, update, value } from '../../db/sql.ts'
+import { all, type Db, get, insert, tx, update, value } from '../../db/sql.ts'
+import { audit } from '../../gateway/audit.ts'
+import { REMOTE_STAFF_USERNAME } from '../../sync/inbound/mapping.ts'
 import { isCount, type StaffMember } from './packages.ts'
+import type { RecipientState } from './state.ts'
 
 /* Every sale and every entry names a row of `users`: so each signed member has one, under its staff id. */
 
@@ -53,12 +56,33 @@ function takeChanges(db: Db, id: number, member: StaffMember, before: StaffMembe
   })
 }
 
-/** Answers the member's local id. `before` is the member as the package before this one had it. */
-export function keepLocalUser(
-  db: Db,
-  member: StaffMember,
-  { boundId, before }: { boundId: number | undefined; before: StaffMember | undefined },
-): number {
+/**
+ * Closes an account that was added here under a name which the business has given to somebody else. Its new name keeps
+ * it out of the list of accounts and of what is published; its history stays.
+ */
+export function closeDuplicate(db: Db, id: number): void {
+  const details = get(db, 'SELECT full_name AS fullName, username FROM users WHERE id = ?', id)
+  tx(db, () => {
+    update(db, 'users', id, {
+      username: `${REMOTE_STAFF_USERNAME}${id}`,
+      is_active: false,
+      deactivated_at: now().toISOString(),
+      updated_at: sqlTime(),
+    })
+    audit(db, { user: null, action: 'USER_DUPLICATE_CLOSED', type: 'user', id, details })
+  })
+}
+
+interface KnownStaff {
+  /** The local user of each staff id, once a package has been installed. */
+  readonly userIds: RecipientState['userIds']
+  /** The member as the package before this one had it. */
+  readonly before: StaffMember | undefined
+}
+
+/** Answers the member's local id. */
+export function keepLocalUser(db: Db, member: StaffMember, { userIds, before }: KnownStaff): number {
+  const boundId = userIds?.[member.staff_id]
   const [id, second] = all<{ id: number }>(
     db,
     `SELECT u.id FROM sync_entity_map m JOIN users u ON u.id = CAST(m.local_id AS INTEGER)
@@ -68,8 +92,18 @@ export function keepLocalUser(
   if (second !== undefined) throw new Error('Canonical staff identity has conflicting local mappings')
   if (boundId !== undefined && id !== boundId)
     throw new Error('Protected staff identity binding conflicts with local mapping')
-  if (value(db, 'SELECT 1 FROM users WHERE username = ? COLLATE NOCASE AND id IS NOT ?', member.username, id))
-    throw new Error('Staff username belongs to another local identity; resolve the canonical mapping first')
+  const namesake = value<number>(
+    db,
+    'SELECT id FROM users WHERE username = ? COLLATE NOCASE AND id IS NOT ?',
+    member.username,
+    id,
+  )
+  if (namesake !== undefined) {
+    // Before the first package people still work here with local accounts. After it one without a binding is nobody's.
+    if (!userIds || Object.values(userIds).includes(namesake))
+      throw new Error('Staff username belongs to another local identity; resolve the canonical mapping first')
+    closeDuplicate(db, namesake)
+  }
   if (id === undefined) return addUser(db, member)
   takeChanges(db, id, member, before)
   return id

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { closeDuplicate } from '../../auth/managed/localUsers.ts'
 import { isCount, isSameMember, type StaffMember } from '../../auth/managed/packages.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { ensureEntityGlobalIdV24, mapId } from '../../db/globalIds.ts'
@@ -55,7 +56,7 @@ export const MOST_REVIEWED = 10_000
 const publication = epochRow<PublicationRow>('v24_staff_directory_publication')
 const publishedFingerprint = epochRow<{ digest: string }>('v24_staff_sync_fingerprint')
 
-/** Disabled ones too, but not the account that stands for strangers of other devices. */
+/** Disabled ones too, but not the account that stands for strangers of other devices, nor a closed duplicate. */
 export function employees(db: Db): Employee[] {
   return all<Employee>(
     db,
@@ -113,6 +114,25 @@ export function failStaffDirectoryV24(db: Db, message: string): void {
 
 const isMemberRecord = (member: unknown): member is StaffMember => isRecord(member) && Array.isArray(member.branch_ids)
 
+/**
+ * In place of a body that gives names of others: it would be refused at every attempt. A disabled account of which the
+ * cloud has never heard is closed, for it must not hold up the others. Any other needs the owner.
+ */
+function withoutDuplicates(
+  db: Db,
+  isDuplicate: (member: StaffMember) => boolean,
+  isAtCloud: (staffId: string) => boolean,
+): StaffDirectoryPublication {
+  publication.write(db, { pending_json: null })
+  const duplicates = localMembers(db).filter(isDuplicate)
+  if (duplicates.some(({ is_active, staff_id }) => is_active || isAtCloud(staff_id)))
+    throw new Error(
+      'Staff identity conflict: existing username belongs to another employee. Resolve the canonical identity before publication.',
+    )
+  for (const { legacy_local_id } of duplicates) closeDuplicate(db, Number(legacy_local_id))
+  return prepareStaffDirectoryV24(db)
+}
+
 export function reviewStaffDirectoryV24(
   db: Db,
   { business_id, data_epoch, revision, members }: Untrusted,
@@ -125,17 +145,18 @@ export function reviewStaffDirectoryV24(
   if (publication.read(db)?.pending_json !== JSON.stringify(sent)) throw new Error('Staff review request changed')
   const byName = Map.groupBy(members, ({ username }) => asText(username).toLowerCase())
   const byId = new Map(members.map((member) => [member.staff_id, member]))
-  const changes = sent.members.flatMap((proposed) => {
-    if (byName.get(proposed.username.toLowerCase())?.some(({ staff_id }) => staff_id !== proposed.staff_id))
-      throw new Error(
-        'Staff identity conflict: existing username belongs to another employee. Resolve the canonical identity before publication.',
-      )
+  const isDuplicate = ({ username, staff_id: id }: StaffMember) =>
+    !!byName.get(username.toLowerCase())?.some(({ staff_id }) => staff_id !== id)
+  const accepted = sent.members.some(isDuplicate)
+    ? withoutDuplicates(db, isDuplicate, (staffId) => byId.has(staffId))
+    : sent
+  const changes = accepted.members.flatMap((proposed) => {
     const current = byId.get(proposed.staff_id) ?? null
     byId.delete(proposed.staff_id)
     return current && isSameMember(current, proposed) ? [] : [{ current, proposed }]
   })
   const review = { reviewId: randomUUID(), revision, changes, unchangedRemote: byId.size }
-  publication.write(db, { review_json: JSON.stringify({ ...review, publication: sent }) })
+  publication.write(db, { review_json: JSON.stringify({ ...review, publication: accepted }) })
   return review
 }
 

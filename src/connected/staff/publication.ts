@@ -119,7 +119,8 @@ async function sendBody(
     : run.call('staff-directory', { body, timeLimit }))
   if (answer.status === 409 && answer.error === 'staff_directory_revision_conflict') {
     const review = reviewStaffDirectoryV24(run.db, await downloadDirectory(run), body)
-    return { ok: false, revision: review.revision, count: body.members.length, review }
+    // What is pending now is the body that was reviewed.
+    return { ok: false, revision: review.revision, count: prepareStaffDirectoryV24(run.db).members.length, review }
   }
   const receipt = bodyOf(answer, 'Staff publication failed')
   return { ok: true, revision: confirmStaffDirectoryV24(run.db, receipt, body), count: asNumber(receipt.count), body }

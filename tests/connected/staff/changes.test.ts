@@ -103,6 +103,39 @@ test('a publication brings the staff of today, and one that would write over ano
   await shared.stop()
 })
 
+test('a username that was given twice holds nobody up, and is the business’s own', async () => {
+  const shared = await openSharedShop()
+  const { cloud, desktop, account, userId, later } = shared
+  const second = await joinSharedShop(shared)
+  const asOwner = async (method: string, input?: object) =>
+    second.call('users', method, await signInAt(second, 'owner'), input)
+  const nadia = { fullName: 'Nadia', username: 'nadia', role: 'salesperson', password }
+  await asOwner('create', { ...nadia, password: 'never published' })
+  await desktop.asOwner('users', 'create', { ...nadia, username: 'Nadia' })
+  await desktop.asOwner('users', 'setActive', { userId: userId('till'), isActive: false })
+  await desktop.asOwner('users', 'publishDirectory', account)
+  later(2)
+  await second.runJob('sync')
+  await refuses(signInAt(second, 'till'), WRONG)
+  await refuses(signInAt(second, 'nadia', 'never published'), WRONG)
+  await signInAt(second, 'nadia')
+
+  // Somebody of another branch, of whom no package tells here.
+  const [first = {}] = cloud.staff.members.values()
+  const eric = { ...first, staff_id: randomUUID(), username: 'Eric', branch_ids: [randomUUID()] }
+  cloud.staff.members.set(eric.staff_id, eric)
+  const { id } = await asOwner('create', { ...nadia, username: 'eric' })
+  const publish = (input = {}) => asOwner('publishDirectory', { ...account, ...input })
+  for (let attempt = 0; attempt < 2; attempt++) await refuses(publish(), /^Staff identity conflict/)
+  await asOwner('setActive', { userId: id, isActive: false })
+  const { review, count } = await publish()
+  assert.deepEqual([review.changes.length, count], [0, 4])
+  assert.partialDeepStrictEqual(await publish({ reviewId: review.reviewId }), { ok: true, count: 4 })
+  const accounts: { username: string }[] = await asOwner('list')
+  assert.deepEqual(accounts.map(({ username }) => username).sort(), ['Nadia', 'owner', 'stock', 'till'])
+  await shared.stop()
+})
+
 test('staff sealed for another desktop never take over an account that it has of its own', async () => {
   const { cloud, desktop, account, stop } = await openEnrolledShop()
   const other = await joinCloud(cloud, { now: cloud.staff.clock })
