@@ -44,8 +44,8 @@ export function periodFor(kind: ReportKind, to = localDateIso()): ReportPeriod {
   return { kind, from, to, ...previous, key: weekly ? `weekly:${from}:${to}` : `daily:${to}` }
 }
 
-/** From nothing to something is 100, not infinity. */
+/** From nothing to something is 100, not infinity, and to a loss -100. */
 export function percentChange(current: number, previous: number): number {
-  if (previous === 0) return current === 0 ? 0 : 100
+  if (previous === 0) return Math.sign(current) * 100
   return ((current - previous) / Math.abs(previous)) * 100
 }

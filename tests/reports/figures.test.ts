@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { periodFor } from '../../src/reports/periods.ts'
+import { percentChange, periodFor } from '../../src/reports/periods.ts'
 import { password, refuses } from '../support/business.ts'
 import { at, openTradingShop, takeBack, tradeForADay } from '../support/tradingDay.ts'
 
@@ -164,6 +164,8 @@ test('a debt is listed while it is open, and in the period in which it was touch
     recordedOutflows: 99_400,
     payables: [{ outstanding: 28_400, periodPayments: 99_400 }],
   })
+  for (let paidToday = 0; paidToday < 30; paidToday++) await settle(await lend('Paid', '2026-05-02'))
+  assert.equal(shop.reportData().receivables.at(-1)?.customerName, 'Later', 'a settled debt took its place')
   const fx = { supplierFxLoss: 1200, supplierFxGain: 400, supplierFxDifference: 800, supplierFxSettlements: 2 }
   assert.partialDeepStrictEqual(report, {
     summary: { ...fx, overdueCreditAccounts: 2, outstandingPayables: 28_400, supplierCreditPurchases: 0 },
@@ -191,6 +193,8 @@ test('a period is compared with as many days before it', () => {
     const { from, previousFrom, previousTo, key } = periodFor(kind, anchor)
     assert.equal([from, previousFrom, previousTo, key].join(' '), expected)
   }
+  // A loss after a day without trade is no growth.
+  assert.deepEqual([percentChange(-5, 0), percentChange(5, 0), percentChange(-5, -10)], [-100, 100, 50])
 })
 
 test('the activity log hides the backups that failed by themselves', async () => {

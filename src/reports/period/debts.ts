@@ -31,15 +31,18 @@ interface Debt {
 const ALL = -1
 
 /** The overdue first, then those without a due date, then by that date; today is the first parameter. */
-const urgentFirst = "ORDER BY COALESCE(owed > 0 AND due <> '' AND due < ?1, 0) DESC, due, debt DESC"
+const urgency = "COALESCE(owed > 0 AND due <> '' AND due < ?1, 0) DESC, due, debt DESC"
+const urgentFirst = `ORDER BY ${urgency}`
 
 /**
  * Chooses the debts before anything more is read of them. `debts` gives each one's id as `debt`, with `due` and `owed`;
- * `touched` the ids that are listed although settled. The most that are wanted is the second parameter.
+ * `touched` the ids that are listed although settled. The most that are wanted is the second parameter; a settled one
+ * takes no place that an open one needs.
  */
 const chosenAmong = (debts: string, touched: readonly string[]) =>
   `WITH every AS MATERIALIZED (${debts}),
-     chosen AS (SELECT * FROM every WHERE owed > 0 OR debt IN (${touched.join(' UNION ALL ')}) ${urgentFirst} LIMIT ?2)`
+     chosen AS (SELECT * FROM every WHERE owed > 0 OR debt IN (${touched.join(' UNION ALL ')})
+       ORDER BY owed > 0 DESC, ${urgency} LIMIT ?2)`
 
 interface ReceivableRow extends Debt {
   readonly saleId: number
