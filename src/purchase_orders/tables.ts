@@ -1,3 +1,4 @@
+import { mapTable } from '../db/globalIds.ts'
 import { addColumns, immutable } from '../db/schema.ts'
 import type { Db } from '../db/sql.ts'
 import { addSendingDevice } from '../journal/copies.ts'
@@ -161,12 +162,23 @@ function keepSupplierNames(db: Db): void {
   )
 }
 
+/**
+ * Other devices refuse an order that has lost a delivery which they know. So each has its global id from the start: one
+ * that was made only when it is published would be missing in the backups from before.
+ */
+function nameEvidence(db: Db): void {
+  mapTable(db, 'customer_po_delivery_links_v24', 'customer_po_tender_delivery')
+  mapTable(db, 'customer_po_acceptances_v24', 'customer_po_acceptance')
+  mapTable(db, 'customer_po_warehouse_v24', 'customer_po_warehouse')
+}
+
 export function migrateCustomerOrdersV24(db: Db): void {
   for (const [name, columns] of Object.entries(tables)) db.exec(`CREATE TABLE IF NOT EXISTS ${name} (${columns})`)
   for (const index of indexes) db.exec(`CREATE INDEX IF NOT EXISTS ${index}`)
   db.exec(`CREATE UNIQUE INDEX IF NOT EXISTS idx_customer_po_acceptance_proof_v24
     ON customer_po_acceptances_v24 (COALESCE(supplier_id, 0), proof_reference COLLATE NOCASE, proof_line_number)`)
   keepSupplierNames(db)
+  nameEvidence(db)
   addSendingDevice(db, 'v24_customer_po_publications')
   guardFacts(db)
 }

@@ -70,6 +70,23 @@ test('after a restore an order goes on from its last revision, and nothing goes 
   assert.deepEqual(await seenWith(a), { paid: [700, 0], unsettled: [8000] })
 })
 
+test('a restore that loses nothing silences no order, and shows no advance twice', async (t) => {
+  const { cloud, a, short, seenWith } = await publishedFirm(t)
+  cloud.cutOff.add(a.deviceId)
+  await short.dispatch(1)
+  await short.accept(1)
+  await returnAdvance(a, 1000)
+  await issueAdvance(a, 500)
+  const { path } = await a.asOwner('backup', 'create')
+  cloud.cutOff.delete(a.deviceId)
+  assert.deepEqual(await seenWith(a), { paid: [0, 0], unsettled: [500, 8000] })
+
+  await a.asOwner('backup', 'restoreFile', { name: basename(path), password })
+  await pay(a, 2, 700)
+  await returnAdvance(a, 3000)
+  assert.deepEqual(await seenWith(a), { paid: [0, 700], unsettled: [500, 5000] })
+})
+
 test('a replacement publishes what is new, and leaves alone what the others hold from the lost device', async (t) => {
   const { cloud, a, customerId, paperLine, seenWith } = await publishedFirm(t)
   const keyFile = await backUpToVault(a)

@@ -1,5 +1,5 @@
 import { inScope, isSameScope, type Scope, scopeValues } from '../../business/scope.ts'
-import { ensureEntityGlobalIdV24, localId, mapId } from '../../db/globalIds.ts'
+import { ensureEntityGlobalIdV24, localId } from '../../db/globalIds.ts'
 import type { InstallationIdentity } from '../../db/identity.ts'
 import { all, type Db, get, run, tx } from '../../db/sql.ts'
 import { contentHash } from '../../gateway/fingerprint.ts'
@@ -28,9 +28,7 @@ export function tellsOfOwnAdvance(db: Db, { event_type, entity_id }: SyncEventEn
   return event_type === eventType && localId(db, 'purchasing_advance', asText(entity_id)) !== undefined
 }
 
-type GlobalId = (type: string, id: number) => string
-
-function projectedEvidence(event: AdvanceEvent, globalId: GlobalId): ProjectedEvidence {
+function projectedEvidence(event: AdvanceEvent, globalId: (type: string, id: number) => string): ProjectedEvidence {
   const source = Object.values(evidenceKinds).find(({ column }) => event[column] !== null)
   return {
     event_id: globalId('purchasing_advance_event', event.id),
@@ -45,7 +43,8 @@ function projectedEvidence(event: AdvanceEvent, globalId: GlobalId): ProjectedEv
   }
 }
 
-function bodyOf(advance: PurchasingAdvanceRow, scope: InstallationIdentity, globalId: GlobalId): ProjectionBody {
+function bodyOf(db: Db, advance: PurchasingAdvanceRow, scope: InstallationIdentity): ProjectionBody {
+  const globalId = (type: string, id: number) => ensureEntityGlobalIdV24(db, type, id)
   return {
     advance_id: globalId('purchasing_advance', advance.id),
     business_id: scope.businessId,
@@ -78,8 +77,7 @@ function refuseUnseen(db: Db, scope: Scope): void {
   if (!isSameScope(scope, localScope(db))) throw new Error('Advance unavailable in this business')
 }
 
-function publish(db: Db, advance: PurchasingAdvanceRow, scope: InstallationIdentity, revision: number): void {
-  const body = bodyOf(advance, scope, (type, id) => ensureEntityGlobalIdV24(db, type, id))
+function publish(db: Db, body: ProjectionBody, scope: InstallationIdentity, revision: number): void {
   const payload = { ...body, revision, projection_hash: contentHash(body) }
   validatePurchasingAdvanceProjectionV12(payload)
   insertOutbox(db, {
@@ -121,15 +119,14 @@ export function queuePurchasingAdvanceProjectionsV12(db: Db, scope: Installation
   const published = new Map(publications.map((publication) => [publication.id, publication]))
   let queued = 0
   for (const advance of advances) {
-    // What has no global id yet was never published, so the hash differs as it should.
-    const body = bodyOf(advance, scope, (type, id) => mapId(db, type, id) ?? '')
+    const body = bodyOf(db, advance, scope)
     const last = published.get(body.advance_id)
     if (last?.hash === contentHash(body)) continue
     const held = heldRevision(db, body)
     const revision = nextRevision(scope.deviceId, last, held)
     // Where a restore has lost evidence that the others hold, they keep the advance as it was then.
     if (!revision || held?.mayFollow === false) continue
-    tx(db, () => publish(db, advance, scope, revision))
+    tx(db, () => publish(db, body, scope, revision))
     queued++
   }
   return queued

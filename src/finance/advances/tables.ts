@@ -1,3 +1,4 @@
+import { mapTable } from '../../db/globalIds.ts'
 import { addColumns, immutable } from '../../db/schema.ts'
 import type { Db } from '../../db/sql.ts'
 import { addSendingDevice } from '../../journal/copies.ts'
@@ -45,6 +46,10 @@ export function migratePurchasingAdvancesV24(db: Db): void {
     'payment_id INTEGER REFERENCES supplier_credit_payments(id)',
     'expense_id INTEGER REFERENCES expenses(id)',
   ])
+  // Made only when an advance is published, its global id would be missing in the backups from before, and a restored
+  // desktop would publish it once more.
+  mapTable(db, 'purchasing_advances_v24', 'purchasing_advance')
+  mapTable(db, 'purchasing_advance_events_v24', 'purchasing_advance_event')
   for (const table of ['purchasing_advances_v24', 'purchasing_advance_events_v24'])
     immutable(db, table, 'Purchasing advance facts are immutable', `imm_${table}`)
 }
