@@ -71,6 +71,22 @@ function checkCandidate(db: Db, expected: ExpectedIdentity | undefined): void {
     )
 }
 
+/** SQLite stumbles over a broken file wherever the damage lies: the user is told the same each time. */
+function inPlainWords(error: unknown): unknown {
+  const code = Number((error as { errcode?: number }).errcode) & 0xff
+  return code === 11 ? new Error(damaged) : code === 26 ? new Error(notABackup) : error
+}
+
+/** Refuses a file that holds no whole business. It must have no log beside it. */
+export function assertBackup(file: string): void {
+  try {
+    using candidate = readable(openForReading(file))
+    checkCandidate(candidate, undefined)
+  } catch (error) {
+    throw inPlainWords(error)
+  }
+}
+
 /** Writes what the backup holds to a new file, from the very handle that passed the checks. */
 function stage(backup: string, copy: string, staged: string, check: (candidate: Db) => void): void {
   let candidate: Db | undefined
@@ -79,9 +95,7 @@ function stage(backup: string, copy: string, staged: string, check: (candidate: 
     check(candidate)
     run(candidate, 'VACUUM INTO ?', staged)
   } catch (error) {
-    // SQLite stumbles over a broken file wherever the damage lies: the user is told the same each time.
-    const code = Number((error as { errcode?: number }).errcode) & 0xff
-    throw code === 11 ? new Error(damaged) : code === 26 ? new Error(notABackup) : error
+    throw inPlainWords(error)
   } finally {
     candidate?.close()
   }

@@ -1,16 +1,33 @@
 import assert from 'node:assert/strict'
-import { execFileSync, spawn } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { test } from 'node:test'
 import { chromium } from 'playwright-core'
 import { refuseMissingLibraries, stage } from '../../scripts/installer/stage.ts'
+import { openShop } from '../support/business.ts'
 import { temporaryFolder } from '../support/folder.ts'
 import { fixture } from '../support/intake.ts'
+import { provisionMailer, startMailServer } from '../support/mailServer.ts'
 import { readPdf, readRows } from '../support/readers.ts'
+import { signIn } from '../support/signIn.ts'
+import { exportRecoveryKey } from '../support/vault.ts'
 import { driversAddress, withDriversPort } from '../support/window.ts'
+
+/** What a shop has left once its computer is gone: the mail's attachment, and the key that was kept elsewhere. */
+async function mailedBackup(): Promise<{ backup: string; keyFile: string }> {
+  const server = await startMailServer()
+  const shop = await openShop({ trust: server.cert })
+  await provisionMailer(shop, server)
+  const keyFile = await exportRecoveryKey(shop)
+  await shop.asOwner('online', 'backupNow')
+  const backup = join(temporaryFolder(), 'shop.orvabackup')
+  writeFileSync(backup, Buffer.from(server.mails[0]?.attachments[0]?.content as ArrayBuffer))
+  await Promise.all([shop.stop(), server.stop()])
+  return { backup, keyFile }
+}
 
 test('the staged program runs far from the project', { skip: process.platform !== 'linux' }, async (t) => {
   const home = temporaryFolder()
@@ -64,10 +81,30 @@ test('the staged program runs far from the project', { skip: process.platform !=
     assert.match(sheet?.text ?? '', /March 0 sales/)
   })
 
+  const data = join(home, '.config/Quillmart')
+  await t.test('a technician opens the mailed backup of a lost computer, and nothing is ever overwritten', async () => {
+    const { backup, keyFile } = await mailedBackup()
+    const strangeKey = join(home, 'strange.orvarecovery')
+    writeFileSync(strangeKey, JSON.stringify({ format: 'Quillmart-Recovery-Key', key: 'A'.repeat(43) }))
+    const open = (...given: string[]) => spawnSync(node, ['src/app/openBackup.ts', ...given], options)
+    for (const [given, answer] of [
+      [[backup], /Name three things/],
+      [[backup, backup, data], /Invalid Orvanta recovery key file/],
+      [[keyFile, keyFile, data], /Invalid Orvanta encrypted backup/],
+      [[backup, strangeKey, data], /recovery key does not match this backup/],
+      [[backup, keyFile, home], /is not empty/],
+    ] as const) {
+      const { status, stderr } = open(...given)
+      assert.deepEqual([status, answer.test(String(stderr))], [1, true], String(stderr))
+    }
+    assert.deepEqual(readdirSync(data), [])
+    const { status, stdout, stderr } = open(backup, keyFile, data)
+    assert.deepEqual([status, String(stderr), readdirSync(data)], [0, '', ['quillmart.db']], String(stdout))
+  })
+
   const app = spawn(node, [withDriversPort, 'src/app/start.mjs', '--installed'], options)
   t.after(() => app.kill())
   const ended = Promise.all([once(app, 'close'), text(app.stderr)])
-  const data = join(home, '.config/Quillmart')
   const address = await Promise.race([
     driversAddress(join(data, 'chromium-session')),
     ended.then(([, said]) => assert.fail(said)),
@@ -77,9 +114,9 @@ test('the staged program runs far from the project', { skip: process.platform !=
   const page = driver.contexts()[0]?.pages()[0] ?? assert.fail('The window shows no page')
   page.setDefaultTimeout(60_000)
 
-  await t.test('it reaches its first screen, and keeps its data with the user’s', async () => {
-    await page.getByRole('button').first().waitFor()
-    assert.ok(existsSync(join(data, 'quillmart.db')))
+  await t.test('it keeps its data with the user’s, and the owner of the lost computer signs in', async () => {
+    await signIn(page, 'owner')
+    await page.getByText('Kigali Corner Shop').first().waitFor()
     assert.ok(!existsSync(join(program, '.uat')))
   })
 

@@ -61,7 +61,7 @@ export async function exportRecoveryKey({ db, session, hold }: Request): Promise
   return { canceled: false, path, fingerprint, vaultId }
 }
 
-function readKeyFile(file: Untrusted): { key: Buffer; vaultId: string } {
+export function readKeyFile(file: Untrusted): { key: Buffer; vaultId: string } {
   if (file.format !== FORMAT || !asText(file.key)) throw new Error(invalidFile)
   const key = Buffer.from(asText(file.key), 'base64url')
   if (key.length !== KEY_BYTES) throw new Error('Recovery key is invalid')
