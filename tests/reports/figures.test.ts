@@ -52,6 +52,16 @@ test('one day’s money reads the same wherever it is shown', async () => {
     const [group = '', method = ''] = name.split('.')
     await refuses(shop.call(group, method, cashier), 'Access denied', name)
   }
+
+  // Whoever sold answers for it, in whichever role since.
+  await shop.call('sales', 'complete', cashier, { items: [{ productId: shop.oil, quantity: 1 }] })
+  const [{ id: userId }] = shop.sql("SELECT id FROM users WHERE username = 'salesperson'")
+  await shop.asOwner('users', 'update', { userId, fullName: 'Grace', role: 'housekeeper' })
+  const { performance } = await shop.asOwner('dashboard', 'get')
+  const { byEmployee } = await shop.asOwner('reports', 'get')
+  const { employeeAccountability } = await shop.asOwner('control', 'closingPreview')
+  const sold = [performance, byEmployee, employeeAccountability].map((rows) => columns(rows, 'sales').flat())
+  assert.deepEqual(sold, [[16_000, 3000], [16_000, 3000], [3000]])
   await shop.stop()
 })
 

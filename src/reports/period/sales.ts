@@ -17,11 +17,8 @@ export const nameOf = (userId: string) => `(SELECT full_name FROM users WHERE id
 
 type StaffRow = Omit<SellerFigures, 'refundsOfOwnSales'>
 
-/** Every salesperson, and the owners who sold; the best first. */
 export function staffFigures(db: Db, range: DayRange): StaffRow[] {
-  return sellerFigures(db, range)
-    .filter(({ role }) => role !== 'housekeeper')
-    .map(({ refundsOfOwnSales, ...shown }) => shown)
+  return sellerFigures(db, range).map(({ refundsOfOwnSales, ...shown }) => shown)
 }
 
 interface TrendPoint {

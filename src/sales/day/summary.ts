@@ -103,10 +103,13 @@ function moneyOf(db: Db, day: DayRange) {
   return { received, toSuppliers, flow }
 }
 
-/** The salespeople who have anything to answer for. A refund counts against whoever made the sale. */
+/**
+ * The salespeople who have anything to answer for, also one who has another role by now. A refund counts against whoever
+ * made the sale.
+ */
 function accountability(db: Db, day: DayRange) {
   return sellerFigures(db, day)
-    .filter(({ role }) => role === 'salesperson')
+    .filter(({ role }) => role !== 'owner')
     .map(({ fullName, transactions, sales, priceVariance, refundsOfOwnSales, cashShortage, cashOverage }) => ({
       employee: fullName,
       transactions,
