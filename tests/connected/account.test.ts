@@ -2,9 +2,10 @@ import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
 import { test } from 'node:test'
 import { openShop, refuses } from '../support/business.ts'
-import { asDesktop, cloudFor, connect, enrolByAccount } from '../support/cloud/desktops.ts'
+import { asDesktop, cloudFor, connect, enrol, enrolByAccount } from '../support/cloud/desktops.ts'
 import type { Fault } from '../support/cloud/faults.ts'
 import { faults, type TestCloud } from '../support/cloud.ts'
+import { openQuotingFirm } from '../support/quotations.ts'
 
 /** The calls since the last look, by the last word of their path. */
 const stepsAt = (cloud: TestCloud) => cloud.calls.splice(0).map(({ path }) => path.split('/').at(-1))
@@ -79,6 +80,22 @@ test('the account enrols the business and a fresh peer, and each sees the device
     ['Shop Laptop false', 'Back office true'],
   )
   await Promise.all([shop.stop(), peer.stop(), cloud.stop()])
+})
+
+test('a business with tax groups, which could not sell connected, is told so before anything is sent', async () => {
+  const { shop, assignTax } = await openQuotingFirm()
+  const cloud = await cloudFor(shop)
+  await assignTax()
+  for (const connecting of [enrol, enrolByAccount]) await refuses(connecting(cloud, shop), /tax groups/)
+  assert.deepEqual(stepsAt(cloud), [])
+
+  // Once connected, its staff may be the cloud's: then it must be able to come back.
+  shop.sql('DELETE FROM v24_tax_assignments')
+  await enrol(cloud, shop)
+  await shop.asOwner('syncV201', 'forgetLocal')
+  await assignTax(1)
+  assert.equal((await enrol(cloud, shop)).enrolled, true)
+  await Promise.all([shop.stop(), cloud.stop()])
 })
 
 test('the directory makes do with little, and a refused token pauses the device', async () => {

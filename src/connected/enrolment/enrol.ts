@@ -1,5 +1,12 @@
 import { hostname } from 'node:os'
-import { freshPeerEligibility, type InstallationIdentity, isSameIdentity, isUuid } from '../../db/identity.ts'
+import { hasStructuredTaxPolicy } from '../../business/tax/assignments.ts'
+import {
+  freshPeerEligibility,
+  type InstallationIdentity,
+  isSameIdentity,
+  isUuid,
+  wasEverConnected,
+} from '../../db/identity.ts'
 import type { Db } from '../../db/sql.ts'
 import { asText } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
@@ -67,6 +74,15 @@ async function freshPeerBranch(db: Db, authority: Authority, chosen: unknown): P
   return branchId
 }
 
+/**
+ * Call before anything is sent: by its end a connection has given this desktop the cloud's staff for good. One that had
+ * it earlier may come back, for its staff need the cloud.
+ */
+function assertCanSellConnected(db: Db, { mode }: Untrusted<EnrolmentChoice>): void {
+  if (mode !== 'fresh_peer' && hasStructuredTaxPolicy(db) && !wasEverConnected(db))
+    throw new Error('This business uses tax groups, which work on one computer only: connected, it could not sell')
+}
+
 const WORKSPACE_CHANGED = 'Business workspace changed during enrollment'
 
 /** Registers this desktop at the server. When anything fails after the token was issued, the token is revoked. */
@@ -119,7 +135,11 @@ const ownerTokenAuthority = (access: OwnerAccess): Authority => ({
 })
 
 /** It starts no pass: the next one takes the enrolment up. */
-export function enrollDesktopV201(call: Request, input: Untrusted<OwnerTokenInput & EnrolmentChoice>): Promise<void> {
+export async function enrollDesktopV201(
+  call: Request,
+  input: Untrusted<OwnerTokenInput & EnrolmentChoice>,
+): Promise<void> {
+  assertCanSellConnected(call.db, input)
   return enrol(call, ownerTokenAuthority(ownerAccess(input)), input)
 }
 
@@ -144,10 +164,11 @@ const accountAuthority = (session: CentralAccountSession): Authority => ({
 })
 
 /** A fresh peer names no business: it takes the account's. */
-export function enrollDesktopWithAccountV24(
+export async function enrollDesktopWithAccountV24(
   call: Request,
   input: Untrusted<AccountInput & EnrolmentChoice>,
 ): Promise<void> {
+  assertCanSellConnected(call.db, input)
   const stillAllowed = call.hold(WORKSPACE_CHANGED)
   const own = input.mode === 'fresh_peer' ? undefined : identity(call.db)
   return withAccountSession(input, own?.businessId, (session) => {

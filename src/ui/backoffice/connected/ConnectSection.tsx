@@ -20,6 +20,13 @@ import { Part } from './parts.tsx'
 /** Refusals after which an owner might begin anew and lose the books: each says what to do in its place. */
 const enrolErrors: readonly (readonly [RegExp, Bilingual])[] = [
   [
+    /tax groups/,
+    [
+      'This business uses tax groups, and they work on one computer only. If it were connected, it could no longer sell. Nothing was changed: go on selling here without the connection.',
+      'Ubu bucuruzi bukoresha amatsinda y’imisoro, kandi akora kuri mudasobwa imwe gusa. Buhujwe, ntibwakongera kugurisha. Nta cyahindutse: komeza ugurishirize hano utabuhuje.',
+    ],
+  ],
+  [
     /invalid_or_archived_branch/i,
     [
       'This Desktop’s branch is not registered for this business in Velkor Cloud. Ask Velkor support to open this business in Kelmora → Tarvik and verify this Desktop’s branch. Retry Connect afterward. Do not reset the database or create a second business.',
