@@ -28,6 +28,7 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
   ['idx_receipt_items_receipt', 'stock_receipt_items', 'receipt_id, product_id'],
   ['idx_receipt_items_product', 'stock_receipt_items', 'product_id'],
   ['idx_sales_customer', 'sales', 'customer_id', 'customer_id IS NOT NULL'],
+  ['idx_sales_quoted', 'sales', 'source_quote_entity_id', 'source_quote_entity_id IS NOT NULL'],
   ['idx_supplier_payments_receipt', 'supplier_credit_payments', 'receipt_id, amount'],
   ['idx_movements_supplier', 'inventory_movements', 'supplier_id, movement_type', 'supplier_id IS NOT NULL'],
   ['idx_count_items_uncounted', 'stock_count_items', 'count_id', 'counted_qty IS NULL'],

@@ -7,7 +7,7 @@ import type { AskedLine } from '../sales/lines.ts'
 import type { QuotedTaxes } from '../sales/taxes.ts'
 import { frozenRate, QUOTE_MISMATCH } from '../shared/quotations.ts'
 import type { QuotationLine } from './content.ts'
-import { getQuotationV24, quotationsById, requireAuthority, revised, writeRevision } from './store.ts'
+import { getQuotationV24, quotationsById, requireAuthority, revised, wasConverted, writeRevision } from './store.ts'
 
 export interface QuotationConversion {
   readonly quotationId: number
@@ -22,7 +22,7 @@ export function prepareQuotationConversionV24(db: Db, quotationId: unknown): Quo
   const { id, payload } = quotation
   if (quotation.status !== 'accepted') throw new Error('Only an accepted quotation can be converted to a sale')
   requireAuthority(db, quotation, 'converted')
-  if (quotation.convertedSaleId) throw new Error('This quotation was already converted')
+  if (wasConverted(db, quotation)) throw new Error('This quotation was already converted')
   if (hasConfirmedOrder(db, id))
     throw new Error(
       'This accepted quotation already has a Customer PO. Continue through delivery and invoicing; do not also create a POS sale.',

@@ -56,6 +56,13 @@ export function getQuotationV24(db: Db, quotationId: unknown): Quotation {
   return quotation
 }
 
+/** Also where a restore has lost that: then its copy or its sale has come back from the cloud. */
+export function wasConverted(db: Db, { entityId, convertedSaleId }: Quotation): boolean {
+  const returned = `SELECT 1 FROM v2_quotation_snapshots WHERE entity_id = ?1 AND status = 'converted'
+    UNION ALL SELECT 1 FROM sales WHERE source_quote_entity_id = ?1`
+  return convertedSaleId !== null || value(db, returned, entityId) !== undefined
+}
+
 export function requireAuthority(db: Db, quotation: Quotation, act: 'edited' | 'changed' | 'converted'): void {
   if (quotation.authorityDeviceId !== currentDeviceId(db))
     throw new Error(`This quotation can only be ${act} on its authority device`)

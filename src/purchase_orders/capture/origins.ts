@@ -9,7 +9,7 @@ import { type Db, get, value } from '../../db/sql.ts'
 import { asText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { QuotationLine, QuotationPayload } from '../../quotations/content.ts'
-import { quotationsById } from '../../quotations/store.ts'
+import { quotationsById, wasConverted } from '../../quotations/store.ts'
 import { FX_RATE_SCALE_V24 } from '../../shared/money.ts'
 import type { FullTenderHead } from '../../shared/tenders/records.ts'
 import { linesOf, tenderRow } from '../../tenders/rows.ts'
@@ -154,7 +154,7 @@ function quotedLine(db: Db, quotationId: number, quoted: QuotationLine): SourceL
 
 function quotation(db: Db, { input, customerId, customer }: Asked): Origin {
   const [quote] = quotationsById(db, [namedId(input.originId, 'Quotation')])
-  if (quote?.status !== 'accepted' || quote.convertedSaleId)
+  if (quote?.status !== 'accepted' || wasConverted(db, quote))
     throw new Error('An accepted unconverted Devis is required')
   if (quote.customerId !== customerId) throw new Error('Quotation customer does not match Customer PO')
   const { id, entityId, revision, payload } = quote

@@ -2,7 +2,7 @@
 import { businessCurrenciesV24 } from '../../business/money/currencies.ts'
 import { listTenderTaxProfilesV24 } from '../../business/tax/taxProfiles.ts'
 import { all, type Db } from '../../db/sql.ts'
-import { type Quotation, quotationsById } from '../../quotations/store.ts'
+import { type Quotation, quotationsById, wasConverted } from '../../quotations/store.ts'
 import type { FullTenderHead, FullTenderLine } from '../../shared/tenders/records.ts'
 import { inCamelCase } from '../../tenders/rows.ts'
 import { childrenOf } from '../orders.ts'
@@ -50,9 +50,9 @@ function offered({ id, quoteNumber, customerId, revision, payload }: Quotation) 
 }
 
 function acceptedQuotations(db: Db) {
-  const open = "SELECT id FROM quotations_v24 WHERE status = 'accepted' AND converted_sale_id IS NULL"
-  const ids = all<{ id: number }>(db, open).map(({ id }) => id)
+  const ids = all<{ id: number }>(db, "SELECT id FROM quotations_v24 WHERE status = 'accepted'").map(({ id }) => id)
   return quotationsById(db, ids)
+    .filter((quotation) => !wasConverted(db, quotation))
     .sort((one, other) => other.id - one.id)
     .map(offered)
 }

@@ -31,6 +31,9 @@ export function applySale(db: Db, event: SyncEventEnvelope): void {
     tax_amount: asNumber(sale.tax_amount || 0),
     tax_gross_total: asNumber(sale.tax_gross_total ?? sale.total ?? 0),
     status: asText(sale.status || 'completed'),
+    // A quotation whose sale a restore had lost must not be sold again.
+    source_quote_entity_id: sent(sale.source_quote_id),
+    source_quote_revision: sent(sale.source_quote_revision),
     created_at: eventTime(event),
   })
   for (const line of recordsOf(sale.lines)) insertSaleLine(db, saleId, line)
