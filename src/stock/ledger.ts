@@ -31,6 +31,17 @@ export interface MovementUnit {
   readonly displayQuantity: number
 }
 
+/** Whom goods are handed to, or come back from, by the reason of the movement. */
+export const handOvers = {
+  'Tender warehouse dispatch': 'tender',
+  'Customer PO warehouse delivery': 'order',
+  'Customer PO replacement accepted': 'order',
+  'Inspected usable Customer PO return': 'order',
+  'Inspected repaired Customer PO return': 'order',
+} as const
+
+export type HandOver = keyof typeof handOvers
+
 export interface StockMovement {
   readonly productId: number
   readonly type: InventoryMovementType
@@ -49,10 +60,7 @@ export interface StockMovement {
   /** Cost of one unit as the person counted. */
   readonly purchaseUnitCost?: number | null
   readonly unit?: MovementUnit
-  /**
-   * Other devices know goods that were handed over only as a correction, and anybody may type the same reason. This
-   * says that nothing went missing; it stays on this device.
-   */
+  /** Says of a correction that nothing went missing. It stays on this device: others go by the reason. */
   readonly movedFor?: 'tender' | 'order' | 'transfer'
 }
 

@@ -138,7 +138,7 @@ test('goods that one desktop sent off while another cancelled have left, whichev
   for (const [first, second] of [
     [a, a2],
     [a2, a],
-  ]) {
+  ] as const) {
     const transfer = await create([idAt(a, 'Ours 0'), 2])
     await everybody()
     await step(a, 'dispatch', transfer)

@@ -72,6 +72,24 @@ test('another desktop reads an order as it changes, also after its supplier was 
   assert.partialDeepStrictEqual(await copies(), [{ revision: 4, sourcingEvidence: [{ supplier_name: 'Hill Mills' }] }])
 })
 
+test('goods handed over are no loss on another desktop either, but a correction that is only worded so is', async (t) => {
+  const { a, b, ordered, wonTender, copies, paper } = await connectedFirm(t)
+  const po = await ordered()
+  await po.dispatch(4)
+  await po.takeBack(1)
+  await po.act(1, { kind: 'replacement' })
+  const { id: tenderId, lines } = await wonTender({ quantity: 5 })
+  await a.asOwner('tenders', 'dispatch', { tenderId, lines: [{ lineId: lines[0].id, quantity: 5 }] })
+  const typed = { type: 'CORRECTION', direction: -1, reason: 'Tender warehouse dispatch' }
+  await a.asOwner('inventory', 'adjust', { productId: paper, quantity: 1, ...typed })
+  await copies()
+  for (const desktop of [a, b])
+    assert.partialDeepStrictEqual(
+      await desktop.asOwner('control', 'lossSummary', { from: '2020-01-01', to: '2099-12-31' }),
+      { inventory: [{ type: 'CORRECTION', events: 1 }] },
+    )
+})
+
 test('a long order travels in pieces, and one that is too long holds up no other', async (t) => {
   const { a, b, capture, paperLine, queued, copies, ask } = await connectedFirm(t)
   const lines = (count: number) => Array(count).fill({ ...paperLine, specification: 'é'.repeat(15_001) })

@@ -54,7 +54,7 @@ test('a void brings the goods back, also where the stock was shared before the s
   await meet()
   cloud.sharing.domains = sharedDomains()
   await meet()
-  const [[saleId]] = rowsOf(b, 'SELECT MAX(id) FROM sales')
+  const [saleId] = rowsOf(b, 'SELECT MAX(id) FROM sales').flat()
   await b.asOwner('control', 'voidSale', { saleId, reason: 'Entered twice', password })
   await meet()
   onBoth('SELECT stock_quantity FROM products', [22])

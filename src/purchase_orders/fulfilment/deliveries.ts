@@ -165,7 +165,7 @@ export function dispatchCustomerOrderWarehouseV24(at: AtOrder, input: Untrusted<
     throw new Error('This proof was already recorded as supplier-direct acceptance')
   if (overDelivers(done, line, quantity)) throw new Error('Warehouse delivery exceeds PO remaining quantity')
   const note = `Signed delivery ${reference} line ${proofLine} to ${recipient}`
-  const change = { delta: -quantity, reason: 'Customer PO warehouse delivery', note }
+  const change = { delta: -quantity, reason: 'Customer PO warehouse delivery' as const, note }
   const movementId = moveOrderStock(at, line, change, dispatchRules)
   insert(db, DISPATCHES, { ...signedColumns(at, line, proof), movement_id: movementId, quantity, fingerprint })
   const details = { lineId, movementId, quantity, revenuePosted: false, stockPosted: true }

@@ -5,6 +5,7 @@
 import { all, type Db, unlessTaken } from '../../db/sql.ts'
 import { contentHash } from '../../gateway/fingerprint.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
+import type { HandOver } from '../../stock/ledger.ts'
 import { inCamelCase } from '../../tenders/rows.ts'
 import { exceeds, remainder, totalQuantity } from '../amounts.ts'
 import { type AtOrder, logChange, type OrderCommand, openCommand, type RequestedTable } from '../commands.ts'
@@ -91,7 +92,7 @@ const stockRules: StockRules = {
 }
 
 /** What each does to the stock. The rest, a damaged return and a write-off, leave it alone. */
-const stockEffects: Readonly<Record<string, readonly [sign: number, reason: string]>> = {
+const stockEffects: Readonly<Record<string, readonly [sign: number, reason: HandOver]>> = {
   usable: [1, 'Inspected usable Customer PO return'],
   replacement: [-1, 'Customer PO replacement accepted'],
   repair_usable: [1, 'Inspected repaired Customer PO return'],

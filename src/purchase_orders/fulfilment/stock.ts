@@ -1,7 +1,7 @@
 /** The one place where an order moves stock: a dispatch, a return, a replacement or a repair. */
 import { value } from '../../db/sql.ts'
 import { freeStock } from '../../stock/freeStock.ts'
-import { moveStock } from '../../stock/ledger.ts'
+import { type HandOver, moveStock } from '../../stock/ledger.ts'
 import { exceeds } from '../amounts.ts'
 import type { AtOrder } from '../commands.ts'
 import type { CustomerOrderLine } from '../orders.ts'
@@ -16,7 +16,7 @@ export interface StockRules {
 
 interface StockChange {
   readonly delta: number
-  readonly reason: string
+  readonly reason: HandOver
   readonly note: string
 }
 

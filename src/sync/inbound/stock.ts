@@ -1,12 +1,19 @@
 import { normalizeUtcTimestamp, sqlTime } from '../../db/clock.ts'
 import { type Db, get, insert, run } from '../../db/sql.ts'
-import { asNumber, asText } from '../../gateway/input.ts'
+import { asNumber, asText, isAbsent } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
+import { type HandOver, handOvers } from '../../stock/ledger.ts'
 import { completeDelivery } from './deliveries.ts'
 import { isProductEditedSince } from './history.ts'
 import { actorLocal, hasArrived, insertArrived, named } from './mapping.ts'
 import { referredTo } from './masterData.ts'
-import { eventTime, optionalNumber, sent, sentFields } from './payload.ts'
+import { eventTime, optionalNumber, type Payload, sent, sentFields } from './payload.ts'
+
+/** Goods that were handed over arrive as a correction. Of one that a person typed, the cost was noted as well. */
+function movedFor({ reason, purchase_unit_cost }: Payload): string | null {
+  const isHandOver = isAbsent(purchase_unit_cost) && Object.hasOwn(handOvers, asText(reason))
+  return isHandOver ? handOvers[reason as HandOver] : null
+}
 
 /** The same line of the ledger, and the same change of stock: also below zero, for the goods have left. */
 export function applyMovement(db: Db, event: SyncEventEnvelope): void {
@@ -38,6 +45,7 @@ export function applyMovement(db: Db, event: SyncEventEnvelope): void {
     conversion_factor_snapshot: optionalNumber(payload.conversion_factor_snapshot),
     display_quantity: optionalNumber(payload.display_quantity),
     base_quantity: asNumber(payload.base_quantity ?? delta),
+    moved_for: movedFor(payload),
     created_at: eventTime(event),
   })
   // Products leave before movements, so an edit of the cost may be here before the delivery that it corrects.

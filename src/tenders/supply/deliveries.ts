@@ -8,7 +8,7 @@ import { idOf, isRecord, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
 import { freeStock } from '../../stock/freeStock.ts'
-import { type MovementUnit, moveStock } from '../../stock/ledger.ts'
+import { type HandOver, type MovementUnit, moveStock } from '../../stock/ledger.ts'
 import { refreshReadiness } from '../derived.ts'
 import { type Actor, activeProduct, lineRow, numberOf, type StoredLine, tenderRow, touch } from '../rows.ts'
 import { leftOf, minor, qty, SLACK } from '../values.ts'
@@ -125,7 +125,7 @@ function postLine(db: Db, delivery: { id: number; number: string; userId: number
       movedFor: 'tender',
       delta: -quantity,
       unitCost,
-      reason: 'Tender warehouse dispatch',
+      reason: 'Tender warehouse dispatch' satisfies HandOver,
       reference: delivery.number,
       note: `Tender line ${line.id}`,
       userId: delivery.userId,
