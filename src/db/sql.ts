@@ -127,6 +127,16 @@ export function tx<Result>(db: Db, work: () => Result): Result {
   return result
 }
 
+const errorCode = (error: unknown) => (error as { errcode?: number } | null)?.errcode ?? 0
+
+const SQLITE_BUSY = 5
+const SQLITE_IOERR = 10
+const SQLITE_FULL = 13
+
+/** Whether the disk or another program stood in the way, and not what was to be written. It may pass. */
+export const isDiskFailure = (error: unknown) =>
+  [SQLITE_BUSY, SQLITE_IOERR, SQLITE_FULL].includes(errorCode(error) & 0xff)
+
 const SQLITE_CONSTRAINT_PRIMARYKEY = 1555
 const SQLITE_CONSTRAINT_UNIQUE = 2067
 
@@ -135,7 +145,7 @@ export function unlessTaken<Result>(message: string, change: () => Result): Resu
   try {
     return change()
   } catch (error) {
-    const code = (error as { errcode?: number } | null)?.errcode
+    const code = errorCode(error)
     throw code === SQLITE_CONSTRAINT_UNIQUE || code === SQLITE_CONSTRAINT_PRIMARYKEY ? new Error(message) : error
   }
 }

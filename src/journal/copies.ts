@@ -4,7 +4,7 @@
  */
 import { readIdentity } from '../db/identity.ts'
 import { addColumns } from '../db/schema.ts'
-import { type Db, run } from '../db/sql.ts'
+import { type Db, isDiskFailure, run } from '../db/sql.ts'
 
 /** A revision that is known to have left this database, or the one that it was restored from. */
 export interface SentRevision {
@@ -24,7 +24,8 @@ export function passes(check: () => void): boolean {
   try {
     check()
     return true
-  } catch {
+  } catch (error) {
+    if (isDiskFailure(error)) throw error
     return false
   }
 }

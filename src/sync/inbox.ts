@@ -1,5 +1,5 @@
 import { sqlTime } from '../db/clock.ts'
-import { all, type Db, get, run, tx, value } from '../db/sql.ts'
+import { all, type Db, get, isDiskFailure, run, tx, value } from '../db/sql.ts'
 import { withoutCapture } from '../journal/capture.ts'
 import type { SyncEventEnvelope } from '../journal/events.ts'
 import { MUTABLE_CONFLICT_TYPES } from '../journal/masterVersions.ts'
@@ -7,7 +7,7 @@ import type { OutboxRow } from '../journal/outbox.ts'
 import { messageOf } from '../shared/messageOf.ts'
 import { applyEvent } from './inbound/dispatcher.ts'
 import { closeQuarantine, openQuarantine, quarantine, setAside } from './quarantine.ts'
-import { type SyncErrorCode, setState, syncState } from './state.ts'
+import { type SyncErrorCode, type SyncState, setState, syncState } from './state.ts'
 
 /** An event at its place in the server's journal. */
 export interface Entry {
@@ -88,7 +88,7 @@ function setAsideOvertakenEdits(db: Db, event: SyncEventEnvelope): void {
   for (const row of overtaken) setAside(db, row, 'stale_entity_version')
 }
 
-/** Keeps and applies one pulled event. Answers why it could not be applied, or nothing. */
+/** Keeps and applies one pulled event. Answers why it could not be applied, or nothing. A full disk ends the pass. */
 export function applyInbox(db: Db, entry: Entry): InboxFailure | undefined {
   const { event } = entry
   const known = inboxRow(db, event)
@@ -98,6 +98,7 @@ export function applyInbox(db: Db, entry: Entry): InboxFailure | undefined {
     applyEntry(db, entry)
     return undefined
   } catch (error) {
+    if (isDiskFailure(error)) throw error
     const failure = classifyInboxError(error)
     tx(db, () => {
       store(db, entry)
@@ -111,15 +112,21 @@ export function applyInbox(db: Db, entry: Entry): InboxFailure | undefined {
   }
 }
 
-/** What earlier versions stopped at and this one applies: compatibility, error code, reason and event type. */
-const outdatedBlocks = [
-  'blocked/inbox_apply_blocked/UNIQUE constraint failed: units.name/unit.created',
-  'blocked/inbox_apply_blocked/UNIQUE constraint failed: units.name/unit.updated',
-  'upgrade_required/client_upgrade_required/UNSUPPORTED_EVENT/bootstrap.empty',
-]
+/** Two versions of one record, between which somebody has to choose. Of a transfer's steps nobody can. */
+const awaitsDecision = ({ last_error_code, last_error }: SyncState) =>
+  last_error_code === 'tender_snapshot_revision_conflict' ||
+  (last_error_code === 'stale_entity_version' && last_error !== 'STALE_REMOTE_TRANSFER')
 
+const opened = new WeakSet<Db>()
+
+/**
+ * Whatever else stopped the passes is tried once more after each opening of the database: this may be the version that
+ * the server or the event asked for. A true block returns with the first pass.
+ */
 export function recoverUnitConstraintBlockV24(db: Db): void {
+  if (opened.has(db)) return
   const state = syncState(db)
-  const block = [state.compatibility_state, state.last_error_code, state.last_error, state.blocked_event_type].join('/')
-  if (outdatedBlocks.includes(block)) setState(db, { compatibility_state: 'compatible', status: 'syncing' })
+  if (state.compatibility_state !== 'compatible' && !awaitsDecision(state))
+    setState(db, { compatibility_state: 'compatible', status: 'syncing' })
+  opened.add(db)
 }

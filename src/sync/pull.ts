@@ -1,4 +1,4 @@
-import { type Db, tx, value } from '../db/sql.ts'
+import { type Db, isDiskFailure, tx, value } from '../db/sql.ts'
 import { asText, isRecord } from '../gateway/input.ts'
 import type { SyncEventEnvelope } from '../journal/events.ts'
 import { masterVersion } from '../journal/masterVersions.ts'
@@ -60,7 +60,8 @@ function applyEarly(db: Db, entry: Entry): boolean {
     if (isKnownHere(db, entry.event)) return false
     applyEntry(db, entry)
     return true
-  } catch {
+  } catch (error) {
+    if (isDiskFailure(error)) throw error
     return false
   }
 }

@@ -174,7 +174,7 @@ test('what builds on a refused fact stays here with it, and no other desktop wai
   assert.deepEqual(b.sql('SELECT stock_quantity AS stock FROM products WHERE name = ?', 'Oil'), [{ stock: 16 }])
 })
 
-test('a device that is refused or too old stops calling until it is enrolled again', async () => {
+test('a device that is refused stops calling until it is enrolled again, and one that is too old until its next start', async () => {
   const { cloud, desktop, sell } = await connectedShop()
   const paused = { status: 'needs_attention', lastErrorCode: 'auth_required', authPaused: true }
   const tooOld = (lastError: string) => ({
@@ -196,7 +196,7 @@ test('a device that is refused or too old stops calling until it is enrolled aga
     const calls = cloud.calls.length
     assert.partialDeepStrictEqual(await desktop.sync(), state)
     assert.equal(cloud.calls.length, calls)
-    await enrol(cloud, desktop)
+    await (state === paused ? enrol(cloud, desktop) : desktop.restart())
     assert.equal((await settle(desktop))[0]?.status, 'up_to_date')
   }
 })

@@ -99,9 +99,30 @@ test('the pull takes page after page, and stops just before an event that it can
   ])
   assert.equal(await b.asOwner('syncV201', 'masterConflict'), null)
 
-  // As an earlier version left it, which did not know the marker of an empty branch.
+  const tryAgain = () => b.restart().then(b.sync)
+  assert.equal((await tryAgain()).status, 'upgrade_required')
+  // A later version knows the event.
   const marker = { entity_type: 'bootstrap', event_type: 'bootstrap.empty', payload: { empty: true } }
   Object.assign(cloud.journal[position - 1] ?? {}, marker)
-  b.sql("UPDATE v2_sync_state SET blocked_event_type = 'bootstrap.empty'")
-  assert.partialDeepStrictEqual(await b.sync(), { status: 'up_to_date', cursor: String(position + 1) })
+  assert.partialDeepStrictEqual(await tryAgain(), { status: 'up_to_date', cursor: String(position + 1) })
+})
+
+test('a disk that fills up during the pull ends that pass, and nothing is missing once there is room', async () => {
+  const { cloud, a, b } = await twoDesktops()
+  await settle(a, b)
+  await a.asOwner('categories', 'create', { name: 'Snacks' })
+  await a.sync()
+  // There is room to write down a failure, but not for what comes with the category.
+  const [{ page_count: pages }] = b.sql('PRAGMA page_count')
+  b.sql(`PRAGMA max_page_count = ${pages + 100}`)
+  b.sql(`CREATE TEMP TRIGGER large BEFORE INSERT ON categories BEGIN
+    UPDATE v2_sync_inbox SET apply_error = zeroblob(1000000) WHERE applied_at IS NULL; END`)
+  assert.partialDeepStrictEqual(await b.sync(), {
+    lastError: 'database or disk is full',
+    compatibilityState: 'compatible',
+    quarantined: 0,
+  })
+  b.sql('PRAGMA max_page_count = 1000000')
+  const cursor = String(cloud.journal.length)
+  assert.partialDeepStrictEqual(await b.sync(), { status: 'up_to_date', cursor, lastError: null })
 })
