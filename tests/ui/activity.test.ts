@@ -22,6 +22,8 @@ test('an entry is summed up in one line', () => {
     ['EXPENSE_CORRECTED', { amount: 1, after: { category: 'Rent', amount: 0 }, reason: 'Typo' }, 'Rent · 0 RWF · Typo'],
     ['SHIFT_CLOSED', { expectedCash: 500 }, 'Expected 500 RWF · Counted 0 RWF · Variance 0 RWF'],
     ['PAID', { amountMinor: 150, currency: 'USD' }, 'Amountminor: 150 · Currency: USD'],
+    ['PAID', { amountMinor: 1500, currency: 'RWF' }, 'Amountminor: 1,500 RWF · Currency: RWF'],
+    ['TENDER_INVOICE_CREDIT', { amountMinor: 4700, reason: 'Late' }, 'Amountminor: 4700 · Reason: Late'],
     ['USER_UPDATED', { userId: 3, before: {}, after: {} }, 'Recorded in ORVANTA.'],
     [
       'PRICE_UPDATED',

@@ -227,7 +227,15 @@ function reconcile(request: Request, input: ReconcileInput): void {
     action: 'PURCHASING_ADVANCE_RECONCILED',
     type: 'purchasing_advance',
     id,
-    details: { kind, amountMinor: amount, ...sources, reference, expensePosted: false, stockPosted: false },
+    details: {
+      kind,
+      amountMinor: amount,
+      currency: advance.currency_code,
+      ...sources,
+      reference,
+      expensePosted: false,
+      stockPosted: false,
+    },
   })
 }
 

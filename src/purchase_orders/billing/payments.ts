@@ -72,8 +72,8 @@ const refund: SettlementKind = {
     // A credit note is never older than its invoice.
     notBefore: credits.at(-1)?.creditDate ?? issueDate,
   }),
-  log: (at, { id: invoiceId }, amountMinor, reference) =>
-    logChange(at, 'CUSTOMER_PO_REFUNDED', { invoiceId, amountMinor, reference, stockPosted: false }),
+  log: (at, { id: invoiceId, currencyCode: currency }, amountMinor, reference) =>
+    logChange(at, 'CUSTOMER_PO_REFUNDED', { invoiceId, amountMinor, currency, reference, stockPosted: false }),
   labels: ['Refund method', 'Refund reference'],
   refusals: {
     amount: 'Refund amount exceeds the credited customer overpayment',

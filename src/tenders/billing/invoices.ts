@@ -139,7 +139,8 @@ export function correctTenderInvoiceV24(db: Db, input: Untrusted<CorrectionDraft
   storeStatus(db, invoiceId)
   touch(db, invoice.tender_id, userId)
   const action = kind === 'credit' ? 'TENDER_INVOICE_CREDIT' : 'TENDER_INVOICE_REFUND'
-  const details = { requestId, amountMinor: amount, grossBase: gross, reason, reference, stockPosted: false }
+  const currency = kind === 'credit' ? invoice.currency_code : invoice.base_currency
+  const details = { requestId, amountMinor: amount, currency, grossBase: gross, reason, reference, stockPosted: false }
   audit(db, { user: userId, action, type: 'tender_invoice', id: invoiceId, details })
   return invoice.tender_id
 }

@@ -45,10 +45,10 @@ const moneyKey = /amount|total|revenue|cash|outstanding|price|refund/i
 
 /** The details of an action without a rule of its own, each in words as far as its name tells what it is. */
 function genericActivityRows({ details, language, currency, money }: Reading): DetailRow[] {
-  const isForeign = hasValue(details.currency) && details.currency !== currency
   const inWords = (key: string, value: unknown) => {
-    // 150 cents are not "150 RWF". The entry doesn't say where their point stands, so they stay as stored.
-    if (isForeign && key.endsWith('Minor')) return textOf(value)
+    // 150 cents are not "150 RWF". The entry doesn't say where their point stands, and an older one not even whose they
+    // are, so they stay as stored.
+    if (key.endsWith('Minor') && details.currency !== currency) return textOf(value)
     // A switch about prices is no amount, though it reads as 1.
     if (moneyKey.test(key) && typeof value !== 'boolean' && Number.isFinite(Number(value))) return money(value)
     return /status/i.test(key) ? paymentStatusLabel(textOf(value), language) : textOf(value)
