@@ -75,6 +75,23 @@ test('of two prices set apart the owner takes the first, and the till sells mean
   onBoth('SELECT selling_price, stock_quantity FROM products', [600, 21])
 })
 
+test('a tax rate that was saved while the clock stood ahead gives way to the next one, on either desktop', async (t) => {
+  const { a, b, meet, onBoth } = await twoDesktops(t)
+  const vat = { name: 'VAT', priceMode: 'exclusive', effectiveFrom: '2026-01-01', isDefault: true }
+  const save = (desktop: Desktop, profile: object) => desktop.asOwner('tenders', 'saveTaxProfile', profile)
+  const inForce = (rate: number) => onBoth('SELECT rate_bps FROM tender_tax_profiles WHERE is_default = 1', [rate])
+  a.at(new Date(2026, 11, 26, 22))
+  const { id } = await save(a, { ...vat, ratePercent: 8 })
+  await meet()
+  a.at(now)
+  await save(a, { ...vat, id, ratePercent: 18 })
+  await meet()
+  inForce(1800)
+  await save(b, { ...vat, name: 'Reduced', ratePercent: 5 })
+  await meet()
+  inForce(500)
+})
+
 test('edits made apart that say the same ask nobody: two products in one category, or in one unit', async (t) => {
   const { a, b, meet, onBoth } = await twoDesktops(t)
   const byTheTray = (desktop: Desktop, productId: number) =>

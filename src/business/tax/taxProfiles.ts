@@ -1,7 +1,7 @@
 import { activeRoleOf } from '../../auth/activeRole.ts'
-import { localDateIso, sqlTime, utcDateIso } from '../../db/clock.ts'
+import { localDateIso, now, readSqlTime, sqlTime, utcDateIso } from '../../db/clock.ts'
 import { isDateText } from '../../db/localDay.ts'
-import { all, type Db, get, insert, run, tx, update } from '../../db/sql.ts'
+import { all, type Db, get, insert, run, tx, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asNumber, asText, dateOrNone, idOf } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
@@ -98,6 +98,16 @@ interface TaxProfileDraft {
   readonly isActive?: boolean
 }
 
+/**
+ * Other devices keep the latest change of a profile. One that was made while the clock stood ahead must not outlast
+ * those that follow it.
+ */
+function timeOfChange(db: Db, id: number, takesDefault: boolean): string {
+  const changed = 'SELECT MAX(updated_at) FROM tender_tax_profiles WHERE id = ? OR (? AND is_default = 1)'
+  const last = readSqlTime(value(db, changed, id, takesDefault))
+  return last && last > now() ? sqlTime(new Date(last.getTime() + 1000)) : sqlTime()
+}
+
 function saveTenderTaxProfileV24(db: Db, input: Untrusted<TaxProfileDraft>, userId: number): StoredTaxProfile {
   const role = activeRoleOf(db, userId)
   if (!role) throw new Error('An active business user is required')
@@ -117,7 +127,8 @@ function saveTenderTaxProfileV24(db: Db, input: Untrusted<TaxProfileDraft>, user
   const creates = asNumber(input.id ?? 0) === 0
 
   const id = tx(db, () => {
-    const time = sqlTime()
+    let savedId = idOf(input.id)
+    const time = timeOfChange(db, savedId, makeDefault)
     if (makeDefault)
       run(
         db,
@@ -136,7 +147,6 @@ function saveTenderTaxProfileV24(db: Db, input: Untrusted<TaxProfileDraft>, user
       updated_by: userId,
       updated_at: time,
     }
-    let savedId = idOf(input.id)
     if (creates) savedId = insert(db, 'tender_tax_profiles', { ...profile, created_by: userId, created_at: time })
     else if (!update(db, 'tender_tax_profiles', savedId, profile)) throw new Error('Tax profile not found')
     audit(db, {
