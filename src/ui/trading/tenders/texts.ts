@@ -124,6 +124,8 @@ const tenderTextsRw = {
   'Choose a tender requirement': 'Hitamo igikenewe ku isoko',
   'Tender invoice not found': 'Fagitire y’isoko ntibonetse',
   'Tender delivery not found': 'Itangwa ry’isoko ntiribonetse',
+  'Release this reservation before changing product or quantity':
+    'Banza urekure stock yabikiwe isoko mbere yo guhindura igicuruzwa cyangwa ingano',
   'Document saved': 'Inyandiko yabitswe',
 } as const
 

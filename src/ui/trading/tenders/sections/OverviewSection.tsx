@@ -4,7 +4,7 @@ import { formatMinorExact, formatQuantity } from '../../../../shared/format/numb
 import type { TenderAccess } from '../../../../shared/tenders/access.ts'
 import type { TenderLine } from '../../../../shared/tenders/records.ts'
 import { isWithBuyer, type TenderStatus, tenderStatusTransitions } from '../../../../shared/tenders/vocabulary.ts'
-import { type Column, Field, MetricCard, Panel, TwoLines, useApi } from '../../../kit/index.ts'
+import { askText, type Column, Field, MetricCard, Panel, TwoLines, useApi } from '../../../kit/index.ts'
 import type { Bilingual } from '../../../text/texts.ts'
 import { PagedTable } from '../../tables.tsx'
 import { useFinalQuestion } from '../../useFinalQuestion.ts'
@@ -115,7 +115,7 @@ const moves: { readonly [status in TenderStatus]?: Move } = {
 
 function Actions() {
   const api = useApi()
-  const { l, lang, say } = useTenderText()
+  const { l, lang } = useTenderText()
   const { tender, access, guided, change, goTo } = useWorkspace()
   const { id: tenderId, revision: expectedRevision } = tender
   const askFinal = useFinalQuestion()
@@ -125,7 +125,6 @@ function Actions() {
       api.tenders.setStatus({ tenderId, status, expectedRevision }),
     )
   }
-  const reserve = () => change(say('Stock commitments refreshed'), () => api.tenders.reserve({ tenderId }))
   return (
     <div className="row wrap">
       {access.canDraft && tender.status === 'draft' && (
@@ -144,14 +143,43 @@ function Actions() {
           </Command>
         )
       })}
-      {!guided && access.canSource && tender.status === 'won' && (
-        <Command onClick={reserve}>{l('Reserve available stock', 'Bika stock ihari ku isoko')}</Command>
-      )}
+      {!guided && access.canSource && tender.status === 'won' && <StockCommitments />}
       <span className="row end">
         <ExportButton kind="tender_summary">{l('Export tender summary', 'Sohora incamake y’isoko')}</ExportButton>
         {access.canPrice && <ExportButton kind="quotation">{l('Export quotation', 'Sohora devis')}</ExportButton>}
       </span>
     </div>
+  )
+}
+
+function StockCommitments() {
+  const api = useApi()
+  const { l, say } = useTenderText()
+  const { tender, change } = useWorkspace()
+  const { id: tenderId, reservations } = tender
+  const releasing = l('Release reservations', 'Rekura stock yabikiwe isoko')
+  const reserve = () => change(say('Stock commitments refreshed'), () => api.tenders.reserve({ tenderId }))
+  const release = async () => {
+    const reason = await askText({
+      title: releasing,
+      message: l(
+        'The goods can then be sold, and the requirements changed. Afterwards, reserve again what the tender still needs.',
+        'Ibicuruzwa bizashobora kugurishwa, n’ibikenewe bihindurwe. Nyuma yaho, ongera ubike ibyo isoko rigikeneye.',
+      ),
+      label: say('Reason'),
+      confirmLabel: releasing,
+      maxLength: 400,
+    })
+    if (reason)
+      await change(l('Reservations released', 'Stock yabikiwe isoko yarekuwe'), () =>
+        api.tenders.releaseReservations({ tenderId, reason }),
+      )
+  }
+  return (
+    <>
+      <Command onClick={reserve}>{l('Reserve available stock', 'Bika stock ihari ku isoko')}</Command>
+      {reservations.some(({ status }) => status === 'active') && <Command onClick={release}>{releasing}</Command>}
+    </>
   )
 }
 

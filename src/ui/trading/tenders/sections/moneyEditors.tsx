@@ -23,9 +23,11 @@ export function InvoiceEditor() {
   const workspace = useWorkspace()
   const { tender, choices, offers, change } = workspace
   const { values, field, set, clearEdits } = useSuggestedDraft(tender, suggestInvoice)
-  if (tender.status !== 'won' || !offers('invoice')) return null
-
   const isBilled = Number.parseFloat(suggestInvoice(tender).values.gross) === 0
+  // A tender may be closed once the first part of its bill is paid.
+  const canBill = tender.status === 'won' || (tender.status === 'closed' && !isBilled)
+  if (!canBill || !offers('invoice')) return null
+
   const create = async () => {
     // An invoice can't be taken back, and one of nothing would let the tender be closed unbilled.
     if (!values.gross.trim()) throw new Error('Enter a valid amount')
