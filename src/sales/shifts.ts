@@ -211,6 +211,7 @@ function closeShift(
 
 const statuses: ReadonlySet<string> = new Set(['open', 'closed'])
 
+/** The newest, and whatever still waits for the owner. */
 function listShifts(
   { db, session }: Request,
   input: Untrusted<{ status?: 'open' | 'closed' | 'all'; from?: string; to?: string }>,
@@ -218,10 +219,14 @@ function listShifts(
   const day = (text: unknown) => (isDateText(text) ? text : undefined)
   return all(
     db,
-    `SELECT ${listed} FROM shifts s JOIN users u ON u.id = s.user_id
-     WHERE (?1 OR s.user_id = ?2) AND ?3 IN ('all', s.status)
-       AND ${onLocalDays('s.started_at', { from: day(input.from), to: day(input.to) })}
-     ORDER BY s.id DESC LIMIT 200`,
+    `WITH asked AS NOT MATERIALIZED (
+       SELECT ${listed} FROM shifts s JOIN users u ON u.id = s.user_id
+       WHERE (?1 OR s.user_id = ?2) AND ?3 IN ('all', s.status)
+         AND ${onLocalDays('s.started_at', { from: day(input.from), to: day(input.to) })}
+     )
+     SELECT * FROM (SELECT * FROM asked ORDER BY id DESC LIMIT 200)
+     UNION SELECT * FROM asked WHERE status = 'closed' AND approvedBy IS NULL
+     ORDER BY id DESC`,
     session.role === 'owner',
     session.userId,
     oneOf(statuses, input.status, 'all'),

@@ -98,6 +98,14 @@ test('an approval is paid by its employee within seven days, while the policy st
   await refuses(pay(late), 'This approval has expired; request approval again')
   assert.deepEqual(rowsOf(shop, 'SELECT expense_date, amount, from_till FROM expenses'), [['2026-05-11', 1, 0]])
   assert.partialDeepStrictEqual((await eric('history')).at(-1), { status: 'posted', expenseDate: '2026-05-11' })
+
+  // What waits stays listed behind any number of newer requests.
+  const waiting = await record(5)
+  const twin = `INSERT INTO staff_operating_requests_v24 (request_key, user_id, category_id, amount, expense_date,
+    payment_method, mode, policy_revision, status) VALUES (?, 2, ${TRANSPORT}, 1, '2026-05-11', 'cash', 'limit', 1, 'rejected')`
+  for (let i = 0; i < 300; i++) shop.sql(twin, `${i}`)
+  const listed = (await eric('history')).map(({ id }: { id: number }) => id)
+  assert.deepEqual(listed.slice(300), [waiting.id, cash.id, late.id])
 })
 
 test('a policy is saved only when it is sound and was not changed meanwhile, and then it binds', async () => {

@@ -76,4 +76,11 @@ test('everybody opens and closes their own till, and a salesperson sees no other
   assert.deepEqual(await listed(asOwner, { from: 'soon', to: '2026-03-05' }), [hers, owners])
   assert.deepEqual(await listed(asOwner, { status: 'open' }), [owners])
   assert.deepEqual(await listed(asOwner, { from: '2026-03-06' }), [])
+
+  // Behind more newer ones than are listed, a shortage still waits for the owner.
+  const { id: short } = await asGrace('openShift', { openingFloat: 9000 })
+  await asGrace('closeShift', { countedCash: 0, reason: 'Stolen' })
+  for (let i = 0; i < 200; i++) shop.sql("INSERT INTO shifts (user_id, status, approved_by) VALUES (1, 'closed', 1)")
+  const all = await listed(asOwner, {})
+  assert.deepEqual([all.length, all.at(-1)], [201, short])
 })

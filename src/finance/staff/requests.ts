@@ -209,14 +209,20 @@ function finalize({ db, session }: Request, input: Untrusted<{ requestId: number
   })
 }
 
+/** The newest, and whatever still waits for a decision or to be paid. */
 function history({ db, session }: Request): (StaffExpenseRequest & { staffName: string; category: string })[] {
   return all(
     db,
-    `SELECT ${columns}, u.full_name AS staffName, c.name AS category
-     FROM staff_operating_requests_v24 r
-     JOIN users u ON u.id = r.user_id
-     JOIN expense_categories c ON c.id = r.category_id
-     WHERE ? OR r.user_id = ? ORDER BY r.id DESC LIMIT 300`,
+    `WITH asked AS NOT MATERIALIZED (
+       SELECT ${columns}, u.full_name AS staffName, c.name AS category
+       FROM staff_operating_requests_v24 r
+       JOIN users u ON u.id = r.user_id
+       JOIN expense_categories c ON c.id = r.category_id
+       WHERE ?1 OR r.user_id = ?2
+     )
+     SELECT * FROM (SELECT * FROM asked ORDER BY id DESC LIMIT 300)
+     UNION SELECT * FROM asked WHERE status IN ('pending', 'approved')
+     ORDER BY id DESC`,
     session.role === 'owner',
     session.userId,
   )
