@@ -1,5 +1,5 @@
 import { mkdtempSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { glob, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Engine, type Fields, startEngine } from './engine.ts'
@@ -7,6 +7,8 @@ import { type Engine, type Fields, startEngine } from './engine.ts'
 /** Nothing is at this address: it only gives the document a place that isn't a file of this computer. */
 const address = 'https://document.invalid/'
 const IDLE = 120_000
+const DAY = 86_400_000
+const PROFILE = 'orvanta-printing-'
 const inches = { paperWidth: 8.27, paperHeight: 11.69 }
 const margin = 0.35
 /** The engine itself enforces this from the document's first byte. */
@@ -22,13 +24,26 @@ let printer: Printer | undefined
 let underWay = 0
 let idle: NodeJS.Timeout | undefined
 
+/** Windows may hold files for longer than we wait: then the folder goes another day. */
+const remove = (profile: string) => rm(profile, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
+
+/** A computer that is switched off at the wall leaves the folder behind. A newer one may be in use by another process. */
+async function removeLeftovers(): Promise<void> {
+  for await (const name of glob(`${PROFILE}*`, { cwd: tmpdir() })) {
+    const profile = join(tmpdir(), name)
+    const { mtimeMs } = await stat(profile)
+    if (Date.now() - mtimeMs > DAY) await remove(profile)
+  }
+}
+
 function startPrinter(): Printer {
-  const profile = mkdtempSync(join(tmpdir(), 'orvanta-printing-'))
+  // One that is gone already was removed by another process.
+  const tidied = removeLeftovers().catch(() => {})
+  const profile = mkdtempSync(join(tmpdir(), PROFILE))
   const engine = startEngine({ profile, headless: true, args: ['--host-resolver-rules=MAP * ~NOTFOUND'] })
   const gone = engine.ended.then(async () => {
     if (printer?.engine === engine) printer = undefined
-    // Windows may hold files for longer than we wait; a folder that stays behind harms nobody.
-    await rm(profile, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
+    await Promise.all([remove(profile), tidied])
   })
   return { engine, gone }
 }

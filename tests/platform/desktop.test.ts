@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, readFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdtempSync, readFileSync, rmdirSync, utimesSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { browserPlaces } from '../../src/platform/browsers.ts'
@@ -144,6 +145,9 @@ test('a data folder that moves to another Windows takes new secrets there, and o
 })
 
 test('a document is printed as it stands: no script runs, nothing else is loaded', async () => {
+  const profile = () => mkdtempSync(join(tmpdir(), 'orvanta-printing-'))
+  const [left, inUse] = [profile(), profile()]
+  utimesSync(left, 0, 0)
   let connections = 0
   const server = createServer((_request, response) => response.end()).on('connection', () => connections++)
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
@@ -159,4 +163,6 @@ test('a document is printed as it stands: no script runs, nothing else is loaded
   assert.equal(connections, 0)
   server.close()
   await endPrinting()
+  assert.equal(existsSync(left), false)
+  rmdirSync(inUse)
 })
