@@ -1,14 +1,16 @@
 import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { chain } from '../../src/app/migrations.ts'
 import { cacheBusinessConfigurationAuthorityV24 } from '../../src/auth/managed/configuration.ts'
 import { installManagedStaffPackageV24 } from '../../src/auth/managed/install.ts'
-import { managedStaffContextV24 } from '../../src/auth/managed/marker.ts'
+import { isManaged, managedStaffContextV24 } from '../../src/auth/managed/marker.ts'
 import { openStaffJoinReceiptV24 } from '../../src/auth/managed/receipt.ts'
 import { createOfflineStaffRecipientV24 } from '../../src/auth/managed/state.ts'
+import { protect, unprotect } from '../../src/auth/managed/storage.ts'
 import { setClock } from '../../src/db/clock.ts'
-import { initDatabase } from '../../src/db/open.ts'
+import { getDatabasePath, initDatabase } from '../../src/db/open.ts'
 import { value } from '../../src/db/sql.ts'
 import { installPlatform, type Platform } from '../../src/platform/platform.ts'
 import { protectedStorage } from '../../src/platform/secrets.ts'
@@ -72,6 +74,12 @@ test('only a package that the cloud signed for this device, and that is newer, i
   assert.throws(() => createOfflineStaffRecipientV24(context, publicText(stranger.keys.signing)), /approved recovery/)
   assert.equal(stored(), before)
   assert.equal(install(envelope({ issuedAt: NOW + 119_000, expiresAt: NOW + 72 * HOUR })).replay, false)
+
+  // As it was written before it held the cloud's address.
+  const marker = `${getDatabasePath()}.shared-staff.bin`
+  const { version, scope: own, watermark, lastWall } = unprotect<Json>(readFileSync(marker))
+  writeFileSync(marker, protect({ version, scope: own, watermark, lastWall }))
+  assert.ok(isManaged(context))
 })
 
 test('signed settings never go back, and a receipt is short-lived', () => {

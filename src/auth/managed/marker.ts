@@ -5,6 +5,7 @@ import { type InstallationIdentity, installationIdentity, isSameIdentity } from 
 import { getDatabasePath } from '../../db/open.ts'
 import { hasTable } from '../../db/schema.ts'
 import { type Db, value } from '../../db/sql.ts'
+import { readPackage } from './authority.ts'
 import { scopeOf } from './packages.ts'
 import {
   type AuthorityWatermark,
@@ -29,6 +30,8 @@ interface SharedStaffMarker {
   readonly watermark: AuthorityWatermark
   /** When it was last found in order. */
   readonly lastWall: number
+  /** The cloud's address, whose clock alone may overrule this computer's. Markers of earlier versions lack it. */
+  readonly server?: string | null
 }
 
 const markerPath = () => `${getDatabasePath()}.shared-staff.bin`
@@ -42,6 +45,9 @@ function writeMarker(marker: SharedStaffMarker): void {
   const sealed = protect(marker)
   writeWhole(markerPath(), (temporary) => writeFileSync(temporary, sealed, { mode: 0o600 }))
 }
+
+const enrolledServer = (db: Db) =>
+  value<string | null>(db, 'SELECT server_url FROM v2_sync_enrollment WHERE id = 1') ?? null
 
 function assertClock({ lastWall }: SharedStaffMarker, time: number): void {
   if (time + CLOCK_TOLERANCE < lastWall) throw new Error('Shared staff clock rollback')
@@ -71,7 +77,8 @@ export function isManaged(context: ManagedStaffContext): boolean {
     throw new Error('Shared staff authority watermark mismatch; refresh protected access')
   const time = nowMs()
   assertClock(marker, time)
-  if (time - marker.lastWall >= CLOCK_SAVED_EVERY) writeMarker({ ...marker, lastWall: time })
+  if (time - marker.lastWall >= CLOCK_SAVED_EVERY)
+    writeMarker({ ...marker, server: marker.server ?? enrolledServer(context.db), lastWall: time })
   return true
 }
 
@@ -87,7 +94,14 @@ export function enableManagedMode(context: ManagedStaffContext): void {
   const time = nowMs()
   if (before) assertClock(before, time)
   const watermark = offlineStaffAuthorityWatermarkV24(readState(context))
-  const marker = { version: 1, scope: scopeOf(context.scope), watermark, lastWall: before?.lastWall ?? 0 } as const
+  const server = before?.server ?? enrolledServer(context.db)
+  const marker = {
+    version: 1,
+    scope: scopeOf(context.scope),
+    watermark,
+    server,
+    lastWall: before?.lastWall ?? 0,
+  } as const
   if (before) assertNoOlderConfiguration(before.watermark, watermark)
   if (!isDeepStrictEqual(marker, before) || time - marker.lastWall >= CLOCK_SAVED_EVERY)
     writeMarker({ ...marker, lastWall: Math.max(time, marker.lastWall) })
@@ -102,15 +116,28 @@ export function renewMarker(db: Db): void {
   if (context && readMarker(db)?.watermark.digest === readState(context).digest) enableManagedMode(context)
 }
 
+/** Call after an enrolment, the one way to another server: an address that is edited in the database counts for nothing. */
+export function sealServer(db: Db): void {
+  const marker = readMarker(db)
+  if (marker) writeMarker({ ...marker, server: enrolledServer(db) })
+}
+
 /**
  * A clock that once stood in the future would keep everybody out until that time has come. Where the cloud's own clock
- * agrees with this one, the later times that were seen here were wrong.
+ * agrees with this one, the later times that were seen here were wrong. `answer` must bring a package that the cloud has
+ * signed, though it may be the installed one.
  */
-export function confirmClock(context: ManagedStaffContext, cloudTime: number): void {
+export function confirmClock(
+  context: ManagedStaffContext,
+  serverUrl: string,
+  answer: { readonly signed: unknown; readonly time: number },
+): void {
   const time = nowMs()
-  if (!(Math.abs(cloudTime - time) <= CLOCK_TOLERANCE)) return
-  forgetLaterClock(context, time)
   const marker = readMarker(context.db)
+  const isFromCloud = (marker?.server ?? serverUrl) === serverUrl
+  if (!isFromCloud || !(Math.abs(answer.time - time) <= CLOCK_TOLERANCE)) return
+  readPackage(readState(context), answer.signed)
+  forgetLaterClock(context, time)
   if (marker && marker.lastWall > time + CLOCK_TOLERANCE) writeMarker({ ...marker, lastWall: time })
 }
 

@@ -1,3 +1,4 @@
+import { sealServer } from '../../auth/managed/marker.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { adoptFreshPeerIdentity, type InstallationIdentity, isSameIdentity } from '../../db/identity.ts'
 import { type Db, run, tx, update } from '../../db/sql.ts'
@@ -110,6 +111,7 @@ export function adoptDevice(
         last_error_code: null,
         compatibility_state: 'compatible',
       })
+      sealServer(db)
     })
   } catch (error) {
     removeCredential()

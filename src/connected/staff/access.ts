@@ -58,8 +58,9 @@ export async function refreshSharedStaffAccessV24(db: Db): Promise<SharedStaffAc
   }
   if (asNumber(body.data_epoch) !== context.scope.dataEpoch)
     throw new Error('Staff provisioning epoch differs from this workspace')
-  confirmClock(context, time)
-  return { ready: true, ...installManagedStaffPackageV24(context, body.signed) }
+  const { signed } = body
+  confirmClock(context, link.serverUrl, { signed, time })
+  return { ready: true, ...installManagedStaffPackageV24(context, signed) }
 }
 
 const REFRESH_EVERY = 60_000

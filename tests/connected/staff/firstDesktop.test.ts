@@ -162,6 +162,13 @@ test('a clock that stood in the future is forgiven once the cloud shows the same
   cloud.cutOff.add(desktop.deviceId)
   await refuses(signInAt(desktop, 'owner'), 'Shared staff clock rollback')
   cloud.cutOff.clear()
+  // Nor does the time of just anybody count, be it that his answer is no package or that he only passes one on.
+  cloud.failNext('/staff-provisioning', faults.answer(200, { data_epoch: 1 }))
+  await refuses(signInAt(desktop, 'owner'), 'Shared staff clock rollback')
+  const address = (url: string) => desktop.sql('UPDATE v2_sync_enrollment SET server_url = ?', url)
+  address(cloud.url.replace('127.0.0.1', 'localhost'))
+  await refuses(signInAt(desktop, 'owner'), 'Shared staff clock rollback')
+  address(cloud.url)
   await sellSoda(await signInAt(desktop, 'owner'))
   await stop()
 })
