@@ -1,5 +1,8 @@
 export const TOAST_EVENT = 'quillmart:toast'
 
+/** The page's error line raises it, so that no earlier success covers the refusal. */
+export const REFUSAL_EVENT = 'quillmart:refusal'
+
 export interface ToastEvent {
   readonly id: number
   readonly message: string

@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, useCallback, useContext, useMemo, useState } from 'react'
+import { REFUSAL_EVENT } from '../toast.ts'
 
 interface PageError {
   /** What failed, as it was thrown; Notice cleans it. */
@@ -18,13 +19,20 @@ const PageErrorContext = createContext<PageError>({
 
 /** Gives a screen its one error line. `Page` shows it, and so does every dialog that is open above it. */
 export function PageErrorProvider({ children }: { children: ReactNode }) {
-  const [error, setError] = useState<unknown>()
-  const clearError = useCallback(() => setError(undefined), [])
+  const [error, show] = useState<unknown>()
+  const setError = useCallback((error: unknown) => {
+    show(error)
+    window.dispatchEvent(new Event(REFUSAL_EVENT))
+  }, [])
+  const clearError = useCallback(() => show(undefined), [])
   const forgetError = useCallback(
-    (old: unknown) => setError((present: unknown) => (present === old ? undefined : present)),
+    (old: unknown) => show((present: unknown) => (present === old ? undefined : present)),
     [],
   )
-  const value = useMemo(() => ({ error, setError, clearError, forgetError }), [error, clearError, forgetError])
+  const value = useMemo(
+    () => ({ error, setError, clearError, forgetError }),
+    [error, setError, clearError, forgetError],
+  )
   return <PageErrorContext value={value}>{children}</PageErrorContext>
 }
 

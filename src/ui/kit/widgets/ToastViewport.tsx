@@ -1,7 +1,7 @@
 import { Fragment, useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useText } from '../hooks/text.tsx'
-import { TOAST_EVENT, type ToastEvent } from '../toast.ts'
+import { REFUSAL_EVENT, TOAST_EVENT, type ToastEvent } from '../toast.ts'
 import { IconButton } from './Button.tsx'
 import { Icon } from './Icon.tsx'
 
@@ -16,8 +16,11 @@ export function ToastViewport() {
   const remove = (id: number) => setToasts((shown) => shown.filter((toast) => toast.id !== id))
 
   useEffect(() => {
+    let newest = 0
+    let newestSeen = 0
     const show = (event: Event) => {
       const toast = (event as CustomEvent<ToastEvent>).detail
+      newest = toast.id
       const isStep = toast.kind === 'step'
       setToasts((shown) => [...shown.filter(({ kind }) => !isStep || kind !== 'step').slice(-3), toast])
       setTimeout(
@@ -25,8 +28,18 @@ export function ToastViewport() {
         isStep ? STEP_SHOWN_FOR : SHOWN_FOR,
       )
     }
-    window.addEventListener(TOAST_EVENT, show)
-    return () => window.removeEventListener(TOAST_EVENT, show)
+    const goOn = () => {
+      newestSeen = newest
+    }
+    // Only the successes from before the last press or key: a command may succeed, and the reload after it fail.
+    const giveWay = () =>
+      setToasts((shown) => shown.filter(({ id, kind }) => id > newestSeen || (kind !== 'success' && kind !== 'step')))
+    const listening = new AbortController()
+    const { signal } = listening
+    window.addEventListener(TOAST_EVENT, show, { signal })
+    window.addEventListener(REFUSAL_EVENT, giveWay, { signal })
+    for (const press of ['pointerdown', 'keydown']) window.addEventListener(press, goOn, { signal, capture: true })
+    return () => listening.abort()
   }, [])
 
   return createPortal(
