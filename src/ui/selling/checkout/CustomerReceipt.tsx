@@ -50,9 +50,10 @@ export function CustomerReceipt({ sale, paymentMethods = [], copy = false }: Cus
   const { t, amount } = words
   const payments = paymentsAtSale(sale)
   const isCredit = sale.paymentMethod === 'credit'
+  const isVoided = sale.status === 'voided'
   return (
     <article className="receipt" lang={lang} aria-label={t('customerReceipt')}>
-      <Header header={header} t={t} copy={copy} />
+      <Header header={header} t={t} copy={copy} isVoided={isVoided} />
       <dl>
         <Row label={t('receipt')}>{sale.saleNumber || '—'}</Row>
         <Row label={t('commande')}>{sale.serviceOrderNumber}</Row>
@@ -76,7 +77,7 @@ export function CustomerReceipt({ sale, paymentMethods = [], copy = false }: Cus
       <dl>
         <Row label={t('customer')}>{sale.receiptCustomerName || sale.creditCustomerName}</Row>
         <Row label={t('customerPhone')}>{isCredit && sale.creditCustomerPhone}</Row>
-        <Row label={t('dueDate')}>{isCredit && sale.creditDueDate}</Row>
+        <Row label={t('dueDate')}>{isCredit && !isVoided && sale.creditDueDate}</Row>
       </dl>
       <h3>
         <span>{t('items')}</span> {sale.items.length}
@@ -97,7 +98,14 @@ export function CustomerReceipt({ sale, paymentMethods = [], copy = false }: Cus
   )
 }
 
-function Header({ header, t, copy }: { header: ReceiptHeader; t: Translate; copy: boolean }) {
+interface HeaderProps {
+  readonly header: ReceiptHeader
+  readonly t: Translate
+  readonly copy: boolean
+  readonly isVoided: boolean
+}
+
+function Header({ header, t, copy, isVoided }: HeaderProps) {
   const contacts = [header.address, header.contactPhone, header.contactEmail]
     .map((line) => line?.trim())
     .filter(Boolean)
@@ -111,6 +119,7 @@ function Header({ header, t, copy }: { header: ReceiptHeader; t: Translate; copy
       {header.tin && <p>TIN: {header.tin}</p>}
       <h2>{t('customerReceipt')}</h2>
       {copy && <b>{t('receiptCopy')}</b>}
+      {isVoided && <strong>{t('voided')}</strong>}
     </header>
   )
 }
@@ -183,7 +192,7 @@ function Totals({ sale, words }: { sale: ReceiptSale; words: Words }) {
           {base} {formatQuantity(Math.round(paid))}
         </Row>
       )}
-      {sale.paymentMethod === 'credit' && (
+      {sale.paymentMethod === 'credit' && sale.status !== 'voided' && (
         <div className="receipt-due">
           <dt>{t('amountDue')}</dt>
           <dd>{formatOriginalMoney(outstanding) ?? amount(sale.outstanding ?? sale.total)}</dd>

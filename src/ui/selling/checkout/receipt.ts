@@ -19,6 +19,8 @@ type Optional<Value> = { readonly [Key in keyof Value]?: Value[Key] | null }
 export interface ReceiptSale
   extends Optional<Omit<Completed, 'saleId' | 'createdAt' | 'items' | 'customerMoney' | 'receiptBusinessHeader'>> {
   readonly createdAt: string
+  /** None on a sale that was just made. */
+  readonly status?: 'completed' | 'voided'
   /** A sale that was just made comes without the logo: it is that of today's settings. */
   readonly receiptBusinessHeader?: Partial<ReceiptHeader> | null
   readonly customerMoney?: Optional<
