@@ -5,7 +5,7 @@ import { after, before, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { type TextKey, translator } from '../../src/ui/text/index.ts'
 import { password } from '../support/business.ts'
-import { type Counter, openCounter } from '../support/counter.ts'
+import { type Counter, cash, openCounter } from '../support/counter.ts'
 import { temporaryFolder } from '../support/folder.ts'
 import { faultsInSight } from '../support/look.ts'
 import { readRows } from '../support/readers.ts'
@@ -96,7 +96,9 @@ test('a salesperson opens her till, takes goods back and counts it', async () =>
   await looksRight()
   await button('processReturn').click()
   await sees('6 pcs')
-  assert.equal(await field('ownerPassword').inputValue(), '')
+  await field('ownerPassword').click()
+  for (const keys of ['Control+z', 'Control+z', 'Control+y', 'Control+y']) await page.keyboard.press(keys)
+  assert.equal(await field('ownerPassword').inputValue(), '', 'nor does redo bring it back')
   await quantity.fill('1')
   await page.getByLabel('Condition: Bread').selectOption('damaged')
   await field('reason').fill('Mouldy')
@@ -108,9 +110,15 @@ test('a salesperson opens her till, takes goods back and counts it', async () =>
   page.on('console', (message) => printed.push(message.text()))
   await button('reprintReceipt').click()
   await sees('The disk is full')
+  assert.equal(await page.locator('.toast').count(), 0, 'no earlier success lies over a refusal')
   window.fail('control', 'recordReprint')
   assert.match(await reprinted(), /^Kigali Corner Shop.*COPY \/ REPRINT.*Bread.*ORVANTA$/)
   assert.deepEqual([printed.length, counter.shop.sql('SELECT * FROM receipt_reprints').length], [1, 1])
+
+  await field('ownerPassword').fill(password)
+  assert.equal(await button('showPassword').count(), 0)
+  await find(sales.onCredit.saleNumber)
+  assert.equal(await field('ownerPassword').inputValue(), '', 'what the owner approved was another sale')
 
   await openTab('cashierShifts')
   await figure('expectedCash', '26,000 RWF')
@@ -141,6 +149,7 @@ test('the owner approves, voids, and closes and saves only the day that is in si
   await page.keyboard.press('Enter')
   await page.locator('.badge', { hasText: t('voided') }).waitFor()
   assert.equal(await button('voidSale').count(), 0)
+  assert.match(await reprinted(), /COPY \/ REPRINTVoided(?!.*Amount due)/)
 
   await openTab('lossControl')
   await figure('cashShortages', '700 RWF')
@@ -201,4 +210,28 @@ test('a past sale is found, and its copy reads as on its day', async () => {
   await sees(`Jean · ${t('outstanding')}: 3,500 RWF`)
   await button('view').click()
   assert.match(await reprinted(), /Amount paid nowRWF 2,500Amount dueRWF 6,500/)
+})
+
+test('a return on a debt says what is really paid back', async () => {
+  const owing = { customerCredit: true, creditCustomerName: 'Jean', payments: [cash(6000)] }
+  const { saleNumber } = await counter.sell(counter.bread, 10, owing)
+  await enter('owner', 'control')
+  await openTab('returnsRefunds')
+  await find(saleNumber)
+  await page.getByLabel(`${t('returnQuantity')}: Bread`).fill('4')
+  for (const [key, amount] of [
+    ['offDebt', '3,000 RWF'],
+    ['paidBack', '600 RWF'],
+  ] as const)
+    await page
+      .locator('.facts > div', { hasText: t(key) })
+      .getByText(amount)
+      .waitFor()
+  await field('refundMethod').selectOption('momo')
+  window.fail('control', 'saleLookup', 'The disk is busy')
+  await field('reason').fill('Mouldy')
+  await button('processReturn').click()
+  await sees('The disk is busy')
+  await page.locator('.toast', { hasText: `${t('paidBack')}: 600 RWF` }).waitFor()
+  window.fail('control', 'saleLookup')
 })

@@ -16,6 +16,8 @@ export const returns = {
   doNotRestock: ['Do not restock', 'Ntugisubize mu bubiko'],
   refundMethod: ['Refund method', 'Uburyo bwo gusubiza amafaranga'],
   ownerUsername: ['Owner username', 'Izina nyir’ubucuruzi yinjiriraho'],
+  offDebt: ['Off the debt', 'Akurwa ku ideni'],
+  paidBack: ['Paid back', 'Asubizwa umukiriya'],
   processReturn: ['Process return', 'Emeza ibigaruwe'],
   returnRecorded: ['Return recorded', 'Ibigaruwe byanditswe'],
   reprintRecorded: ['Receipt reprint recorded', 'Kongera gucapa inyemezabuguzi byanditswe'],

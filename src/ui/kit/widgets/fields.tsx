@@ -189,8 +189,11 @@ export function SelectField<Value extends string>(props: FrameProps & Omit<Selec
   return <FieldFrame {...frame}>{(ids) => <Select {...select} {...ids} />}</FieldFrame>
 }
 
-/** Masked until asked for, with a word when Caps Lock is on. */
-export function PasswordField(props: Control<'input'>) {
+/**
+ * Masked until asked for, with a word when Caps Lock is on. A guest's password, typed in somebody else's session, stays
+ * masked: whoever sits there could show it once the guest has left.
+ */
+export function PasswordField({ guest = false, ...props }: Control<'input'> & { readonly guest?: boolean }) {
   const { t } = useText()
   const [frame, { onChange, className, ...input }] = split(props)
   const [shown, setShown] = useState(false)
@@ -210,13 +213,19 @@ export function PasswordField(props: Control<'input'>) {
               autoCapitalize="none"
               spellCheck={false}
               className={inputClass(className)}
-              onChange={(event) => onChange(event.target.value)}
+              onChange={(event) => {
+                // Undo and redo would bring back what the form has cleared.
+                const { inputType } = event.nativeEvent as InputEvent
+                if (!inputType?.startsWith('history')) onChange(event.target.value)
+              }}
               onKeyDown={readCapsLock}
               onKeyUp={readCapsLock}
             />
-            <Button aria-label={toggle} onClick={() => setShown(!shown)}>
-              {toggle}
-            </Button>
+            {!guest && (
+              <Button aria-label={toggle} onClick={() => setShown(!shown)}>
+                {toggle}
+              </Button>
+            )}
           </span>
           {capsLock && (
             <span className="field-warning" role="status">

@@ -80,6 +80,7 @@ export function OwnerApprovalFields({
         spellCheck={false}
       />
       <PasswordField
+        guest
         label={t('password')}
         value={approval.password}
         onChange={(password) => onApproval({ ...approval, password })}

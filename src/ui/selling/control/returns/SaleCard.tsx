@@ -140,7 +140,7 @@ function ReturnFields({ desk: { field } }: Pick<Props, 'desk'>) {
             help={l(`Needed for a refund above ${threshold}.`, `Rirakenewe iyo ayasubizwa arenze ${threshold}.`)}
             {...field('username')}
           />
-          <PasswordField label={t('ownerPassword')} {...field('password')} />
+          <PasswordField guest label={t('ownerPassword')} {...field('password')} />
         </>
       )}
     </div>
@@ -159,12 +159,16 @@ function RefundPreview({ sale, desk: { preview } }: Props) {
       </p>
     )
   const isTaxed = refund.tax > 0
+  const isOwed = sale.outstanding > 0
+  const offDebt = Math.min(refund.gross, sale.outstanding)
   return (
     <Facts
       rows={[
         [t('netAmount'), money(refund.net)],
         [sale.taxName || t('tax'), isTaxed ? money(refund.tax) : null],
         [t(isTaxed ? 'grossTotal' : 'total'), money(refund.gross)],
+        [t('offDebt'), isOwed ? money(offDebt) : null],
+        [t('paidBack'), isOwed ? money(refund.gross - offDebt) : null],
       ]}
     />
   )

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { Answer } from '../../../bridge.ts'
 import { toast, useAction, useApi, useFields, useLoad, useSession } from '../../../kit/index.ts'
+import { noApproval } from '../../checkout/form.ts'
 
 export type FoundSale = Answer<'control', 'saleLookup'>
 export type SoldLine = FoundSale['items'][number]
@@ -13,7 +14,6 @@ interface Entry {
 }
 
 export const refundMethods = ['cash', 'momo', 'card', 'other'] as const
-const cleared = { reason: '', username: '', password: '' }
 
 /** The sale that was found, the return that is being put together for it, and what that would pay back. */
 export function useReturnDesk() {
@@ -22,7 +22,11 @@ export function useReturnDesk() {
   const [run, busy] = useAction()
   const [sale, setSale] = useState<FoundSale>()
   const [entries, setEntries] = useState<Readonly<Record<number, Entry>>>({})
-  const { values, field, set } = useFields({ ...cleared, refundMethod: 'cash' as (typeof refundMethods)[number] })
+  const { values, field, set } = useFields({
+    reason: '',
+    ...noApproval,
+    refundMethod: 'cash' as (typeof refundMethods)[number],
+  })
 
   const entryOf = ({ saleItemId, itemType }: SoldLine): Entry =>
     entries[saleItemId] ?? { quantity: '', conditionType: itemType === 'menu' ? 'no_restock' : 'restock' }
@@ -41,6 +45,8 @@ export function useReturnDesk() {
       throw error
     } finally {
       setEntries({})
+      // The owner has approved a return on the sale that was in sight, not on the next one.
+      set(noApproval)
     }
   }
   const { reason, refundMethod, username, password } = values
@@ -50,8 +56,10 @@ export function useReturnDesk() {
     run(async () => {
       const ownerApproval = { username, password }
       const made = await api.control.returnSale({ saleId: sale.id, items, refundMethod, reason, ownerApproval })
-      toast.success(`${t('returnRecorded')} · ${made.returnNumber} · ${money(made.totalRefund)}`)
-      set(cleared)
+      const paid = money(made.cashRefundAmount)
+      const outcome = made.creditAdjustment > 0 ? `${t('paidBack')}: ${paid}` : paid
+      toast.success(`${t('returnRecorded')} · ${made.returnNumber} · ${outcome}`)
+      set({ reason: '' })
       await lookUp(sale.saleNumber)
     })
   return { sale, entryOf, enter, field, preview, ready, submit, lookUp, run, busy }
