@@ -72,7 +72,7 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
   await keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Complete sale' }).waitFor()
   assert.deepEqual(await faultsInSight(page), [])
-  assert.equal(await cart().getByText('No usable tax profile').count(), 0, 'a shop without taxes is no riddle')
+  assert.equal(await cart().getByText('No default tax applies').count(), 0, 'a shop without taxes is no riddle')
   await keyboard.press('Shift+Tab')
   await keyboard.press('Enter')
   const receipt = page.getByRole('dialog', { name: 'Sales receipt' })
@@ -175,6 +175,49 @@ test('impatience, typing errors and free items each make one right sale', async 
     ),
     [{ debtor: 'Jean Mugabo', total: 2400, status: 'part_paid' }],
   )
+})
+
+test('the owner’s password is never shown at the till, and goes with the cart that it was typed for', async () => {
+  await page.getByRole('button', { name: 'New sale' }).click()
+  shop.sql("UPDATE business_settings SET salesperson_price_override_policy = 'owner_approval'")
+  await page.getByRole('button', { name: 'Logout' }).click()
+  await signIn(page, 'eric')
+  const password = page.getByLabel('Password', { exact: true })
+  const changePrice = () => page.getByRole('button', { name: 'Change sale price' }).click()
+  await scan('6001234567890')
+  await changePrice()
+  await password.fill('correct horse')
+  await page.getByRole('button', { name: 'Apply price' }).click()
+  await changePrice()
+  assert.equal(await password.inputValue(), 'correct horse')
+  assert.equal(await page.getByRole('button', { name: 'Show' }).count(), 0)
+  await page.getByRole('button', { name: 'Apply price' }).click()
+  await cart().getByRole('button', { name: '−' }).click()
+  await scan('6001234567890')
+  await changePrice()
+  assert.equal(await password.inputValue(), '')
+  await page.keyboard.press('Escape')
+})
+
+test('a default tax that has run out is missed until the cashier has chosen', async () => {
+  const ended = {
+    name: 'VAT',
+    ratePercent: 18,
+    effectiveFrom: '2020-01-01',
+    effectiveTo: '2020-12-31',
+    isDefault: true,
+  }
+  await shop.asOwner('tenders', 'saveTaxProfile', ended)
+  await page.getByRole('button', { name: 'Logout' }).click()
+  await signIn(page, 'eric')
+  await scan('6001234567890')
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  const notice = cart().getByText('No default tax applies today.')
+  await notice.waitFor()
+  await cart().getByRole('button', { name: 'Currency & tax' }).click()
+  await page.getByLabel('Tax treatment').selectOption('No tax')
+  await notice.waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: 'Record sale' }).click()
 })
 
 test('a refused sale can be tried again at once, at the taxes of now', async () => {

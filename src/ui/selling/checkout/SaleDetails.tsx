@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { CommercialTaxProfile } from '../../../shared/tax/flat.ts'
-import { Facts, Icon, NumberField, SelectField, useSession } from '../../kit/index.ts'
+import { Facts, Icon, Notice, NumberField, SelectField, useSession } from '../../kit/index.ts'
 import { customerTotal, ratePercent, taxName } from './settlement.ts'
 import type { Sale } from './useSale.ts'
 
@@ -38,12 +38,13 @@ export function SaleDetails({ sale }: SaleDetailsProps) {
         </p>
       )}
       {!perProduct && sale.isTaxUndecided && (
-        <p className="muted small">
-          {l(
-            'No usable tax profile is available. Ask the Owner to configure Settings → Taxes & VAT, or explicitly choose no tax.',
-            'Nta buryo bw’umusoro bukora bwabonetse. Saba nyir’ubucuruzi kubushyiraho muri Settings → Taxes & VAT, cyangwa uhitemo kutagira umusoro.',
+        <Notice
+          type="warning"
+          message={l(
+            'No default tax applies today. Choose it here, or ask the Owner to set it in Settings → Taxes & VAT.',
+            'Nta musoro w’ibanze ukora uyu munsi. Wuhitemo hano, cyangwa usabe nyir’ubucuruzi kuwushyiraho muri Settings → Taxes & VAT.',
           )}
-        </p>
+        />
       )}
       {open && currencies.length > 1 && <CurrencyFields sale={sale} />}
       {open && <TaxFields sale={sale} />}
@@ -122,9 +123,10 @@ function TaxFields({ sale }: SaleDetailsProps) {
       ) : (
         <SelectField
           label={t('taxTreatment')}
-          value={String(profile?.id ?? 0)}
+          value={sale.isTaxUndecided ? '' : String(profile?.id ?? 0)}
           onChange={(id) => sale.chooseProfile(Number(id))}
           options={[
+            ...(sale.isTaxUndecided ? [['', l('Choose', 'Hitamo'), true] as const] : []),
             ['0', t('noTax')],
             ...taxProfiles.map(
               (one) => [String(one.id), `${one.name} · ${ratePercent(one.rateBps)}%${mode(one)}`] as const,

@@ -98,6 +98,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     setCart(next)
     if (next.length > 0) return
     setSettling(false)
+    setApproval(noApproval)
     setTyped(emptySale(form.method))
   }
 
@@ -211,8 +212,9 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     firstProducts: catalogue.first,
     productsLoaded: catalogue.loaded,
     methods,
-    /** No profile holds today, not even the one without tax: nobody has decided how the business is taxed. */
-    isTaxUndecided: profiles?.length === 0,
+    /** No default holds today, not even the one without tax, and the cashier has not chosen: no tax is charged. */
+    isTaxUndecided:
+      profiles !== undefined && !profile && profileId !== 0 && !profiles.some(({ isDefault }) => isDefault),
     taxProfiles,
     profile,
     chooseProfile: setProfileId,

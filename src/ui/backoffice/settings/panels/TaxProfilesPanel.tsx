@@ -20,6 +20,8 @@ import { emptyTaxProfile } from './taxProfileForm.ts'
 
 type Profile = Answer<'tenders', 'taxProfiles'>[number]
 
+const isDefaultToday = (profile: Profile) => profile.isDefault === 1 && isInForce(profile, utcTodayIsoDate())
+
 /** The single rates that sales, quotations and tenders use where no tax group applies. */
 export function TaxProfilesPanel() {
   const api = useApi()
@@ -60,7 +62,7 @@ export function TaxProfilesPanel() {
 
   return (
     <>
-      <Explanation noneInForce={profiles?.every((profile) => !isInForce(profile, utcTodayIsoDate())) ?? false} />
+      <Explanation lacksDefault={profiles?.every((profile) => !isDefaultToday(profile)) ?? false} />
       <ProfileTable profiles={profiles} edited={editor.values.id} onEdit={edit} />
       <form
         ref={form}
@@ -96,7 +98,7 @@ export function TaxProfilesPanel() {
   )
 }
 
-function Explanation({ noneInForce }: { readonly noneInForce: boolean }) {
+function Explanation({ lacksDefault }: { readonly lacksDefault: boolean }) {
   const { l } = useText()
   return (
     <>
@@ -114,12 +116,12 @@ function Explanation({ noneInForce }: { readonly noneInForce: boolean }) {
           )}
         </p>
       </div>
-      {noneInForce && (
+      {lacksDefault && (
         <Notice
           type="warning"
           message={l(
-            'No active profile is effective today. Configure a profile or explicitly choose no tax at checkout.',
-            'Nta buryo bw’umusoro bukora uyu munsi. Bushyireho cyangwa uhitemo kutagira umusoro aho wishyurira.',
+            'No default profile is effective today: sales are made without tax until the default is set, or a tax is chosen at checkout.',
+            'Nta buryo bw’umusoro bw’ibanze bukora uyu munsi: kugurisha bikorwa nta musoro kugeza bushyizweho, cyangwa umusoro uhiswemo aho wishyurira.',
           )}
         />
       )}
