@@ -60,6 +60,20 @@ test('a setting reaches the other desktop, but never writes over an edit made th
   assert.equal(await tolerance(first), 100)
 })
 
+test('settings that arrive while the clock stands back wait until it is right, and lock nobody out', async (context) => {
+  const { cloud, first, second } = await twoDesktops(context)
+  const time = cloud.staff.clock ?? new Date()
+  await save(first, { cashVarianceTolerance: 300 })
+  second.at(new Date(time.getTime() - 600_000))
+  await second.runJob('sync')
+  second.at(time)
+  cloud.cutOff.add(second.deviceId)
+  assert.equal(await tolerance(second), 500)
+  cloud.cutOff.clear()
+  await second.sync()
+  assert.equal(await tolerance(second), 300)
+})
+
 test('after a failed publication the next one ends with the settings as they are now', async (context) => {
   const { cloud, first, second, account } = await twoDesktops(context)
   for (const [fault, amount] of [

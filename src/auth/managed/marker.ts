@@ -49,8 +49,10 @@ function writeMarker(marker: SharedStaffMarker): void {
 const enrolledServer = (db: Db) =>
   value<string | null>(db, 'SELECT server_url FROM v2_sync_enrollment WHERE id = 1') ?? null
 
-function assertClock({ lastWall }: SharedStaffMarker, time: number): void {
-  if (time + CLOCK_TOLERANCE < lastWall) throw new Error('Shared staff clock rollback')
+const isAhead = ({ lastWall }: SharedStaffMarker, time: number) => time + CLOCK_TOLERANCE < lastWall
+
+function assertClock(marker: SharedStaffMarker, time: number): void {
+  if (isAhead(marker, time)) throw new Error('Shared staff clock rollback')
 }
 
 /** For work with the vault, whether the desktop is managed or not. */
@@ -107,6 +109,12 @@ export function enableManagedMode(context: ManagedStaffContext): void {
     writeMarker({ ...marker, lastWall: Math.max(time, marker.lastWall) })
 }
 
+/** While the clock is set back no change of the vault can be vouched for. */
+export function canRenewMarker(db: Db): boolean {
+  const marker = readMarker(db)
+  return !marker || !isAhead(marker, nowMs())
+}
+
 /**
  * Call once a configuration has been cached and committed: until then nobody can work. It vouches for no other package
  * than the marker names, or an older database would get its dismissed staff back with the next settings.
@@ -138,7 +146,7 @@ export function confirmClock(
   if (!isFromCloud || !(Math.abs(answer.time - time) <= CLOCK_TOLERANCE)) return
   readPackage(readState(context), answer.signed)
   forgetLaterClock(context, time)
-  if (marker && marker.lastWall > time + CLOCK_TOLERANCE) writeMarker({ ...marker, lastWall: time })
+  if (marker && isAhead(marker, time)) writeMarker({ ...marker, lastWall: time })
 }
 
 /** Under the marker, a backup that knows no shared staff would let nobody in, and could not even fetch them. */

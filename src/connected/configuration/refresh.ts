@@ -1,5 +1,10 @@
 /** What every sync pass does for the settings and the name, with nobody signed in. */
-import { existingManagedStaffContextV24, managedStaffContextV24, renewMarker } from '../../auth/managed/marker.ts'
+import {
+  canRenewMarker,
+  existingManagedStaffContextV24,
+  managedStaffContextV24,
+  renewMarker,
+} from '../../auth/managed/marker.ts'
 import { hasRecipient } from '../../auth/managed/state.ts'
 import type { Db } from '../../db/sql.ts'
 import { messageOf } from '../../shared/messageOf.ts'
@@ -31,6 +36,8 @@ export async function refreshBusinessConfigurationV24(
   if (!ok) throw new Error(`Business configuration refresh failed: ${error || status}`)
   // The owner has published or chosen meanwhile, and the answer may be older than that.
   if (isPublishing(db) || businessConfigurationStatusV24(db).revision !== held) return { ready: false }
+  // Applied now, they would lock everybody out from the clock's correction until the next pass that gets through.
+  if (!canRenewMarker(db)) return { ready: false }
   const snapshot = verified(context, body.signed)
   if (held === 0 && pendingStaffBusinessJoinV24(db)) stageInitialJoinCurrencyV24(snapshot)
   if (stageOnly) return { ready: isConfigured(db) }
