@@ -14,17 +14,24 @@ import { describeWorkspaces, type WorkspaceSummary } from './workspaces.ts'
 /** What the page must know to choose its first screen. */
 interface BootstrapPayload {
   readonly needsSetup: boolean
+  /** It changes where a recovery puts another business in the place of the one that was open. */
+  readonly businessId: string
   readonly settings: BusinessSettings | null
   readonly workspace: WorkspaceSummary
   readonly workspaces: readonly WorkspaceSummary[]
 }
 
 function startState({ db }: OpenRequest): BootstrapPayload {
-  const { current: workspace, workspaces } = describeWorkspaces()
+  const { current, workspaces } = describeWorkspaces()
+  const isJoining = pendingStaffBusinessJoinV24(db)
+  const isEmpty = !get(db, 'SELECT 1 FROM users LIMIT 1')
+  // Whether to start or to join was only a click so far, and a wrong one must not bind the computer for good.
+  const isUndecided = isEmpty && !isJoining && workspaces.length === 1
   return {
-    needsSetup: !get(db, 'SELECT 1 FROM users LIMIT 1') || pendingStaffBusinessJoinV24(db),
+    needsSetup: isEmpty || isJoining,
+    businessId: installationIdentity(db).businessId,
     settings: getSettings(db),
-    workspace,
+    workspace: isUndecided ? { ...current, mode: 'existing' } : current,
     workspaces,
   }
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
 import { test } from 'node:test'
 import { openShop, password, refuses } from '../../support/business.ts'
+import { joinCloud, settle } from '../../support/cloud/desktops.ts'
 import { approveJoins, attemptJoin, openSharedShop, signInAt } from '../../support/cloud/sharedShop.ts'
 import { sharedDomains } from '../../support/cloud/sharing.ts'
 import { faults } from '../../support/cloud.ts'
@@ -12,6 +13,9 @@ const NOT_NEW = 'Staff Join requires a new or unfinished business workspace'
 test('a cashier brings a new computer into the business, once the owner has approved', async () => {
   const { cloud, newComputer, stop } = await openSharedShop()
   const computer = await newComputer()
+  const mode = async () => (await computer.call('bootstrap', 'get')).workspace.mode
+  await computer.call('workspace', 'beginFirst', { mode: 'join' })
+  assert.equal(await mode(), 'existing', 'after a wrong click the next start offers the choice again')
   const signIn = { businessCode: ' ZELQ-7K4M ', username: 'till', password }
   assert.deepEqual(await computer.call('join', 'onlinePreview', signIn), {
     businessCode: 'ZELQ-7K4M',
@@ -23,6 +27,7 @@ test('a cashier brings a new computer into the business, once the owner has appr
   const first = attemptJoin(cloud, computer)
   await refuses(attemptJoin(cloud, computer), /^Business Join is already in progress/)
   assert.partialDeepStrictEqual(await first, { ready: false, stage: 'approval_pending' })
+  assert.equal(await mode(), 'join', 'a join that waits is resumed')
   await refuses(computer.call('setup', 'createOwner', intruder), /^This workspace is joining a business/)
 
   approveJoins(cloud)
@@ -90,4 +95,37 @@ test('each failure names its stage, and the next attempt goes on from there', as
   assert.equal((await attempt()).stage, 'sync_attention')
   assert.equal((await attempt()).stage, 'ready')
   await Promise.all([stop(), used.stop()])
+})
+
+test('a join ends before a transfer is linked by hand, but the new computer sells only once all has arrived', async () => {
+  const { cloud, desktop, soda, newComputer, stop } = await openSharedShop()
+  const branchId = randomUUID()
+  cloud.branches.push({ branch_id: branchId, name: 'Annex' })
+  const annex = await joinCloud(cloud, { branchId, now: new Date('2026-03-02T08:00:00Z') })
+  const { id: cola } = await annex.asOwner('products', 'create', { name: 'Cola', openingStock: 9 })
+  const sent = { destinationBranchId: cloud.business.branchId, items: [{ productId: cola, quantity: 6 }] }
+  const { transferId } = await annex.asOwner('transfers', 'create', sent)
+  await annex.asOwner('transfers', 'dispatch', { transferId })
+  await settle(annex, desktop)
+  const link = { transferId, lineNo: 1, productId: soda }
+  await desktop.asOwner('transfers', 'linkItem', link)
+  await desktop.asOwner('transfers', 'receive', { transferId })
+  await desktop.asOwner('pricing', 'update', { productId: soda, newPrice: 1000, reason: 'Dearer' })
+  await desktop.asOwner('tenders', 'saveTaxProfile', { name: 'VAT', ratePercent: 18, isDefault: true })
+  await settle(desktop)
+
+  const computer = await newComputer()
+  const attempt = () => attemptJoin(cloud, computer, { branchId: cloud.business.branchId })
+  await attempt()
+  approveJoins(cloud)
+  assert.partialDeepStrictEqual(await attempt(), { ready: true, stage: 'transfer_link_pending' })
+  assert.equal((await computer.call('bootstrap', 'get')).settings.shopName, 'Kigali Corner Shop')
+  const productId = computer.sql('SELECT id FROM products')[0].id
+  const sell = async () =>
+    computer.call('sales', 'complete', await signInAt(computer, 'till'), { items: [{ productId, quantity: 1 }] })
+  await refuses(sell(), 'The first download of this business is not finished')
+  await computer.call('transfers', 'linkItem', await signInAt(computer, 'stock'), { ...link, productId })
+  await computer.runJob('sync')
+  assert.equal((await sell()).total, 1180)
+  await Promise.all([stop(), annex.stop()])
 })
