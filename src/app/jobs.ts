@@ -2,6 +2,7 @@ import { configurationSteps } from '../connected/configuration/refresh.ts'
 import { ownerRequestsStep } from '../connected/owner_commands/channel.ts'
 import { recoveredStaffSteps } from '../connected/recovery/adoption.ts'
 import { staffAccessStep } from '../connected/staff/access.ts'
+import { joinedStep } from '../connected/staff/joinSetup.ts'
 import type { Job } from '../gateway/scheduler.ts'
 import { reportsJob } from '../reports/mail/scheduler.ts'
 import { mailedBackupsJob } from '../services/backups/mailed.ts'
@@ -15,6 +16,7 @@ const passSteps: readonly PassStep[] = [
   ownerRequestsStep,
   staffAccessStep,
   ...configurationSteps,
+  joinedStep,
 ]
 
 /** What runs in the background, in the order in which it is started: sync, vault, mailed backups, reports, notices. */

@@ -153,8 +153,7 @@ async function joinStaffBusinessV24(
   attempt.assertLatest()
   const approved = { device, signed: receipt.signed, staffId, businessCode }
   const stage = await joinStageV24('READINESS', () => setUpJoinedDesktop(context, approved))
-  attempt.end(stage)
-  return { ready: stage === 'ready', stage, requestId }
+  return { ready: attempt.end(stage), stage, requestId }
 }
 
 const inFlightJoinDatabases = new WeakSet<Db>()

@@ -2,6 +2,7 @@ import { managedStaffReadyV24 } from '../../auth/managed/access.ts'
 import { installManagedStaffPackageV24 } from '../../auth/managed/install.ts'
 import { classifyStaffJoinInstallIssueV24 } from '../../auth/managed/installIssue.ts'
 import type { ManagedStaffContext } from '../../auth/managed/state.ts'
+import { setSharedName } from '../../business/settings/sharedName.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { freshPeerEligibility, isSameIdentity } from '../../db/identity.ts'
 import { type Db, run, value } from '../../db/sql.ts'
@@ -9,14 +10,15 @@ import type { Untrusted } from '../../gateway/operation.ts'
 import { runJob } from '../../gateway/scheduler.ts'
 import { identity } from '../../journal/outbox.ts'
 import { credential, saveCredential } from '../../sync/credential.ts'
-import { isShared, refreshCloudSharingV24 } from '../../sync/sharing.ts'
+import type { PassStep } from '../../sync/pass.ts'
+import { refreshCloudSharingV24 } from '../../sync/sharing.ts'
 import { isSyncStopped, setState, syncCursor, syncEnrollment, syncState } from '../../sync/state.ts'
 import { statusV201 } from '../../sync/status.ts'
 import { type Link, openLink, request } from '../../sync/transport.ts'
-import { refreshBusinessConfigurationV24 } from '../configuration/refresh.ts'
+import { refreshBusinessConfigurationV24, sharesSettings } from '../configuration/refresh.ts'
 import { businessConfigurationStatusV24, isConfigured } from '../configuration/state.ts'
 import { adoptDevice, assertBootstrap, type EnrolmentMessages, type IssuedDevice } from '../enrolment/adoption.ts'
-import type { StaffJoinOutcome } from './joinProgress.ts'
+import { endFirstDownload, type StaffJoinOutcome } from './joinProgress.ts'
 import { joinStageV24 } from './joinStages.ts'
 
 /* Turns an approved desktop into one of the business. Every step may be repeated: a join takes several attempts. */
@@ -77,11 +79,13 @@ function installStaff(context: ManagedStaffContext, signed: unknown): void {
   }
 }
 
-function outcomeOf(context: ManagedStaffContext, staffId: string, sharesSettings: boolean): StaffJoinOutcome {
+function outcomeOf(context: ManagedStaffContext, staffId: string): StaffJoinOutcome {
   const { db } = context
+  const isStaffReady = managedStaffReadyV24(context, staffId)
+  if (isStaffReady && syncState(db).last_error === 'MISSING_TRANSFER_PRODUCT') return 'transfer_link_pending'
   const { revision, last_error } = businessConfigurationStatusV24(db)
-  if (sharesSettings && (revision === 0 || last_error)) return 'configuration_pending'
-  if (!managedStaffReadyV24(context, staffId)) return 'staff_access_pending'
+  if (sharesSettings(db) && (revision === 0 || last_error)) return 'configuration_pending'
+  if (!isStaffReady) return 'staff_access_pending'
   const report = statusV201(db)
   const isStopped = isSyncStopped(db)
   const isDownloaded = syncState(db).bootstrap_completed && syncCursor(db).bootstrap_high_water === null
@@ -98,18 +102,28 @@ export async function setUpJoinedDesktop(
   const link = enrolLocally(db, device, await joinStageV24('BOOTSTRAP', () => fetchBootstrap(device)))
   installStaff(context, signed)
   // Until the shared settings and the name arrive, if they ever do.
-  run(
+  const { changes } = run(
     db,
     "INSERT OR IGNORE INTO business_settings (id, shop_name, business_type, updated_at) VALUES (1, ?, 'retail', ?)",
     businessCode,
     sqlTime(),
   )
-  const sharesSettings = isShared(await joinStageV24('SHARING', () => refreshCloudSharingV24(link)), 'settings')
-  if (sharesSettings) {
+  // Nobody has chosen it, so it gives way without a question.
+  if (changes > 0) setSharedName(db, { cloud_name: businessCode, cloud_revision: 0 })
+  await joinStageV24('SHARING', () => refreshCloudSharingV24(link))
+  if (sharesSettings(db)) {
     // No amount may be downloaded before the currency is known in which it counts.
     const staged = await joinStageV24('CONFIGURATION', () => refreshBusinessConfigurationV24(link, { stageOnly: true }))
     if (!staged.ready || !isConfigured(db)) return 'configuration_pending'
   }
   await joinStageV24('FIRST_SYNC', () => runJob('sync'))
-  return outcomeOf(context, staffId, sharesSettings)
+  return outcomeOf(context, staffId)
+}
+
+/** A join that ended ahead of its records is made up for once they and the shared settings are here. */
+export const joinedStep: PassStep = {
+  stage: 'afterPull',
+  run: async ({ db }) => {
+    if (!sharesSettings(db) || businessConfigurationStatusV24(db).revision > 0) endFirstDownload(db)
+  },
 }

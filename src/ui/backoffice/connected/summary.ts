@@ -67,6 +67,15 @@ const rules: readonly Rule[] = [
     ],
   },
   {
+    when: (status) => status.status === 'waiting_dependency' && mentions(status, /MISSING_TRANSFER_PRODUCT/),
+    tone: 'warn',
+    title: ['A transfer line needs linking', 'Hari umurongo wa transfer ukeneye guhuzwa'],
+    detail: [
+      'Another computer of this branch received a stock transfer. Open Inventory → Transfers here and choose the product of each line that lacks one. Changes that came after it wait until then.',
+      'Indi mudasobwa y’iri shami yakiriye stock yoherejwe n’irindi shami. Fungura Ububiko → Transfers hano, uhitemo igicuruzwa cya buri murongo utagifite. Impinduka zakurikiyeho zitegereje ko ubikora.',
+    ],
+  },
+  {
     when: ({ status }) => status === 'waiting_dependency',
     tone: 'warn',
     title: ['Waiting for another record', 'Hari amakuru ategerejwe'],

@@ -33,8 +33,10 @@ const tasks = [
     id: 'shared-settings',
     label: ['Review the shared settings', 'Suzuma igenamiterere rihuriweho'],
     waits: (status) => {
-      const { revision, last_error, publicationPending } = status.businessConfiguration
-      return sharesSettings(status) && (revision === 0 || !!last_error || publicationPending === 1)
+      const { revision, staged_digest, last_error, publicationPending } = status.businessConfiguration
+      // On a computer that has joined they follow the records by themselves.
+      const isMissing = revision === 0 && !staged_digest
+      return sharesSettings(status) && (isMissing || !!last_error || publicationPending === 1)
     },
   },
   {

@@ -1,7 +1,7 @@
 import type { Bilingual } from '../../text/texts.ts'
 
-/** A desktop with shared staff may turn any request away, on any screen, in words that tell nobody what to do. */
-const sharedStaffAdvice: readonly (readonly [RegExp, Bilingual])[] = [
+/** A connected desktop may turn a request away, on any screen, in words that tell nobody what to do. */
+const connectedAdvice: readonly (readonly [RegExp, Bilingual])[] = [
   [
     /^(SHARED_STAFF_REFRESH_REQUIRED$|Shared staff authority watermark|Offline staff authority (expired|requires connected)|Financial event actor authority mismatch)/,
     [
@@ -37,7 +37,14 @@ const sharedStaffAdvice: readonly (readonly [RegExp, Bilingual])[] = [
       'Wagerageje kwinjira inshuro nyinshi. Ongera ugerageze nyuma y’amasegonda 30.',
     ],
   ],
+  [
+    /^The first download of this business is not finished/,
+    [
+      'This computer cannot sell yet: prices and taxes are still arriving. First the owner or the inventory manager links the line under Inventory → Transfers.',
+      'Iyi mudasobwa ntiragurisha: ibiciro n’imisoro biracyaza. Nyir’ubucuruzi cyangwa ushinzwe ububiko abanze ahuze umurongo muri Ububiko → Transfers.',
+    ],
+  ],
 ]
 
 /** What to say in place of such a refusal. */
-export const adviceFor = (message: string) => sharedStaffAdvice.find(([words]) => words.test(message))?.[1]
+export const adviceFor = (message: string) => connectedAdvice.find(([words]) => words.test(message))?.[1]
