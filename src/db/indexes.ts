@@ -7,6 +7,9 @@ export const failedBackups = "action IN ('CONTINUITY_BACKUP_FAILED', 'OFFSITE_BA
 /** Nearly every movement is a sale's. Whoever looks for the others says so in these words, and reads none of those. */
 export const besideSales = "movement_type <> 'SALE'"
 
+/** Among these are the goods that a tender or an order got or gave back. A product's sales would bury them. */
+export const corrections = "movement_type IN ('CORRECTION', 'CUSTOMER_RETURN')"
+
 /**
  * What a long history needs to stay fast, beside the indexes that come with the tables. They are made last, when every
  * table stands.
@@ -25,6 +28,7 @@ const hotIndexes: readonly (readonly [name: string, table: string, columns: stri
   ['idx_movements_awaiting_sale', 'inventory_movements', 'awaited_sale', 'awaited_sale IS NOT NULL'],
   ['idx_movements_received', 'inventory_movements', 'product_id', "movement_type = 'RECEIVE'"],
   ['idx_movements_beside_sales', 'inventory_movements', 'created_at', besideSales],
+  ['idx_movements_corrections', 'inventory_movements', 'product_id', corrections],
   ['idx_receipt_items_receipt', 'stock_receipt_items', 'receipt_id, product_id'],
   ['idx_receipt_items_product', 'stock_receipt_items', 'product_id'],
   ['idx_sales_customer', 'sales', 'customer_id', 'customer_id IS NOT NULL'],

@@ -62,11 +62,13 @@ export interface StockMovement {
   readonly unit?: MovementUnit
   /** Says of a correction that nothing went missing. It stays on this device: others go by the reason. */
   readonly movedFor?: 'tender' | 'order' | 'transfer'
+  /** What of a delivery or return had moved before a restore (movedBefore.ts). It stays on this device too. */
+  readonly movedBefore?: number
 }
 
 export function migrateStockLedger(db: Db): void {
   // The second is the global id of a sale that is yet to arrive from another device.
-  addColumns(db, 'inventory_movements', ['moved_for TEXT', 'awaited_sale TEXT'])
+  addColumns(db, 'inventory_movements', ['moved_for TEXT', 'awaited_sale TEXT', 'moved_before REAL'])
 }
 
 /** Two stock figures that differ by less are the same. */
@@ -98,6 +100,7 @@ export function recordMovement(db: Db, movement: StockMovement): number {
     display_quantity: unit?.displayQuantity,
     base_quantity: unit ? movement.delta : null,
     moved_for: movement.movedFor,
+    moved_before: movement.movedBefore,
     created_at: sqlTime(),
   })
 }

@@ -112,6 +112,7 @@ test('a delivery by the box sets the cost of a piece and remembers who brought i
         base_quantity: -24,
         moved_for: null,
         awaited_sale: null,
+        moved_before: null,
       },
     ],
   )

@@ -106,6 +106,47 @@ test('a replacement publishes what is new, and leaves alone what the others hold
   assert.deepEqual(await seenWith(computer), { paid: [100, 0, null], unsettled: [500, 9000] })
 })
 
+test('goods that left or came back before a restore are not moved again when that is entered again', async (t) => {
+  const { shop, paper, ordered, wonTender, stock } = await openOrderingFirm()
+  const order = await ordered()
+  const { cloud, desktop: a } = await connect(shop)
+  await settle(a)
+  const b = await joinCloud(cloud, { setup: { businessSubcategory: 'Tenders' } })
+  t.after(() => Promise.all([a.stop(), b.stop(), cloud.stop()]))
+  await settle(b)
+  const dispatch = (desktop: Desktop, quantity: number) =>
+    desktop.asOwner('tenders', 'dispatch', { tenderId: 1, lines: [{ lineId: 1, quantity }] })
+  async function enterAll(...dispatched: number[]) {
+    await order.dispatch(4, {}, a.owner)
+    await order.takeBack(1, {}, a.owner)
+    const inspected = { returnToStock: true, actualReceiptConfirmed: true, inspectionPassed: true }
+    await a.asOwner('tenders', 'deliveryStatus', { deliveryId: 1, status: 'rejected', note: 'Wet', ...inspected })
+    for (const quantity of dispatched) await dispatch(a, quantity)
+    assert.equal(stock(), 5)
+    await settle(a, b)
+  }
+
+  await wonTender({ quantity: 92 })
+  // The other desktop's tender, line and delivery have the same numbers.
+  await b.asOwner('tenders', 'create', { title: 'Paper', procuringEntity: 'Huye District' })
+  await b.asOwner('tenders', 'saveLine', { tenderId: 1, productId: paper, quantity: 3, quotedUnitPriceMinor: 5500 })
+  for (const status of ['submitted', 'won']) await b.asOwner('tenders', 'setStatus', { tenderId: 1, status })
+  await dispatch(b, 3)
+  await dispatch(a, 10)
+  await settle(a, b)
+  const { path } = await a.asOwner('backup', 'create')
+  await enterAll(89)
+  await a.asOwner('backup', 'restoreFile', { name: basename(path), password })
+  await settle(a, b)
+  await enterAll(40, 49)
+  await dispatch(a, 3)
+  await settle(a, b)
+  assert.deepEqual(
+    [a, b].map((desktop) => desktop.sql('SELECT stock_quantity AS n FROM products')[0].n),
+    [2, 2],
+  )
+})
+
 /** A tender and a quotation of one line each, and a second desktop that has both. */
 async function offeringFirm(t: TestContext) {
   const { shop, paper, customerId, draft } = await openOrderingFirm()

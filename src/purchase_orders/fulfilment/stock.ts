@@ -1,8 +1,9 @@
 /** The one place where an order moves stock: a dispatch, a return, a replacement or a repair. */
 import { value } from '../../db/sql.ts'
 import { freeStock } from '../../stock/freeStock.ts'
-import { type HandOver, moveStock } from '../../stock/ledger.ts'
-import { exceeds } from '../amounts.ts'
+import type { HandOver } from '../../stock/ledger.ts'
+import { leftOfMoves, moveOnce, movesBefore } from '../../stock/movedBefore.ts'
+import { exceeds, remainder } from '../amounts.ts'
 import type { AtOrder } from '../commands.ts'
 import type { CustomerOrderLine } from '../orders.ts'
 
@@ -31,13 +32,15 @@ export function moveOrderStock(at: AtOrder, line: CustomerOrderLine, change: Sto
     unit,
   )
   if (productId === null || unitCost === undefined) throw new Error(rules.unstocked)
-  if (change.delta < 0) {
+  const before = leftOfMoves(movesBefore(db, productId).filter(({ reference }) => reference === order.orderNumber))
+  const leaving = remainder(-change.delta, before.out)
+  if (leaving > 0) {
     const { stock, available } = freeStock(db, productId)
-    if (exceeds(available, [-change.delta], rules.slack)) throw new Error(rules.short)
+    if (exceeds(available, [leaving], rules.slack)) throw new Error(rules.short)
     // The slack must not take the shelf below nothing.
-    if (exceeds(stock, [-change.delta])) throw new Error('Warehouse stock changed; retry')
+    if (exceeds(stock, [leaving])) throw new Error('Warehouse stock changed; retry')
   }
-  return moveStock(db, {
+  const movement = {
     ...change,
     productId,
     type: 'CORRECTION',
@@ -46,5 +49,6 @@ export function moveOrderStock(at: AtOrder, line: CustomerOrderLine, change: Sto
     reference: order.orderNumber,
     userId: actor.userId,
     unit: { displayUnit: unit, baseUnit: unit, factorToBase: 1, displayQuantity: change.delta },
-  })
+  } as const
+  return moveOnce(db, movement, before)
 }

@@ -8,10 +8,12 @@ import { idOf, isRecord, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
 import { freeStock } from '../../stock/freeStock.ts'
-import { type HandOver, type MovementUnit, moveStock } from '../../stock/ledger.ts'
+import type { HandOver, MovementUnit } from '../../stock/ledger.ts'
+import { moveOnce } from '../../stock/movedBefore.ts'
 import { refreshReadiness } from '../derived.ts'
 import { type Actor, activeProduct, lineRow, numberOf, type StoredLine, tenderRow, touch } from '../rows.ts'
 import { leftOf, minor, qty, SLACK } from '../values.ts'
+import { dispatchNote, movedForTender } from './movedBefore.ts'
 import { consume } from './reservations.ts'
 
 interface DispatchLine {
@@ -75,7 +77,8 @@ function readLeaving(db: Db, line: StoredLine, asked: Untrusted<DispatchLine>): 
   if (line.lineKind === 'service')
     return { line, quantity, unitCost: minor(asked.actualUnitCostBase ?? 0, 'Actual service unit cost') }
   const product = activeProduct(db, line.productId, `${line.description}: linked stock item is unavailable`)
-  const free = freeStock(db, product.id, { tenderId: line.tenderId }).available
+  const { tenderId } = line
+  const free = freeStock(db, product.id, { tenderId }).available + movedForTender(db, tenderId, product.id).out
   if (quantity > free + SLACK)
     throw new Error(`${product.name}: only ${free} is available after other tender commitments`)
   return { line, quantity, unitCost: product.costPrice, goods: { productId: product.id, free } }
@@ -119,7 +122,7 @@ function postLine(db: Db, delivery: { id: number; number: string; userId: number
     stock_mutated: stockMutated,
   })
   if (goods) {
-    moveStock(db, {
+    const movement = {
       productId: goods.productId,
       type: 'CORRECTION',
       movedFor: 'tender',
@@ -127,10 +130,11 @@ function postLine(db: Db, delivery: { id: number; number: string; userId: number
       unitCost,
       reason: 'Tender warehouse dispatch' satisfies HandOver,
       reference: delivery.number,
-      note: `Tender line ${line.id}`,
+      note: dispatchNote(line.id),
       userId: delivery.userId,
       unit: countedIn(line.unit, -quantity),
-    })
+    } as const
+    moveOnce(db, movement, movedForTender(db, line.tenderId, goods.productId))
     consume(db, line.id, goods.productId, quantity)
   }
   countDelivered(db, line.id, quantity, costBase)

@@ -7,10 +7,11 @@ import { fingerprintOf } from '../../gateway/fingerprint.ts'
 import { idOf, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { FullTenderDeliveryLine, TenderDelivery } from '../../shared/tenders/records.ts'
-import { moveStock } from '../../stock/ledger.ts'
+import { moveOnce } from '../../stock/movedBefore.ts'
 import { type Actor, tenderRow, touch } from '../rows.ts'
 import { leftOf, positiveMinor, qty, SLACK } from '../values.ts'
 import { countDelivered, countedIn } from './deliveries.ts'
+import { movedForTender } from './movedBefore.ts'
 import { reopen } from './reservations.ts'
 
 type Delivery = Omit<TenderDelivery, 'line_count'>
@@ -58,7 +59,7 @@ function takeBack(db: Db, delivery: Delivery, note: string | null, userId: numbe
     const returned = surviving(line)
     if (returned === 0) continue
     if (line.stock_mutated && line.product_id) {
-      moveStock(db, {
+      const movement = {
         productId: line.product_id,
         type: 'CUSTOMER_RETURN',
         delta: returned,
@@ -68,7 +69,8 @@ function takeBack(db: Db, delivery: Delivery, note: string | null, userId: numbe
         note,
         userId,
         unit: countedIn(line.unit, returned),
-      })
+      } as const
+      moveOnce(db, movement, movedForTender(db, delivery.tender_id, line.product_id))
       reopen(db, line.tender_line_id, line.product_id, returned, isWon)
     }
     countDelivered(db, line.tender_line_id, -returned, -Math.round((line.actual_cost_base * returned) / line.quantity))

@@ -1,0 +1,65 @@
+/**
+ * A restore loses the deliveries and returns that were entered since the backup, but the cloud gives back what they did
+ * to the stock. People enter them again, and the same goods must not move twice.
+ */
+import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
+import { joinGlobalId } from '../db/globalIds.ts'
+import { corrections } from '../db/indexes.ts'
+import { all, type Db } from '../db/sql.ts'
+import { withoutCapture } from '../journal/capture.ts'
+import { sumOf } from '../shared/sumOf.ts'
+import { type MovementUnit, moveStock, recordMovement, type StockMovement } from './ledger.ts'
+
+export interface MoveBefore {
+  readonly reference: string | null
+  readonly note: string | null
+  readonly createdAt: string
+  readonly delta: number
+  /** Who moved the goods. None where a line of this device has taken so much of that as its own. */
+  readonly deviceId: string | null
+}
+
+/** A product's moves that came from the cloud, and what was taken of them. Most products have none. */
+export function movesBefore(db: Db, productId: number): MoveBefore[] {
+  return all(
+    db,
+    `SELECT m.reference, m.note, m.created_at AS createdAt, COALESCE(m.moved_before, m.quantity_delta) AS delta,
+       p.device_id AS deviceId
+     FROM inventory_movements m ${joinGlobalId('inventory_movement', 'm.id')}
+       LEFT JOIN v2_remote_event_provenance p
+         ON p.entity_type = 'inventory_movement' AND p.entity_id = inventory_movement.global_id
+     WHERE m.product_id = ? AND ${corrections} AND m.purchase_unit_cost IS NULL
+       AND COALESCE(p.device_id, m.moved_before) IS NOT NULL`,
+    productId,
+  )
+}
+
+/** What has gone out, and come back, without a delivery or a return that says so. */
+export interface MovedBefore {
+  readonly out: number
+  readonly back: number
+}
+
+export function leftOfMoves(moves: readonly Pick<MoveBefore, 'delta' | 'deviceId'>[]): MovedBefore {
+  const left = (sign: 1 | -1) => {
+    const sameWay = moves.filter(({ delta }) => delta * sign > 0)
+    const sum = sumOf(sameWay, ({ delta, deviceId }) => (deviceId === null ? -sign : sign) * delta)
+    return Math.max(0, roundBaseQuantityV3(sum))
+  }
+  return { out: left(-1), back: left(1) }
+}
+
+/** Moves only what hasn't moved before. The ledger gets its line also where that is nothing. */
+export function moveOnce(
+  db: Db,
+  movement: StockMovement & { readonly unit: MovementUnit },
+  { out, back }: MovedBefore,
+): number {
+  const { delta, unit } = movement
+  const movedBefore = delta < 0 ? Math.max(delta, -out) : Math.min(delta, back)
+  if (movedBefore === 0) return moveStock(db, movement)
+  const rest = roundBaseQuantityV3(delta - movedBefore)
+  const line = { ...movement, delta: rest, movedBefore, unit: { ...unit, displayQuantity: rest } }
+  // To move nothing is no news for other devices.
+  return rest === 0 ? withoutCapture(db, () => recordMovement(db, line)) : moveStock(db, line)
+}
