@@ -189,11 +189,21 @@ test('what must not be sent is refused whole', async () => {
   assert.partialDeepStrictEqual(await newest(a), { status: 'created', items: [{ quantity: 3 }, { quantity: 5 }] })
 })
 
-test('the list goes by the moment, in whichever form it is stored', async () => {
-  const [one, other] = (await a.asOwner('transfers', 'list')).rows
+test('the list goes by the moment, in whichever form it is stored, and keeps what is still on its way', async () => {
+  const listed = async () => (await a.asOwner('transfers', 'list')).rows
+  const [one, other] = await listed()
   a.sql("UPDATE v2_stock_transfers SET updated_at = '2090-03-02T08:00:00.000Z' WHERE id = ?", one.transferId)
   a.sql("UPDATE v2_stock_transfers SET updated_at = '2090-03-02 17:00:00' WHERE id = ?", other.transferId)
   assert.equal((await newest(a)).transferId, other.transferId)
+
+  const open = a.sql("SELECT COUNT(*) AS n FROM v2_stock_transfers WHERE status IN ('created', 'dispatched')")[0].n
+  a.sql(`WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 201)
+    INSERT INTO v2_stock_transfers (id, transfer_number, source_branch_id, destination_branch_id, status, entity_version,
+      updated_at)
+    SELECT 'later-' || i, 'TRF-' || i, 'x', 'y', 'received', 3, '2091-01-01' FROM n`)
+  assert.ok(open > 0)
+  assert.equal((await listed()).length, 200 + open)
+  a.sql("DELETE FROM v2_stock_transfers WHERE id LIKE 'later-%'")
 })
 
 test('the unit of a product on an open transfer stays, and stock never arrives in another', async () => {

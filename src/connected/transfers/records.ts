@@ -69,14 +69,17 @@ export function transferSnapshotV4(db: Db, transferId: string): StockTransferSna
   return transfer
 }
 
+/** The newest 200, and whatever is still to be dispatched or received. */
 export function listTransfersV4(db: Db): { currentBranchId: string; rows: StockTransferSnapshot[] } {
   // Another device's times are stored in the journal's form, which doesn't sort among ours as text.
   // Only they have fractions of a second, which would put them ahead of what happened here just after.
-  const newest = all<Head>(
+  const order = 'ORDER BY unixepoch(updated_at) DESC, unixepoch(created_at) DESC, rowid DESC'
+  const listed = all<Head>(
     db,
-    `${heads} ORDER BY unixepoch(updated_at) DESC, unixepoch(created_at) DESC, rowid DESC LIMIT 200`,
+    `${heads} WHERE status IN ('created', 'dispatched')
+       OR id IN (SELECT id FROM v2_stock_transfers ${order} LIMIT 200) ${order}`,
   )
-  return { currentBranchId: identity(db).branchId, rows: withLines(db, newest) }
+  return { currentBranchId: identity(db).branchId, rows: withLines(db, listed) }
 }
 
 type NewTransfer = Pick<Head, 'transferId' | 'transferNumber' | 'sourceBranchId' | 'destinationBranchId' | 'createdAt'>
