@@ -67,6 +67,17 @@ test('a closing mails its day once, and a closing whose mail failed is made up f
   ])
 })
 
+test('a report that went out while the clock stood ahead does not stand for the day', async (t) => {
+  const { shop, checkAt } = await openMailingShop(t, { reportDailyEnabled: true, reportSendOnClosing: true })
+  assert.deepEqual(await checkAt('05-15 21:05'), [daily('05-15')])
+  assert.deepEqual(await checkAt('05-15 08:10'), [daily('05-14')])
+  assert.deepEqual(await checkAt('05-15 20:30'), [daily('05-15')])
+  await shop.asOwner('control', 'closeDay', {})
+  // By a clock that has lost its battery every report is of the future, and none is sent again.
+  assert.deepEqual(await checkAt('01-10 09:00'), [daily('01-09')])
+  assert.deepEqual(await checkAt('05-15 21:10'), [])
+})
+
 test('weeks and months fall due at their hour, and a week’s missed closings three at a time', async (t) => {
   const { shop, arrived, checkAt } = await openMailingShop(t, {
     reportWeeklyEnabled: true,

@@ -88,6 +88,14 @@ test('ten notices a check, oldest first, and none while the address is unconfirm
   await confirmOwnerAddress(shop, server)
   assert.deepEqual([await check(), await check(), await check()], [from(11, 10), from(21, 5), []])
   assert.deepEqual(outbox('status, attempts'), Array(25).fill(['sent', 0]))
+
+  await sell()
+  server.refusal = 'Certificate expired'
+  shop.at(new Date('2036-05-04T08:00:00Z'))
+  assert.deepEqual(await check(), [])
+  server.refusal = undefined
+  shop.at(minute(5))
+  assert.deepEqual(await check(), [26], 'it waited for the year that the clock had shown')
 })
 
 test('an interrupted send is repeated, a taken row is passed over, a broken one holds up no other', async (t) => {

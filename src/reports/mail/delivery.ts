@@ -1,7 +1,7 @@
 /** The one way on which a report reaches the owner, whoever or whatever asked for it. */
-import { localDateIso, sqlTime } from '../../db/clock.ts'
+import { localDateIso, now, sqlTime } from '../../db/clock.ts'
 import { holdDatabase } from '../../db/hold.ts'
-import { type Db, get, insert, tx, update } from '../../db/sql.ts'
+import { type Db, get, insert, run, tx, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asText } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
@@ -82,6 +82,20 @@ export function alreadySent(db: Db, { kind, key, to }: ReportPeriod, recipient: 
   const sent = `SELECT 1 FROM report_delivery_log WHERE business_date = ?1 AND status = 'sent' AND recipient = ?2
     AND (report_kind = ?3 AND period_key = ?4 OR ?3 = 'daily' AND reason IN ('scheduled', 'daily_scheduled', 'closing'))`
   return get(db, sent, to, recipient, kind, key) !== undefined
+}
+
+/**
+ * A report that seems to come from the future went out while the clock stood ahead, before its day was over. It no longer
+ * counts as sent. Only today's are doubted: by a clock that has fallen back by years, every report is of the future.
+ */
+export function discountEarlyReports(db: Db): void {
+  run(
+    db,
+    `UPDATE report_delivery_log SET status = 'failed', error = 'Sent while the clock stood ahead'
+     WHERE business_date = ? AND status = 'sent' AND datetime(sent_at) > ?`,
+    localDateIso(),
+    sqlTime(new Date(now().getTime() + 60 * 60_000)),
+  )
 }
 
 /** Sends once for each period and recipient, and nothing once the owner has switched the reports off. */

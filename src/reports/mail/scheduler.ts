@@ -6,7 +6,7 @@ import type { Job } from '../../gateway/scheduler.ts'
 import { type OnlineServicesStatus, onlineStatus } from '../../services/mail/policy.ts'
 import { reportSettings } from '../../services/mail/record.ts'
 import { addDays, endOfMonthBefore, localClock, periodFor, type ReportKind } from '../periods.ts'
-import { type AutomaticReason, alreadySent, sendAutomatically } from './delivery.ts'
+import { type AutomaticReason, alreadySent, discountEarlyReports, sendAutomatically } from './delivery.ts'
 
 export async function sendReportAfterClosing(businessDate: string): Promise<void> {
   const db = getDb()
@@ -66,6 +66,7 @@ async function sendWhatIsDue(): Promise<void> {
   const db = getDb()
   // Before the status, which asks the system's keyring.
   if (!reportSettings(db).report_enabled) return
+  discountEarlyReports(db)
   const policy = onlineStatus(db)
   if (!policy.mailerConfigured || !policy.reportVerified) return
   for (const { label, kind, reason, days } of roundsDue(db, policy)) {

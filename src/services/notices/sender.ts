@@ -24,6 +24,8 @@ const MINUTE = 60_000
 /** Mail services lock a mailbox that sends in bursts. */
 const BATCH = 10
 const MOST_ATTEMPTS = 12
+/** In minutes. */
+const LONGEST_PAUSE = 320
 
 const minutesFromNow = (minutes: number) => new Date(now().getTime() + minutes * MINUTE)
 
@@ -63,16 +65,21 @@ function releaseInterrupted(db: Db): void {
   )
 }
 
-/** Names its index: in the order of the ids, the planner might walk through every notice that was ever sent. */
+/**
+ * Names its index: in the order of the ids, the planner might walk through every notice that was ever sent. A next try
+ * beyond the longest pause was set by a clock that stood ahead, and is due.
+ */
 function dueNotices(db: Db): QueuedNotice[] {
   return all<QueuedNotice>(
     db,
     `SELECT id, recipient, payload_json, attempts
      FROM transaction_email_outbox INDEXED BY idx_transaction_email_outbox_status
-     WHERE status IN ('pending', 'failed') AND attempts < ? AND COALESCE(datetime(next_attempt_at), '') <= ?
+     WHERE status IN ('pending', 'failed') AND attempts < ?
+       AND (COALESCE(datetime(next_attempt_at), '') <= ? OR datetime(next_attempt_at) > ?)
      ORDER BY id LIMIT ?`,
     MOST_ATTEMPTS,
     sqlTime(),
+    sqlTime(minutesFromNow(LONGEST_PAUSE)),
     BATCH,
   )
 }
@@ -110,14 +117,14 @@ function markSent(db: Db, { id, recipient }: QueuedNotice, { auditId, action }: 
   })
 }
 
-/** The pause doubles from 5 minutes up to 320. */
+/** The pause doubles from 5 minutes up to the longest. */
 function markFailed(db: Db, { id, attempts }: QueuedNotice, message: string): void {
   const error = message.slice(0, 1000)
   tx(db, () => {
     update(db, 'transaction_email_outbox', id, {
       status: 'failed',
       attempts: attempts + 1,
-      next_attempt_at: minutesFromNow(5 * 2 ** Math.min(attempts, 6)).toISOString(),
+      next_attempt_at: minutesFromNow(Math.min(5 * 2 ** attempts, LONGEST_PAUSE)).toISOString(),
       last_error: error,
     })
     updateOnline(db, { transaction_email_last_error: error })
