@@ -135,15 +135,23 @@ test('lines find their products by barcode, then by SKU, and two may arrive as o
 })
 
 test('goods that one desktop sent off while another cancelled have left, whichever the cloud hears first', async () => {
-  for (const [first, second] of [
+  for (const [first, second, wasPassedOver] of [
     [a, a2],
     [a2, a],
+    [a, a2, true],
   ] as const) {
     const transfer = await create([idAt(a, 'Ours 0'), 2])
     await everybody()
     await step(a, 'dispatch', transfer)
     await step(a2, 'cancel', transfer, { reason: 'No lorry' })
     await first.sync()
+    // An earlier version counted the dispatch as applied, and then stopped at the receipt.
+    if (wasPassedOver)
+      a2.sql(
+        "INSERT INTO v2_sync_inbox (event_id, server_position, envelope_json, applied_at) VALUES (?, ?, '{}', 'then')",
+        cloud.journal.at(-1)?.event_id,
+        String(cloud.journal.length),
+      )
     await second.sync()
     await everybody()
     await step(b, 'receive', transfer)
@@ -151,8 +159,8 @@ test('goods that one desktop sent off while another cancelled have left, whichev
     for (const desktop of [a, a2, b, b2])
       assert.partialDeepStrictEqual(await newest(desktop), { status: 'received', cancelReason: null })
   }
-  assert.deepEqual([stockAt(a)['Ours 0'], stockAt(a2)['Ours 0']], [11, 11])
-  assert.deepEqual([stockAt(b)['Theirs 0'], stockAt(b2)['Theirs 0']], [19, 19])
+  assert.deepEqual([stockAt(a)['Ours 0'], stockAt(a2)['Ours 0']], [9, 9])
+  assert.deepEqual([stockAt(b)['Theirs 0'], stockAt(b2)['Theirs 0']], [21, 21])
 })
 
 test('a product that is sent off and archived at once leaves the other desktop too', async () => {

@@ -91,6 +91,12 @@ export function applyTransferEventV4(db: Db, event: SyncEventEnvelope): void {
   if (!transfer) throw new Error('MISSING_TRANSFER')
   const told = Number(event.entity_version)
   const status = stepOf(event)
+  // Earlier versions passed over the dispatch of a cancelled transfer. What was received has left all the same.
+  if (status === 'received' && transfer.status === 'cancelled') {
+    applyTransferEventV4(db, { ...event, event_type: 'transfer.dispatched', entity_version: 2 })
+    applyTransferEventV4(db, event)
+    return
+  }
   // Two desktops of the source may dispatch and cancel apart. Goods that have left aren't brought back by a word.
   const hasLeft = status === 'dispatched' && transfer.status === 'cancelled'
   if (transfer.entityVersion >= told && !hasLeft) return
