@@ -105,7 +105,7 @@ test('the owner finds a request without asking for it, approves it, and forgets 
 test('a recovery that was cut off is resumed from the headline', async (context) => {
   await settle(a)
   const keyFile = await backUpToVault(a)
-  const replacement = await openShop()
+  const replacement = await openShop({ setup: { shopName: 'Stand-in' } })
   context.after(() => replacement.stop())
   replacement.platform.chooseFile(keyFile)
   await replacement.asOwner('continuity', 'importRecoveryKey')
@@ -123,6 +123,9 @@ test('a recovery that was cut off is resumed from the headline', async (context)
   await page.getByRole('alertdialog').getByRole('button', { name: 'Recover onto this device' }).click()
   // Or the panel's poll has found everybody signed out already.
   await page.getByText('recovery_http_503').or(page.locator('input[autocomplete="username"]')).waitFor()
+  await page.getByText('Refresh status').evaluateAll((buttons: HTMLElement[]) => buttons[0]?.click())
+  await page.getByRole('heading', { name: 'Kigali Corner Shop' }).waitFor()
+  assert.equal(await page.getByText('Your session has expired').count(), 0)
 
   await openConnection(replacement)
   await button('Finish the recovery').click()

@@ -1,6 +1,6 @@
 import './entry.css'
-import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { type LoginResult, quillMart, type StartUpState } from '../bridge.ts'
+import { type ReactNode, useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type BusinessSettings, type LoginResult, quillMart, type StartUpState } from '../bridge.ts'
 import { Button, Notice, PageErrorProvider, Questions, SessionProvider, ToastViewport } from '../kit/index.ts'
 import { AppShell } from './AppShell.tsx'
 import { BusinessChooserScreen } from './BusinessChooserScreen.tsx'
@@ -22,10 +22,13 @@ export function App() {
 
   const loadStart = useCallback(async () => {
     try {
-      setStart(await quillMart.bootstrap.get())
+      const state = await quillMart.bootstrap.get()
+      setStart(state)
       setFailure(undefined)
+      return state
     } catch (error) {
       setFailure(error)
+      return undefined
     }
   }, [])
   useEffect(() => {
@@ -64,7 +67,7 @@ export function App() {
       </PageErrorProvider>
     )
   }
-  return <SignedInOrOut start={start} />
+  return <SignedInOrOut start={start} reloadStart={loadStart} />
 }
 
 function StartFailed({ failure, onRetry }: { failure: unknown; onRetry: () => void }) {
@@ -79,11 +82,17 @@ function StartFailed({ failure, onRetry }: { failure: unknown; onRetry: () => vo
   )
 }
 
+interface SignedInOrOutProps {
+  readonly start: StartUpState
+  readonly reloadStart: () => Promise<StartUpState | undefined>
+}
+
 /** Keeps the session, in memory only. */
-function SignedInOrOut({ start }: { start: StartUpState }): ReactNode {
+function SignedInOrOut({ start, reloadStart }: SignedInOrOutProps): ReactNode {
   const [session, setSession] = useState<LoginResult>()
   const [expired, setExpired] = useState(false)
-  const [signInSettings, setSignInSettings] = useState(start.settings)
+  /** Of the person who signed out: they may be newer than the start. */
+  const [lastSettings, setLastSettings] = useState<BusinessSettings>()
   const [page, setPage] = useState<PageKey>('dashboard')
   const [controlTab, setControlTab] = useState<string>()
   const [pendingOrder, setPendingOrder] = useState<number>()
@@ -96,23 +105,24 @@ function SignedInOrOut({ start }: { start: StartUpState }): ReactNode {
     setExpired(false)
     setPage(homePage(result.user.role))
   }
-  const leave = useCallback((ended: LoginResult, hasExpired: boolean) => {
+  const leave = (settings: BusinessSettings | undefined, hasExpired: boolean) => {
     current.current = undefined
-    setSignInSettings(ended.settings)
+    setLastSettings(settings)
     setExpired(hasExpired)
     setSession(undefined)
-  }, [])
+  }
 
-  useEffect(
-    () =>
-      quillMart.auth.onSessionExpired((token) => {
-        // A late failure of an earlier session must not sign out the present one.
-        if (current.current?.token !== token) return
-        setPendingOrder(undefined)
-        leave(current.current, true)
-      }),
-    [leave],
-  )
+  const sessionEnded = useEffectEvent(async (token: string) => {
+    // A late failure of an earlier session must not sign out the present one.
+    const isPresent = () => current.current?.token === token
+    if (!isPresent()) return
+    // A recovery ends every session too, and then another business is open.
+    const now = await reloadStart()
+    if (!isPresent()) return
+    setPendingOrder(undefined)
+    leave(undefined, now?.businessId === start.businessId)
+  })
+  useEffect(() => quillMart.auth.onSessionExpired(sessionEnded), [])
 
   useLayoutEffect(() => {
     if (session) paintBrand(session.settings)
@@ -121,7 +131,7 @@ function SignedInOrOut({ start }: { start: StartUpState }): ReactNode {
   if (!session) {
     return (
       <PageErrorProvider>
-        <LoginScreen settings={signInSettings} expired={expired} onSignedIn={signedIn} />
+        <LoginScreen settings={lastSettings ?? start.settings} expired={expired} onSignedIn={signedIn} />
       </PageErrorProvider>
     )
   }
@@ -129,7 +139,7 @@ function SignedInOrOut({ start }: { start: StartUpState }): ReactNode {
   const signOut = async () => {
     // Whatever the answer, the person wants to leave.
     await quillMart.auth.logout(session.token).catch(() => {})
-    if (!current.current || current.current.token === session.token) leave(session, false)
+    if (!current.current || current.current.token === session.token) leave(session.settings, false)
   }
   const navigate = (next: PageKey, tab?: string) => {
     setControlTab(next === 'control' ? tab : undefined)
