@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Answer } from '../../bridge.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { Checkbox, PasswordField, TwoLines, useApi, useText } from '../../kit/index.ts'
-import { Figures, LastError, ProtectionDialog, RecoveryKeyBox, RestoreButton } from './parts.tsx'
+import { Figures, LastError, ProtectionDialog, RecoveryKeyBox, RestoreButton, useRestoreWarning } from './parts.tsx'
 import { TaskButton, useToastedLoad, useWork, type Work } from './work.tsx'
 
 export type ContinuityStatus = Answer<'continuity', 'status'>
@@ -122,6 +122,11 @@ function Snapshots({ status, work }: VaultProps) {
   const [password, setPassword] = useState('')
   const { data: list, loading } = useToastedLoad(() => api.continuity.listBackups(), [api, status])
   const snapshots = list?.backups ?? []
+  const warning = useRestoreWarning()
+  const question = l(
+    'Restore this encrypted continuity snapshot? Current local data will be safety-backed up first.',
+    'Kugarura iyi backup ibitswe? Amakuru ariho azabanza kubikwa muri safety backup.',
+  )
   const passwordMissing = l(
     'Enter the Owner password before restore.',
     'Andika ijambo ry’ibanga rya Owner mbere yo kugarura amakuru.',
@@ -152,10 +157,7 @@ function Snapshots({ status, work }: VaultProps) {
               work={work}
               guard={{ password, passwordMissing }}
               madeAt={sourceCreatedAt || createdAt}
-              question={l(
-                'Restore this encrypted continuity snapshot? Current local data will be safety-backed up first.',
-                'Kugarura iyi backup ibitswe? Amakuru ariho azabanza kubikwa muri safety backup.',
-              )}
+              question={`${question} ${warning}`}
               call={() => api.continuity.restore({ backupId: id, password })}
               done={l(
                 'Continuity backup restored. ORVANTA will reload.',

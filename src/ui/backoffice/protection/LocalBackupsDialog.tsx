@@ -17,7 +17,7 @@ import {
   usePages,
   useText,
 } from '../../kit/index.ts'
-import { askOwner, type OwnerGuard, ProtectionDialog, RestoreButton } from './parts.tsx'
+import { askOwner, type OwnerGuard, ProtectionDialog, RestoreButton, useRestoreWarning } from './parts.tsx'
 import { reportFailure, TaskButton, useToastedLoad, type Work } from './work.tsx'
 
 export type BackupPage = Answer<'backup', 'list'>
@@ -125,6 +125,11 @@ function BackupTable({ files, work, guard }: TableProps) {
   const api = useApi()
   const { t, l, lang } = useText()
   const { password } = guard
+  const warning = useRestoreWarning()
+  const question = l(
+    'Restore this local backup? Current data will be safety-backed up first.',
+    'Kugarura iyi backup? Amakuru ariho azabanza kubikwa.',
+  )
   const askToDelete = (name: string) => {
     const title = l('Delete this local backup permanently?', 'Gusiba burundu iyi local backup?')
     return askOwner(guard, { title, message: name, confirmLabel: t('delete') })
@@ -141,10 +146,7 @@ function BackupTable({ files, work, guard }: TableProps) {
             work={work}
             guard={guard}
             madeAt={modifiedAt}
-            question={l(
-              'Restore this local backup? Current data will be safety-backed up first.',
-              'Kugarura iyi backup? Amakuru ariho azabanza kubikwa.',
-            )}
+            question={`${question} ${warning}`}
             call={() => api.backup.restoreFile({ name, password })}
             done={l('Backup restored. ORVANTA will reload.', 'Backup yagaruwe. ORVANTA irongera gufunguka.')}
           />

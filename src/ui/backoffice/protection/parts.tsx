@@ -1,7 +1,7 @@
 /** What the dialogs and cards share. */
 import type { ComponentProps, ReactNode } from 'react'
 import { formatDateTime } from '../../kit/format/dates.ts'
-import { askConfirm, Dialog, Icon, Notice, toast, useApi, useText } from '../../kit/index.ts'
+import { askConfirm, Dialog, Icon, Notice, toast, useApi, useLoad, useText } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
 import { type Task, TaskButton, type Work } from './work.tsx'
 
@@ -112,6 +112,18 @@ export async function askOwner(guard: OwnerGuard, question: Parameters<typeof as
   if (guard.password) return askConfirm({ ...question, danger: true })
   toast.error(guard.passwordMissing)
   return false
+}
+
+/** What the question before a restore adds in a connected business: only this desktop goes back. */
+export function useRestoreWarning(): string {
+  const api = useApi()
+  const { l } = useText()
+  const { data } = useLoad(() => api.syncV201.status(), [api], { silent: true })
+  if (!data?.enrolled) return ''
+  return l(
+    'Then let this desktop finish synchronizing before anybody works. Sales, payments and stock since this backup come back; counts, closings, quotations, tenders and customer orders don’t.',
+    'Nyuma yaho, reka iyi mudasobwa irangize guhuza amakuru mbere y’uko hagira ukora. Ibyagurishijwe, ubwishyu na stock bya nyuma y’iyi backup biragaruka; amabarura, gusoza umunsi, devis, amasoko na komande z’abakiriya ntibigaruka.',
+  )
 }
 
 interface RestoreButtonProps extends Omit<Task, 'restores'> {
