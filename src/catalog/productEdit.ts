@@ -48,7 +48,10 @@ function historyOf(db: Db, productId: number): History {
   ) as History
 }
 
-/** An open paper counts the item in its present unit: in another, the same number would be other goods. */
+/**
+ * An open paper counts the item in its present unit: in another, the same number would be other goods. A draft does too,
+ * for it goes out as it was written.
+ */
 function isCountedOnPaper(db: Db, productId: number, unit: string): boolean {
   const counting = get(
     db,
@@ -57,13 +60,14 @@ function isCountedOnPaper(db: Db, productId: number, unit: string): boolean {
          WHERE t.status IN ('created', 'dispatched') AND i.local_product_id = ?1)
        OR EXISTS (
          SELECT 1 FROM tenders t JOIN tender_lines l ON l.tender_id = t.id
-         WHERE t.status IN ('submitted', 'evaluation', 'won') AND l.product_id = ?1 AND l.unit = ?2 COLLATE NOCASE)
+         WHERE t.status IN ('draft', 'submitted', 'evaluation', 'won')
+           AND l.product_id = ?1 AND l.unit = ?2 COLLATE NOCASE)
        OR EXISTS (
          SELECT 1 FROM customer_orders_v24 o JOIN customer_order_lines_v24 l ON l.order_id = o.id
          WHERE o.status = 'confirmed' AND l.product_id = ?1 AND l.unit = ?2)
        OR EXISTS (
          SELECT 1 FROM quotations_v24 q, json_each(q.payload_json, '$.lines') line
-         WHERE q.status IN ('presented', 'accepted')
+         WHERE q.status IN ('draft', 'presented', 'accepted')
            AND line.value ->> 'product_id' = ?3 AND line.value ->> 'unit' = ?2)`,
     productId,
     unit,

@@ -191,6 +191,14 @@ test('the unit in which an open offer or order counts an item stays', async () =
     ['Tender', (line) => firm.wonTender({ ...line, unit: 'Kg', fulfilmentMode: 'buy_for_tender' })],
     ['Order', (line) => firm.capture({ lines: [{ ...firm.paperLine, ...line }] })],
     ['Quotation', (line) => firm.accepted({ lines: [line] })],
+    ['Draft', (line) => firm.draft({ lines: [line] })],
+    [
+      'Bid',
+      async (line) => {
+        const { id: tenderId } = await shop.asOwner('tenders', 'create', { title: 'Food', procuringEntity: 'School' })
+        await shop.asOwner('tenders', 'saveLine', { tenderId, ...line, unit: 'kg', fulfilmentMode: 'from_stock' })
+      },
+    ],
   ]
   for (const [name, write] of papers) {
     const fields = { name, unit: 'kg', sellingPrice: 900 }
