@@ -43,6 +43,20 @@ export function hasOutboxRevision(db: Db, entityId: string, eventType: SyncEvent
   return queued !== undefined
 }
 
+/** Why a tender or quotation has not left, though the owner shares them. */
+export const TOO_LONG = 'too_long_to_share'
+
+/** Whether the newest revision of a tender or quotation stays on this desktop for its length. */
+export function isTooLongToShare(db: Db, entityId: string, eventType: SyncEventType): boolean {
+  const why = value(
+    db,
+    'SELECT last_error FROM v2_sync_outbox WHERE entity_id = ? AND event_type = ? ORDER BY rowid DESC LIMIT 1',
+    entityId,
+    eventType,
+  )
+  return why === TOO_LONG
+}
+
 export interface OutboxEventInput {
   readonly entityType: SyncEntityType
   readonly entityId: string

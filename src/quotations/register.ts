@@ -2,6 +2,7 @@
 import { all, type Db } from '../db/sql.ts'
 import { isGiven } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
+import { isTooLongToShare } from '../journal/outbox.ts'
 import { type Page, type PageInput, readPage } from '../shared/paging.ts'
 import type { QuotationStatus } from '../shared/quotations.ts'
 import { sumOf } from '../shared/sumOf.ts'
@@ -14,7 +15,12 @@ interface PeerQuotation extends QuotationHead {
   readonly editable: false
 }
 
-export type ListedQuotation = Omit<QuotationView, 'convertedSaleId' | 'createdAt'> | PeerQuotation
+type OwnQuotation = Omit<QuotationView, 'convertedSaleId' | 'createdAt'> & {
+  /** For its length, other devices don't get this revision. */
+  readonly isTooLongToShare: boolean
+}
+
+export type ListedQuotation = OwnQuotation | PeerQuotation
 
 export interface QuotationPage extends Page<ListedQuotation> {
   /** Over all pages. */
@@ -65,7 +71,11 @@ function ownQuotations(db: Db, ids: readonly number[]): Map<number, ListedQuotat
   return new Map(
     quotationsById(db, ids).map(({ convertedSaleId: _sale, createdAt: _created, ...quotation }) => [
       quotation.id,
-      { ...quotation, originalDocuments: originals.get(quotation.id) ?? [] },
+      {
+        ...quotation,
+        originalDocuments: originals.get(quotation.id) ?? [],
+        isTooLongToShare: isTooLongToShare(db, quotation.entityId, 'quotation.snapshot'),
+      },
     ]),
   )
 }

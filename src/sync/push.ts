@@ -3,9 +3,9 @@ import { sqlTime } from '../db/clock.ts'
 import { type Db, run, tx, value } from '../db/sql.ts'
 import { asText, isRecord } from '../gateway/input.ts'
 import type { SyncEntityType, SyncEventType } from '../journal/events.ts'
-import { type OutboxRow, outboxEnvelope } from '../journal/outbox.ts'
+import { type OutboxRow, outboxEnvelope, TOO_LONG } from '../journal/outbox.ts'
 import { refusedEdit } from './conflicts.ts'
-import { openQuarantine, setAside } from './quarantine.ts'
+import { closeQuarantine, openQuarantine, setAside } from './quarantine.ts'
 import { dueEvents } from './queue.ts'
 import { allowedSharingEventsV24, refreshCloudSharingV24, sharingPendingCountsV24 } from './sharing.ts'
 import { setState, syncState } from './state.ts'
@@ -94,9 +94,31 @@ async function sendBatch(link: Link, rows: readonly OutboxRow[]): Promise<boolea
   return true
 }
 
+/** The server takes 65,536 bytes of an event. It may count a little more than is stored. */
+const LONG = 65_000
+
+/**
+ * A tender or quotation that is too long to travel is no fault that somebody could mend, and no other event refers to
+ * it. It stays on its desktop, where the record says so, and holds up neither the first delivery nor a recovery.
+ */
+function keepLongCopies(db: Db): void {
+  const refused = openQuarantine(
+    db,
+    `source = 'outbox' AND octet_length(payload_json) > ?
+     AND payload_json ->> 'event_type' IN ('tender.snapshot', 'quotation.snapshot')`,
+    LONG,
+  )
+  for (const { eventId } of refused)
+    tx(db, () => {
+      run(db, 'UPDATE v2_sync_outbox SET last_error = ? WHERE event_id = ?', TOO_LONG, eventId)
+      closeQuarantine(db, "source = 'outbox' AND event_id = ?", eventId)
+    })
+}
+
 /** Sends one batch: a long outbox drains over many passes. */
 export async function pushPending(link: Link): Promise<void> {
   await sendBatch(link, dueEvents(link.db, allowedSharingEventsV24(link.db), EVENTS_A_PASS))
+  keepLongCopies(link.db)
 }
 
 /** What the policy keeps on this device holds nothing up. */

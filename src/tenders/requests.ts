@@ -1,10 +1,12 @@
 /** The group `tenders`: who may ask what, and the one frame around every change. */
 import { newTenders, tendersOn } from '../business/settings/guards.ts'
 import { assertTenderCapabilityV24, type TenderCapability, tenderAccess } from '../business/tenderPolicy.ts'
+import { mapId } from '../db/globalIds.ts'
 import { all, type Db, tx } from '../db/sql.ts'
 import { type Access, type Check, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { getTenderIntakeEvidenceV24, listTenderOriginalsV24 } from '../intake/evidence.ts'
 import { importTenderRequirementsV24, type RequirementImportRequest } from '../intake/imports.ts'
+import { isTooLongToShare } from '../journal/outbox.ts'
 import { syncSoon } from '../journal/syncSoon.ts'
 import type { FullTenderDetail } from '../shared/tenders/records.ts'
 import type { ProjectedTender } from '../shared/tenders/submissions.ts'
@@ -37,6 +39,7 @@ function tenderWithIntake(db: Db, tender: FullTenderDetail, actor: Actor): Proje
     originalDocuments: listTenderOriginalsV24(db, tender.id, actor.userId),
     intakeEvidence: getTenderIntakeEvidenceV24(db, tender.id, actor.userId),
     submissions: listTenderSubmissionsV24(db, tender.id),
+    isTooLongToShare: isTooLongToShare(db, mapId(db, 'tender', tender.id) ?? '', 'tender.snapshot'),
   }
 }
 

@@ -271,3 +271,35 @@ test('an older tender is seeded, a quotation leaves at once, and a refused one w
   cloud.contract.required_event_types.push(...required)
   assert.deepEqual([(await desktop.sync()).status, told('quotation')], ['up_to_date', 1])
 })
+
+test('a quotation or tender that is too long to travel stays here and holds nothing up, a sale is reported', async () => {
+  const shop = await openTradingShop({ setup: { businessSubcategory: 'Tenders and quotations' } })
+  const specification = 'x'.repeat(2000)
+  const line = { productId: shop.paper, quantity: 1, specification }
+  const { id: quotationId } = await shop.asOwner('quotations', 'create', { lines: Array(40).fill(line) })
+  const { id: tenderId } = await shop.draft(Array(35).fill(line))
+  const { cloud, desktop } = await connect(shop)
+  after(desktop.stop)
+  await settle(desktop)
+  assert.partialDeepStrictEqual(await desktop.status(), { status: 'up_to_date', pending: 0, quarantined: 0 })
+  assert.deepEqual(desktop.sql('SELECT bootstrap_completed AS done FROM v2_sync_state'), [{ done: 1 }])
+  const notShared = async () => [
+    (await shop.asOwner('quotations', 'list'))[0].isTooLongToShare,
+    (await shop.asOwner('tenders', 'get', { tenderId })).isTooLongToShare,
+  ]
+  assert.deepEqual(await notShared(), [true, true])
+
+  await shop.asOwner('quotations', 'updateDraft', { quotationId, lines: [line] })
+  await settle(desktop)
+  assert.deepEqual(await notShared(), [false, true])
+  assert.equal(cloud.journal.filter((event) => event.entity_type === 'quotation').length, 1)
+
+  const { id: productId } = await shop.asOwner('products', 'create', {
+    name: 'Pen',
+    sellingPrice: 200,
+    openingStock: 150,
+  })
+  await shop.asOwner('sales', 'complete', { items: Array(150).fill({ productId, quantity: 1 }) })
+  await settle(desktop)
+  assert.partialDeepStrictEqual(await desktop.status(), { lastError: 'event_too_large', quarantined: 2, pending: 0 })
+})

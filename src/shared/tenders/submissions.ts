@@ -95,4 +95,6 @@ export interface ProjectedTender extends TenderDetail {
   readonly originalDocuments: readonly TenderOriginalEntry[]
   readonly intakeEvidence: readonly IntakeEvidence[]
   readonly submissions: readonly TenderSubmissionRecord[]
+  /** For its length, other devices don't get this revision. */
+  readonly isTooLongToShare: boolean
 }

@@ -2,7 +2,7 @@
 import type { ComponentProps } from 'react'
 import { dotted } from '../../shared/format/joined.ts'
 import { formatTaxRate } from '../../shared/format/numbers.ts'
-import { Badge, useText } from '../kit/index.ts'
+import { Badge, Notice, useText } from '../kit/index.ts'
 
 export const taxProfileName = ({ name, rateBps }: { readonly name: string; readonly rateBps: number }) =>
   dotted(name, formatTaxRate(rateBps))
@@ -32,5 +32,19 @@ export function BadgeAmong({ states, state, icon }: BadgeProps) {
     <Badge tone={states[state]?.[2]} icon={icon}>
       {labelAmong(states, state, lang)}
     </Badge>
+  )
+}
+
+/** For a tender or quotation that stays on this desktop for its length. */
+export function NotSharedNotice() {
+  const { l } = useText()
+  return (
+    <Notice
+      type="info"
+      message={l(
+        'Not shared: too long to be sent. Other devices don’t see this record, or see an earlier version.',
+        'Ntibyasangijwe: ni birebire cyane ku buryo bitoherezwa. Ibindi bikoresho ntibibibona, cyangwa bibona verisiyo ya mbere.',
+      )}
+    />
   )
 }

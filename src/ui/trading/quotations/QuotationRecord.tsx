@@ -27,6 +27,7 @@ import {
 import { OriginalList } from '../intake/OriginalList.tsx'
 import { PagedTable } from '../tables.tsx'
 import { useFinalQuestion } from '../useFinalQuestion.ts'
+import { NotSharedNotice } from '../words.tsx'
 import { ConversionPanel } from './ConversionPanel.tsx'
 import { CustomerOrderPanel, useQuotationOrder } from './CustomerOrderPanel.tsx'
 import { formatOriginalAmount, formatSnapshotBaseMoney, QuotationStatusBadge, quotationStatusLabel } from './words.tsx'
@@ -87,6 +88,7 @@ export function QuotationRecord({ quotation, onEdit, ...commands }: Props) {
           )}
         />
       )}
+      {own?.quotation.isTooLongToShare && <NotSharedNotice />}
       {own && status === 'accepted' && <Fulfilment {...own} />}
       {payload.lines?.length > 0 && <Lines lines={payload.lines} />}
       {own && own.quotation.originalDocuments.length > 0 && <Originals {...own} />}

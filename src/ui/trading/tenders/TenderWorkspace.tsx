@@ -16,6 +16,7 @@ import {
   useText,
 } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
+import { NotSharedNotice } from '../words.tsx'
 import { type TenderNextStep, tenderNextStep } from './nextStep.ts'
 import { availableTenderDocuments } from './printable.ts'
 import { DeliverySection } from './sections/DeliverySection.tsx'
@@ -146,6 +147,7 @@ export function TenderWorkspace({ shown, section, retry, onChanged, onSection, o
           }
         >
           {retry}
+          {tender.isTooLongToShare && <NotSharedNotice />}
           <CurrentTask step={step} onGuide={(tab) => goTo(undefined, tab)} onBack={onBack} />
           <Sections active={section ?? step?.section ?? 'overview'} task={section ? undefined : step?.task} />
         </Page>
