@@ -53,19 +53,26 @@ test('one day’s money reads the same wherever it is shown', async () => {
     await refuses(shop.call(group, method, cashier), 'Access denied', name)
   }
 
-  // Whoever sold answers for it, in whichever role since.
+  // Whoever sold answers for it, in whichever role since, and for a till that was counted after midnight.
+  await shop.call('control', 'openShift', cashier, { openingFloat: 9000 })
   await shop.call('sales', 'complete', cashier, { items: [{ productId: shop.oil, quantity: 1 }] })
+  await shop.later(at('05-16 00:10'))
+  const { token } = await shop.call('auth', 'login', { username: 'salesperson', password })
+  await shop.call('control', 'closeShift', token, { countedCash: 3000, reason: 'Stolen' })
   const [{ id: userId }] = shop.sql("SELECT id FROM users WHERE username = 'salesperson'")
   await shop.asOwner('users', 'update', { userId, fullName: 'Grace', role: 'housekeeper' })
+  const { byEmployee } = await shop.asOwner('reports', 'get', { from: '2026-05-15', to: '2026-05-15' })
+  const { employeeAccountability } = await shop.asOwner('control', 'closingPreview', { date: '2026-05-15' })
+  const sold = [byEmployee, employeeAccountability].map((rows) => columns(rows, 'sales').flat())
+  assert.deepEqual(sold, [[16_000, 3000], [3000]])
   const { performance } = await shop.asOwner('dashboard', 'get')
-  const { byEmployee } = await shop.asOwner('reports', 'get')
-  const { employeeAccountability } = await shop.asOwner('control', 'closingPreview')
-  const sold = [performance, byEmployee, employeeAccountability].map((rows) => columns(rows, 'sales').flat())
-  assert.deepEqual(sold, [[16_000, 3000], [16_000, 3000], [3000]])
+  assert.deepEqual(columns(performance, 'fullName', 'cashShortage'), [['Grace', 9000]])
   await shop.stop()
 })
 
-test('a box sold after local midnight counts on that day, and by its pieces', async () => {
+const skip = process.platform === 'win32' && 'SQLite can’t be told a zone by its name on Windows'
+
+test('a box sold after local midnight counts on that day, and by its pieces', { skip }, async () => {
   const shop = await openTradingShop({ now: at('05-04 12:00') })
   const water = await shop.product('Water', 200, 300, { openingStock: 100 })
   const box = { productId: water, displayUnit: 'box', factorToBase: 12, sellingPrice: 3400 }

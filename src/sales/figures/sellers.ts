@@ -40,7 +40,10 @@ const summed = [
   'cashOverage',
 ]
 
-/** Every salesperson, and whoever else sold on these days; the best first. */
+/**
+ * Every salesperson, and whoever else sold on these days; the best first. Who has another role by now is also listed for
+ * what came later: a till that was counted after midnight, or goods that were brought back.
+ */
 export function sellerFigures(db: Db, range: DayRange): SellerFigures[] {
   const returnedOn = onLocalDays('r.created_at', range)
   // Each ledger is summed over the days first. The plus keeps SQLite from grouping by way of a person's index, which
@@ -62,6 +65,7 @@ export function sellerFigures(db: Db, range: DayRange): SellerFigures[] {
          SUM(${tillDifferences.overages}) AS cashOverage
        FROM shifts WHERE ${countedOn(range)} GROUP BY +user_id) tills ON tills.person = u.id
      WHERE u.role = 'salesperson' OR sold.person IS NOT NULL
+       OR u.role <> 'owner' AND COALESCE(recorded.person, own.person, tills.person) IS NOT NULL
      ORDER BY COALESCE(sold.sales, 0) DESC, u.full_name`,
   )
 }
