@@ -11,7 +11,6 @@ import { allowedSharingEventsV24, refreshCloudSharingV24, sharingPendingCountsV2
 import { setState, syncState } from './state.ts'
 import { contractDemand, deviceCall, type Link } from './transport.ts'
 
-const EVENTS_A_PASS = 50
 const NOT_SHARED = 'cloud_sharing_disabled'
 const denials = [NOT_SHARED, 'financial_actor_proof_invalid', 'financial_actor_lease_expired']
 /** Something in the batch is refused; a 403 comes this far only as one of the denials. */
@@ -115,9 +114,8 @@ function keepLongCopies(db: Db): void {
     })
 }
 
-/** Sends one batch: a long outbox drains over many passes. */
 export async function pushPending(link: Link): Promise<void> {
-  await sendBatch(link, dueEvents(link.db, allowedSharingEventsV24(link.db), EVENTS_A_PASS))
+  await sendBatch(link, dueEvents(link.db, allowedSharingEventsV24(link.db)))
   keepLongCopies(link.db)
 }
 

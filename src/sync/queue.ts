@@ -64,8 +64,11 @@ function firstPending(db: Db, most: number, isChosen: (eventType: string) => boo
   return found
 }
 
-export function dueEvents(db: Db, allowedTypes: readonly string[], most: number): OutboxRow[] {
-  const ids = firstPending(db, most, (eventType) => allowedTypes.includes(eventType), sqlTime())
+/** Sent as one batch: a long outbox drains over many passes. */
+const EVENTS_A_PASS = 50
+
+export function dueEvents(db: Db, allowedTypes: readonly string[]): OutboxRow[] {
+  const ids = firstPending(db, EVENTS_A_PASS, (eventType) => allowedTypes.includes(eventType), sqlTime())
   return all(
     db,
     'SELECT o.* FROM json_each(?) chosen CROSS JOIN v2_sync_outbox o ON o.rowid = chosen.value ORDER BY chosen.key',
@@ -73,10 +76,10 @@ export function dueEvents(db: Db, allowedTypes: readonly string[], most: number)
   )
 }
 
-/** A pass could reach no others, and writing to a million rows every five seconds would stop the till. */
-const MOST_HELD_BACK = 1000
-
-/** After a failed pass the events wait 2 to 4 seconds, then about twice as long each time, and 15 at most. */
+/**
+ * After a failed pass the next batch waits 2 to 4 seconds, then about twice as long each time, and 15 at most. No other
+ * event is written to: an idle desktop does this every five seconds while the cloud is away, on a cheap disk.
+ */
 export function backOff(db: Db, failure: string): void {
   run(
     db,
@@ -85,7 +88,7 @@ export function backOff(db: Db, failure: string): void {
      WHERE rowid IN (SELECT value FROM json_each(?3))`,
     sqlTime(),
     failure,
-    JSON.stringify(firstPending(db, MOST_HELD_BACK, () => true)),
+    JSON.stringify(firstPending(db, EVENTS_A_PASS, () => true)),
   )
 }
 

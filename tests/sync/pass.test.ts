@@ -85,9 +85,9 @@ test('whatever goes wrong on the way, every sale arrives once', async () => {
   assert.equal(cloud.journal.filter((event) => event.event_type === 'sale.posted').length, cases.length + 1)
 })
 
-test('without a network the events wait longer each time, and go at once when it is back', async () => {
+test('without a network the next batch waits longer each time, and goes at once when it is back', async () => {
   const { cloud, desktop, sell } = await connectedShop()
-  await sell()
+  for (let sale = 0; sale < 20; sale++) await sell()
   cloud.cutOff.add(desktop.deviceId)
   for (const [least, most] of [
     [2, 4],
@@ -98,12 +98,13 @@ test('without a network the events wait longer each time, and go at once when it
   ] as const) {
     assert.partialDeepStrictEqual(await desktop.sync(), { status: 'offline', lastErrorCode: 'transport_error' })
     const waits = desktop.sql(
-      "SELECT unixepoch(next_attempt_at) - unixepoch(last_attempt_at) AS wait FROM v2_sync_outbox WHERE status = 'pending'",
+      'SELECT unixepoch(next_attempt_at) - unixepoch(last_attempt_at) AS wait FROM v2_sync_outbox WHERE attempts > 0',
     )
-    assert.ok(waits.length === 3 && waits.every(({ wait }) => wait >= least && wait <= most), JSON.stringify(waits))
+    assert.ok(waits.length === 50 && waits.every(({ wait }) => wait >= least && wait <= most), JSON.stringify(waits))
   }
   cloud.cutOff.clear()
-  assert.partialDeepStrictEqual(await desktop.sync(), { status: 'up_to_date', lastError: null })
+  assert.partialDeepStrictEqual(await desktop.sync(), { status: 'syncing', lastError: null, pending: 10 })
+  await desktop.sync()
 
   await sell()
   cloud.failNext('/cloud-sharing', faults.noConnection)
