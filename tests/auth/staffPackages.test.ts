@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
-import { test } from 'node:test'
+import { after, test } from 'node:test'
 import { chain } from '../../src/app/migrations.ts'
 import { cacheBusinessConfigurationAuthorityV24 } from '../../src/auth/managed/configuration.ts'
 import { installManagedStaffPackageV24 } from '../../src/auth/managed/install.ts'
@@ -26,6 +26,7 @@ setClock(new Date(NOW))
 
 const context = managedStaffContextV24(initDatabase(temporaryFolder(), chain))
 const { db, scope } = context
+after(() => db.close())
 const [cloud, stranger] = [{ keys: newKeys() }, { keys: newKeys() }]
 const { publicKey } = createOfflineStaffRecipientV24(context, publicText(cloud.keys.signing))
 

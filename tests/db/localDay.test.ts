@@ -4,7 +4,8 @@ import { test } from 'node:test'
 import { onLocalDays } from '../../src/db/localDay.ts'
 import { value } from '../../src/db/sql.ts'
 
-test('the quick way to the rows of some local days finds the same as the slow one, wherever the shop stands', () => {
+test('the quick way to the rows of some local days finds the same as the slow one, wherever the shop stands', (t) => {
+  if (process.platform === 'win32') return t.skip('There SQLite knows no zone by its name')
   const db = new DatabaseSync(':memory:')
   // Every half hour and the second before it, as we write a time and as other programs do.
   db.exec(`CREATE TABLE times AS

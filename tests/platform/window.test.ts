@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { pathToFileURL } from 'node:url'
 import { choosePage, fileAddress, isOwnAddress, type Sender } from '../../src/platform/page.ts'
-import { openWindow, takeProfile, withinPatience } from '../../src/platform/window.ts'
+import { openWindow, withinPatience } from '../../src/platform/window.ts'
 import { temporaryFolder } from '../support/folder.ts'
 
 test('the window stays on its page, alone, and answers the document that spoke', async (t) => {
@@ -29,7 +29,7 @@ test('the window stays on its page, alone, and answers the document that spoke',
     `say('end')`,
   ]
   const said: [text: string, sender: Sender][] = []
-  const window = await openWindow({ profile: takeProfile(join(folder, 'profile')), headless: true })
+  const window = await openWindow({ profile: join(folder, 'profile'), headless: true })
   t.after(() => window.close())
   const page = { address: address('own.html'), byOrigin: false }
   await new Promise<void>((resolve, reject) => {

@@ -70,9 +70,8 @@ test('one day’s money reads the same wherever it is shown', async () => {
   await shop.stop()
 })
 
-const skip = process.platform === 'win32' && 'SQLite can’t be told a zone by its name on Windows'
-
-test('a box sold after local midnight counts on that day, and by its pieces', { skip }, async () => {
+test('a box sold after local midnight counts on that day, and by its pieces', async (t) => {
+  if (process.platform === 'win32') return t.skip('There SQLite knows no zone by its name')
   const shop = await openTradingShop({ now: at('05-04 12:00') })
   const water = await shop.product('Water', 200, 300, { openingStock: 100 })
   const box = { productId: water, displayUnit: 'box', factorToBase: 12, sellingPrice: 3400 }

@@ -1,3 +1,4 @@
+import { after } from 'node:test'
 import { MessageChannel, type MessagePort, receiveMessageOnPort, Worker } from 'node:worker_threads'
 import { temporaryFolder } from './folder.ts'
 import type { BackEndOptions, FromBackEnd, Outcome, Probe, SaveDialog, ToBackEnd } from './protocol.ts'
@@ -48,6 +49,10 @@ interface Running {
   readonly worker: Worker
   readonly port: MessagePort
 }
+
+const started: (() => Promise<void>)[] = []
+// Windows deletes no folder whose database is open. The bench is no test, and stops what it starts.
+if (process.env.NODE_TEST_CONTEXT) after(() => Promise.all(started.map((end) => end())))
 
 /**
  * Starts the real back end without a window, in a thread of its own: several can run side by side, and a restart loses
@@ -166,6 +171,7 @@ export async function startApp(
   }
 
   await start()
+  started.push(end)
   return {
     folder,
     async call(group, method, ...args) {
