@@ -10,17 +10,17 @@ import { withoutCapture } from '../journal/capture.ts'
 import { sumOf } from '../shared/sumOf.ts'
 import { type MovementUnit, moveStock, recordMovement, type StockMovement } from './ledger.ts'
 
-export interface MoveBefore {
+export interface EarlierMove {
   readonly reference: string | null
   readonly note: string | null
   readonly createdAt: string
   readonly delta: number
-  /** Who moved the goods. None where a line of this device has taken so much of that as its own. */
+  /** Who moved the goods. None on a later line of this device, which claimed so much of them. */
   readonly deviceId: string | null
 }
 
-/** A product's moves that came from the cloud, and what was taken of them. Most products have none. */
-export function movesBefore(db: Db, productId: number): MoveBefore[] {
+/** A product's moves that came from the cloud, and the claims on them. Most products have none. */
+export function earlierMoves(db: Db, productId: number): EarlierMove[] {
   return all(
     db,
     `SELECT m.reference, m.note, m.created_at AS createdAt, COALESCE(m.moved_before, m.quantity_delta) AS delta,
@@ -40,7 +40,7 @@ export interface MovedBefore {
   readonly back: number
 }
 
-export function leftOfMoves(moves: readonly Pick<MoveBefore, 'delta' | 'deviceId'>[]): MovedBefore {
+export function unclaimed(moves: readonly EarlierMove[]): MovedBefore {
   const left = (sign: 1 | -1) => {
     const sameWay = moves.filter(({ delta }) => delta * sign > 0)
     const sum = sumOf(sameWay, ({ delta, deviceId }) => (deviceId === null ? -sign : sign) * delta)

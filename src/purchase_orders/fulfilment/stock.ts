@@ -2,7 +2,7 @@
 import { value } from '../../db/sql.ts'
 import { freeStock } from '../../stock/freeStock.ts'
 import type { HandOver } from '../../stock/ledger.ts'
-import { leftOfMoves, moveOnce, movesBefore } from '../../stock/movedBefore.ts'
+import { earlierMoves, moveOnce, unclaimed } from '../../stock/movedBefore.ts'
 import { exceeds, remainder } from '../amounts.ts'
 import type { AtOrder } from '../commands.ts'
 import type { CustomerOrderLine } from '../orders.ts'
@@ -32,7 +32,7 @@ export function moveOrderStock(at: AtOrder, line: CustomerOrderLine, change: Sto
     unit,
   )
   if (productId === null || unitCost === undefined) throw new Error(rules.unstocked)
-  const before = leftOfMoves(movesBefore(db, productId).filter(({ reference }) => reference === order.orderNumber))
+  const before = unclaimed(earlierMoves(db, productId).filter(({ reference }) => reference === order.orderNumber))
   const leaving = remainder(-change.delta, before.out)
   if (leaving > 0) {
     const { stock, available } = freeStock(db, productId)

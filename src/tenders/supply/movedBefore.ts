@@ -1,7 +1,7 @@
 import { mapId } from '../../db/globalIds.ts'
 import { all, type Db } from '../../db/sql.ts'
 import { sumOf } from '../../shared/sumOf.ts'
-import { leftOfMoves, type MoveBefore, type MovedBefore, movesBefore } from '../../stock/movedBefore.ts'
+import { earlierMoves, type MovedBefore, unclaimed } from '../../stock/movedBefore.ts'
 
 /** By this note the ledger's line of a dispatch names its tender line. */
 export const dispatchNote = (lineId: number) => `Tender line ${lineId}`
@@ -21,15 +21,15 @@ function authorsOf(db: Db, tenderId: number): ReadonlySet<string | null> {
  * gives lost numbers again: so only the tender's authors count, and a line only if it is older than its dispatch.
  */
 export function movedForTender(db: Db, tenderId: number, productId: number): MovedBefore {
-  const moves = movesBefore(db, productId)
-  if (moves.length === 0) return leftOfMoves(moves)
+  const moves = earlierMoves(db, productId)
+  if (moves.length === 0) return unclaimed(moves)
   const ofTender = <Row>(columns: string, table: string) =>
     all<Row>(db, `SELECT ${columns} FROM ${table} WHERE tender_id = ?`, tenderId)
   const lines = ofTender<{ id: number; createdAt: string }>('id, created_at AS createdAt', 'tender_lines')
   const deliveries = ofTender<{ number: string | null }>('delivery_number AS number', 'tender_deliveries')
   const isDelivered = (reference: string | null) => deliveries.some(({ number }) => number === reference)
 
-  const taken = moves.filter(({ deviceId, reference }) => deviceId === null && isDelivered(reference))
+  const claims = moves.filter(({ deviceId, reference }) => deviceId === null && isDelivered(reference))
   const authors = authorsOf(db, tenderId)
   const lost = Map.groupBy(
     moves.filter(({ deviceId }) => authors.has(deviceId)),
@@ -41,7 +41,8 @@ export function movedForTender(db: Db, tenderId: number, productId: number): Mov
     const isOfTender = dispatch
       ? lines.some(({ id, createdAt }) => dispatch.note === dispatchNote(id) && createdAt <= dispatch.createdAt)
       : isDelivered(reference)
-    return isOfTender ? [{ deviceId: 'lost', delta: sumOf(sameDelivery, ({ delta }: MoveBefore) => delta) }] : []
+    const [first] = sameDelivery
+    return first && isOfTender ? [{ ...first, delta: sumOf(sameDelivery, ({ delta }) => delta) }] : []
   })
-  return leftOfMoves([...deliveredBefore, ...taken])
+  return unclaimed([...deliveredBefore, ...claims])
 }
