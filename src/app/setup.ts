@@ -23,15 +23,18 @@ interface BootstrapPayload {
 
 function startState({ db }: OpenRequest): BootstrapPayload {
   const { current, workspaces } = describeWorkspaces()
+  const { businessId, dataEpoch } = installationIdentity(db)
   const isJoining = pendingStaffBusinessJoinV24(db)
   const isEmpty = !get(db, 'SELECT 1 FROM users LIMIT 1')
-  // Whether to start or to join was only a click so far, and a wrong one must not bind the computer for good.
-  const isUndecided = isEmpty && !isJoining && workspaces.length === 1
+  // Whether to start or to join was only a click so far, and a wrong one must not bind the computer for good. A reset,
+  // which alone raises the epoch here, has left no such choice: its owner starts anew.
+  const isOnlyAndEmpty = isEmpty && !isJoining && workspaces.length === 1
+  const mode = dataEpoch > 1 ? 'start' : 'existing'
   return {
     needsSetup: isEmpty || isJoining,
-    businessId: installationIdentity(db).businessId,
+    businessId,
     settings: getSettings(db),
-    workspace: isUndecided ? { ...current, mode: 'existing' } : current,
+    workspace: isOnlyAndEmpty ? { ...current, mode } : current,
     workspaces,
   }
 }

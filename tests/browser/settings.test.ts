@@ -173,7 +173,6 @@ test('a fresh start needs the password and the phrase of the page’s language, 
   await sound('reset')
   await dialog.locator('[type="password"]').fill(password)
   await reset.click()
-  // A poll that meets the ended session shows the sign-in screen for the moment before the page starts anew.
-  await page.locator('.entry:not(:has(input[autocomplete="current-password"]))').waitFor()
-  assert.equal((await shop.call('bootstrap', 'get')).needsSetup, true)
+  // Whether to start or to join is asked again only where nobody was ever set up: a reset raises the data's epoch.
+  await page.getByRole('heading', { name: 'Set up your business', exact: true }).waitFor()
 })
