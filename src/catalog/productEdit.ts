@@ -48,6 +48,11 @@ function historyOf(db: Db, productId: number): History {
   ) as History
 }
 
+/** The tenders, orders and quotations of the business's other desktops, which share its products. */
+const papersOfOthers = ['v2_tender_snapshots', 'v2_customer_order_snapshots', 'v2_quotation_snapshots']
+  .map((copies) => `SELECT payload_json FROM ${copies}`)
+  .join(' UNION ALL ')
+
 /**
  * An open paper counts the item in its present unit: in another, the same number would be other goods. A draft does too,
  * for it goes out as it was written.
@@ -68,7 +73,12 @@ function isCountedOnPaper(db: Db, productId: number, unit: string): boolean {
        OR EXISTS (
          SELECT 1 FROM quotations_v24 q, json_each(q.payload_json, '$.lines') line
          WHERE q.status IN ('draft', 'presented', 'accepted')
-           AND line.value ->> 'product_id' = ?3 AND line.value ->> 'unit' = ?2)`,
+           AND line.value ->> 'product_id' = ?3 AND line.value ->> 'unit' = ?2)
+       OR EXISTS (
+         SELECT 1 FROM (${papersOfOthers}) paper, json_each(paper.payload_json, '$.lines') line
+         WHERE paper.payload_json ->> 'status' IN
+             ('draft', 'submitted', 'evaluation', 'won', 'confirmed', 'presented', 'accepted')
+           AND line.value ->> 'product_id' = ?3 AND line.value ->> 'unit' = ?2 COLLATE NOCASE)`,
     productId,
     unit,
     mapId(db, 'product', productId) ?? null,

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { openShop, refuses, type TestShop } from '../support/business.ts'
+import { connect, joinCloud, settle } from '../support/cloud/desktops.ts'
 import { openOrderingFirm } from '../support/customerOrders.ts'
 
 let shop: TestShop
@@ -200,6 +201,7 @@ test('the unit in which an open offer or order counts an item stays', async () =
       },
     ],
   ]
+  const refusal = 'Unit cannot be changed after this item has business history'
   for (const [name, write] of papers) {
     const fields = { name, unit: 'kg', sellingPrice: 900 }
     const productId = await product(name, fields)
@@ -207,9 +209,16 @@ test('the unit in which an open offer or order counts an item stays', async () =
     await change('g')
     await change('kg')
     await write({ productId, quantity: 50 })
-    await refuses(change('g'), 'Unit cannot be changed after this item has business history', name)
+    await refuses(change('g'), refusal, name)
   }
-  await shop.stop()
+
+  const { cloud, desktop } = await connect(shop)
+  const second = await joinCloud(cloud)
+  await settle(desktop, second)
+  for (const { id: productId, name } of second.sql("SELECT id, name FROM products WHERE unit = 'kg'"))
+    await refuses(second.asOwner('products', 'update', { productId, name, unit: 'g' }), refusal, `${name} elsewhere`)
+  assert.equal(second.sql("SELECT 1 FROM products WHERE unit = 'kg'").length, papers.length)
+  await Promise.all([shop.stop(), second.stop(), cloud.stop()])
 })
 
 test('only an item that was never used can be deleted, and its tax assignment goes with it', async () => {
