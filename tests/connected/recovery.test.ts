@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
 import { copyFileSync, globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -60,6 +61,8 @@ test('a managed shop comes back on a new computer with what was sold since its b
   await lost.sync()
   const expense = { categoryId: 2, amount: 700, paymentMethod: 'momo', expenseDate: '2026-03-02' }
   await lost.asOwner('finance', 'createExpense', expense)
+  const nadia = { fullName: 'Nadia', username: 'nadia', role: 'salesperson', password }
+  await lost.asOwner('users', 'create', nadia)
   const keyFile = await backUpToVault(lost)
   await sellSoda(await signInAt(lost, 'till'), 2)
   await settle(lost)
@@ -88,7 +91,11 @@ test('a managed shop comes back on a new computer with what was sold since its b
   for (const username of ['owner', 'till'])
     await refuses(signInAt(computer, username), /^Shared staff marker is missing/)
 
-  // The server releases the package.
+  // The server releases the package. Another desktop has published its own Nadia meanwhile.
+  const [[ownerId, owner] = []] = cloud.staff.members
+  const staff_id = randomUUID()
+  cloud.staff.members.set(staff_id, { ...owner, staff_id, username: 'nadia' })
+  cloud.staff.passwords.set(staff_id, cloud.staff.passwords.get(ownerId ?? '') ?? assert.fail())
   cloud.staff.packages.set(replacementId, {})
   await computer.runJob('sync')
   await refuses(signInAt(computer, 'till'), 'Invalid username or password')

@@ -1,4 +1,4 @@
-import { type Db, tx } from '../../db/sql.ts'
+import { type Db, tx, value } from '../../db/sql.ts'
 import {
   assertCurrent,
   type LeaseRule,
@@ -84,9 +84,12 @@ export function installManagedStaffPackageV24(
     const state = readState(context)
     const earlier = state.signed ? storedPackage(state).header.members : []
     const before = new Map(earlier.map((member) => [member.staff_id, member]))
+    // A replacement for a lost computer begins without bindings, though its restored vault lets no local account work.
+    const wasManaged = value(context.db, 'SELECT 1 FROM offline_staff_vault_v24 LIMIT 1') !== undefined
+    const userIds = state.userIds ?? (wasManaged ? {} : undefined)
     const installed = applyOfflineStaffProvisioningV24(context, signed, rule)
     const bindings = offlineStaffDirectoryV24(context).map((member) => {
-      const known = { userIds: state.userIds, before: before.get(member.staff_id) }
+      const known = { userIds, before: before.get(member.staff_id) }
       return [member.staff_id, keepLocalUser(context.db, member, known)] as const
     })
     bindOfflineStaffUsersV24(context, bindings)
