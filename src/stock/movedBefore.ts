@@ -19,7 +19,7 @@ export interface EarlierMove {
   readonly deviceId: string | null
 }
 
-/** A product's moves that came from the cloud, and the claims on them. Most products have none. */
+/** A product's moves that came from the cloud, and the claims on them, oldest first. Most products have none. */
 export function earlierMoves(db: Db, productId: number): EarlierMove[] {
   return all(
     db,
@@ -29,7 +29,8 @@ export function earlierMoves(db: Db, productId: number): EarlierMove[] {
        LEFT JOIN v2_remote_event_provenance p
          ON p.entity_type = 'inventory_movement' AND p.entity_id = inventory_movement.global_id
      WHERE m.product_id = ? AND ${corrections} AND m.purchase_unit_cost IS NULL
-       AND COALESCE(p.device_id, m.moved_before) IS NOT NULL`,
+       AND COALESCE(p.device_id, m.moved_before) IS NOT NULL
+     ORDER BY m.id`,
     productId,
   )
 }

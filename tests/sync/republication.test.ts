@@ -6,6 +6,7 @@ import { openShop, password } from '../support/business.ts'
 import { asDesktop, connect, type Desktop, joinCloud, settle } from '../support/cloud/desktops.ts'
 import { faults } from '../support/cloud/faults.ts'
 import { approveRecovery } from '../support/cloud/recovery.ts'
+import type { TestCloud } from '../support/cloud.ts'
 import { DAY, openOrderingFirm } from '../support/customerOrders.ts'
 import { backUpToVault } from '../support/vault.ts'
 
@@ -87,17 +88,23 @@ test('a restore that loses nothing silences no order, and shows no advance twice
   assert.deepEqual(await seenWith(a), { paid: [0, 700], unsettled: [500, 5000] })
 })
 
+/** Recovers a lost desktop on a new computer, which has everything once it has come to rest. */
+async function replace(t: TestContext, cloud: TestCloud, lost: Desktop, keyFile: string): Promise<Desktop> {
+  const computer = asDesktop(await openShop())
+  t.after(() => computer.stop())
+  computer.platform.chooseFile(keyFile)
+  await computer.asOwner('continuity', 'importRecoveryKey')
+  const claim = { serverUrl: cloud.url, claimToken: approveRecovery(cloud, lost.deviceId).grant, password }
+  assert.equal((await computer.asOwner('recoveryV24', 'claim', claim)).completed, true)
+  return computer
+}
+
 test('a replacement publishes what is new, and leaves alone what the others hold from the lost device', async (t) => {
   const { cloud, a, customerId, paperLine, seenWith } = await publishedFirm(t)
   const keyFile = await backUpToVault(a)
   await pay(a, 1, 100)
   await seenWith(a)
-  const computer = asDesktop(await openShop())
-  t.after(() => computer.stop())
-  computer.platform.chooseFile(keyFile)
-  await computer.asOwner('continuity', 'importRecoveryKey')
-  const claim = { serverUrl: cloud.url, claimToken: approveRecovery(cloud, a.deviceId).grant, password }
-  assert.equal((await computer.asOwner('recoveryV24', 'claim', claim)).completed, true)
+  const computer = await replace(t, cloud, a, keyFile)
 
   await pay(computer, 2, 700)
   await issueAdvance(computer, 500)
@@ -145,6 +152,33 @@ test('goods that left or came back before a restore are not moved again when tha
     [a, b].map((desktop) => desktop.sql('SELECT stock_quantity AS n FROM products')[0].n),
     [2, 2],
   )
+})
+
+test('on a replacement a second restore still tells two tenders apart whose deliveries had one number', async (t) => {
+  const { shop, wonTender } = await openOrderingFirm()
+  const { cloud, desktop: lost } = await connect(shop)
+  t.after(() => Promise.all([lost.stop(), cloud.stop()]))
+  for (const quantity of [20, 30]) await wonTender({ quantity })
+  await settle(lost)
+  const computer = await replace(t, cloud, lost, await backUpToVault(lost))
+  await settle(computer)
+  const { path } = await computer.asOwner('backup', 'create')
+  async function dispatch(id: number, quantity: number) {
+    await computer.asOwner('tenders', 'dispatch', { tenderId: id, lines: [{ lineId: id, quantity }] })
+    await settle(computer)
+  }
+  async function restore() {
+    await computer.asOwner('backup', 'restoreFile', { name: basename(path), password })
+    await settle(computer)
+  }
+  await dispatch(1, 6)
+  await restore()
+  await dispatch(2, 3)
+  await dispatch(1, 6)
+  await restore()
+  await dispatch(1, 6)
+  await dispatch(2, 3)
+  assert.equal(computer.sql('SELECT stock_quantity AS n FROM products')[0].n, 91)
 })
 
 /** A tender and a quotation of one line each, and a second desktop that has both. */

@@ -78,7 +78,8 @@ function readLeaving(db: Db, line: StoredLine, asked: Untrusted<DispatchLine>): 
     return { line, quantity, unitCost: minor(asked.actualUnitCostBase ?? 0, 'Actual service unit cost') }
   const product = activeProduct(db, line.productId, `${line.description}: linked stock item is unavailable`)
   const { tenderId } = line
-  const free = freeStock(db, product.id, { tenderId }).available + movedForTender(db, tenderId, product.id).out
+  const { available } = freeStock(db, product.id, { tenderId })
+  const free = roundBaseQuantityV3(available + movedForTender(db, tenderId, product.id).out)
   if (quantity > free + SLACK)
     throw new Error(`${product.name}: only ${free} is available after other tender commitments`)
   return { line, quantity, unitCost: product.costPrice, goods: { productId: product.id, free } }

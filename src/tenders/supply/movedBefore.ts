@@ -1,19 +1,20 @@
 import { mapId } from '../../db/globalIds.ts'
 import { all, type Db } from '../../db/sql.ts'
 import { sumOf } from '../../shared/sumOf.ts'
-import { earlierMoves, type MovedBefore, unclaimed } from '../../stock/movedBefore.ts'
+import { type EarlierMove, earlierMoves, type MovedBefore, unclaimed } from '../../stock/movedBefore.ts'
 
 /** By this note the ledger's line of a dispatch names its tender line. */
 export const dispatchNote = (lineId: number) => `Tender line ${lineId}`
 
-/** Who has changed a tender: this device and, on a replacement, the lost one. Each change was queued. */
+/** This device, and who else has changed the tender: on a replacement, the lost one. Each change was queued. */
 function authorsOf(db: Db, tenderId: number): ReadonlySet<string | null> {
-  const changes = all<{ deviceId: string }>(
+  const authors = all<{ deviceId: string }>(
     db,
-    "SELECT DISTINCT device_id AS deviceId FROM v2_sync_outbox WHERE entity_id = ? AND event_type = 'tender.snapshot'",
+    `SELECT local_device_id AS deviceId FROM mobile_sync_state
+     UNION SELECT device_id FROM v2_sync_outbox WHERE entity_id = ? AND event_type = 'tender.snapshot'`,
     mapId(db, 'tender', tenderId),
   )
-  return new Set(changes.map(({ deviceId }) => deviceId))
+  return new Set(authors.map(({ deviceId }) => deviceId))
 }
 
 /**
@@ -31,18 +32,22 @@ export function movedForTender(db: Db, tenderId: number, productId: number): Mov
 
   const claims = moves.filter(({ deviceId, reference }) => deviceId === null && isDelivered(reference))
   const authors = authorsOf(db, tenderId)
-  const lost = Map.groupBy(
-    moves.filter(({ deviceId }) => authors.has(deviceId)),
-    ({ reference }) => reference,
-  )
-  const deliveredBefore = [...lost].flatMap(([reference, sameDelivery]) => {
-    // Only a dispatch names the line. Without one the delivery is still here, and its return was lost.
-    const dispatch = sameDelivery.find(({ delta }) => delta < 0)
-    const isOfTender = dispatch
-      ? lines.some(({ id, createdAt }) => dispatch.note === dispatchNote(id) && createdAt <= dispatch.createdAt)
-      : isDelivered(reference)
-    const [first] = sameDelivery
-    return first && isOfTender ? [{ ...first, delta: sumOf(sameDelivery, ({ delta }) => delta) }] : []
+  const dispatches = new Map<string | null, EarlierMove>()
+  const lost = moves.filter((move) => {
+    const { deviceId, reference, delta } = move
+    if (!authors.has(deviceId)) return false
+    if (delta < 0) dispatches.set(reference, move)
+    // Only a dispatch names the line, and a return belongs to the last one of its number. Without one the delivery is
+    // still here, and its return was lost.
+    const dispatch = dispatches.get(reference)
+    if (!dispatch) return isDelivered(reference)
+    return lines.some(({ id, createdAt }) => dispatch.note === dispatchNote(id) && createdAt <= dispatch.createdAt)
   })
-  return unclaimed([...deliveredBefore, ...claims])
+  // What went out and came back by one delivery needn't be entered again.
+  const perDelivery = Map.groupBy(lost, ({ reference }) => reference)
+  const left = [...perDelivery.values()].flatMap((moves) => {
+    const [first] = moves
+    return first ? [{ ...first, delta: sumOf(moves, ({ delta }) => delta) }] : []
+  })
+  return unclaimed([...left, ...claims])
 }
