@@ -1,7 +1,8 @@
+import { requireArrivedBusiness } from '../business/settings/guards.ts'
 import { getSettings } from '../business/settings/record.ts'
 import { assertLocalTaxPolicyAuthorityV24 } from '../business/tax/assignments.ts'
 import { localDateIso } from '../db/clock.ts'
-import { type Db, get, tx } from '../db/sql.ts'
+import { type Db, tx } from '../db/sql.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { prepareQuotationConversionV24, type QuotationConversion } from '../quotations/conversion.ts'
 import { type CustomerCurrencyRequest, readCurrency } from './currency.ts'
@@ -36,15 +37,9 @@ function quoteToConvert(db: Db, input: Untrusted<CheckoutRequest>): QuotationCon
   return quote
 }
 
-/** A computer that has joined a business would charge old prices, and no tax, until all has arrived. */
-function assertBusinessArrived(db: Db): void {
-  if (get(db, "SELECT 1 FROM staff_join_progress_v24 WHERE stage <> 'ready'"))
-    throw new Error('The first download of this business is not finished')
-}
-
 /** Sells a cart: everything is checked and written in one transaction, or nothing is. */
 function completeSale({ db, session }: Request, input: Untrusted<CheckoutRequest>): CheckoutResult {
-  assertBusinessArrived(db)
+  requireArrivedBusiness(db)
   const settings = getSettings(db)
   if (!settings) throw new Error('Business settings are unavailable')
   const quote = input.quoteId ? quoteToConvert(db, input) : undefined

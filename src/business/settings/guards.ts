@@ -1,4 +1,4 @@
-import type { Db } from '../../db/sql.ts'
+import { type Db, get } from '../../db/sql.ts'
 import type { Check } from '../../gateway/operation.ts'
 import { type BusinessSettings, getSettings } from './record.ts'
 
@@ -28,6 +28,15 @@ export function requireMenuMode(db: Db): BusinessSettings {
   if (!settings || settings.businessType === 'retail')
     throw new Error('Menu is not enabled for the current business mode')
   return settings
+}
+
+/**
+ * Until all has arrived, a computer that has joined a business would charge old prices and no tax, and publish the
+ * settings of an empty shop.
+ */
+export function requireArrivedBusiness(db: Db): void {
+  if (get(db, "SELECT 1 FROM staff_join_progress_v24 WHERE stage <> 'ready'"))
+    throw new Error('The first download of this business is not finished')
 }
 
 /** The same guards as checks of an operation. */

@@ -1,3 +1,4 @@
+import { requireArrivedBusiness } from '../../business/settings/guards.ts'
 import type { Db } from '../../db/sql.ts'
 import { sha256 } from '../../gateway/fingerprint.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
@@ -21,6 +22,7 @@ const localBody = (db: Db) => canonicalJson(exportBusinessConfigurationV24(db))
 
 /** One that waits for its receipt goes again as it is: the cloud may have taken it, and knows it by its text. */
 function prepareBusinessConfigurationPublicationV24(db: Db): BusinessConfigurationPublication {
+  requireArrivedBusiness(db)
   const { pending_json, revision } = configurationState(db)
   if (pending_json) return JSON.parse(pending_json)
   const publication = { branch_id: identity(db).branchId, expected_revision: revision, body: localBody(db) }

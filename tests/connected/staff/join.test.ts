@@ -123,7 +123,9 @@ test('a join ends before a transfer is linked by hand, but the new computer sell
   const productId = computer.sql('SELECT id FROM products')[0].id
   const sell = async () =>
     computer.call('sales', 'complete', await signInAt(computer, 'till'), { items: [{ productId, quantity: 1 }] })
-  await refuses(sell(), 'The first download of this business is not finished')
+  const unfinished = 'The first download of this business is not finished'
+  await refuses(sell(), unfinished)
+  await refuses(computer.call('syncV201', 'publishConfiguration', await signInAt(computer, 'owner'), {}), unfinished)
   await computer.call('transfers', 'linkItem', await signInAt(computer, 'stock'), { ...link, productId })
   await computer.runJob('sync')
   assert.equal((await sell()).total, 1180)

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Answer } from '../../bridge.ts'
 import { askConfirm, Button, Disclosure, messageOf, Notice, toast, useApi, useText } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
-import { type SectionProps, sharesSettings } from './connection.ts'
+import { lacksFirstSettings, type SectionProps, sharesSettings } from './connection.ts'
 import { Comparison, Part, StateBox } from './parts.tsx'
 import type { SyncStatus } from './summary.ts'
 
@@ -99,7 +99,7 @@ export function SharedSettingsSection({ connection: { status, busy, run, refresh
       )}
       <Disclosure
         title={l('Share this device’s business settings', 'Sangira igenamiterere ry’iki gikoresho')}
-        open={isShared && (revision === 0 || publicationPending === 1 || review !== undefined)}
+        open={isShared && (lacksFirstSettings(status) || publicationPending === 1 || review !== undefined)}
       >
         <div className="row">
           <p className="muted grow">
@@ -119,7 +119,7 @@ export function SharedSettingsSection({ connection: { status, busy, run, refresh
 
 function Standing({ status }: { readonly status: SyncStatus }) {
   const { l } = useText()
-  const { revision, last_error } = status.businessConfiguration
+  const { last_error } = status.businessConfiguration
   if (!sharesSettings(status))
     return (
       <StateBox
@@ -131,7 +131,7 @@ function Standing({ status }: { readonly status: SyncStatus }) {
         )}
       />
     )
-  if (revision === 0)
+  if (lacksFirstSettings(status))
     return (
       <StateBox
         tone="warn"

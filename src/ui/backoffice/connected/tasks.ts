@@ -1,5 +1,5 @@
 import type { Bilingual } from '../../text/texts.ts'
-import { sharesSettings } from './connection.ts'
+import { lacksFirstSettings, sharesSettings } from './connection.ts'
 import type { SyncStatus } from './summary.ts'
 
 /** What waits for the owner in the folded part of the panel, by the id of its section. The headline links to each. */
@@ -33,10 +33,8 @@ const tasks = [
     id: 'shared-settings',
     label: ['Review the shared settings', 'Suzuma igenamiterere rihuriweho'],
     waits: (status) => {
-      const { revision, staged_digest, last_error, publicationPending } = status.businessConfiguration
-      // On a computer that has joined they follow the records by themselves.
-      const isMissing = revision === 0 && !staged_digest
-      return sharesSettings(status) && (isMissing || !!last_error || publicationPending === 1)
+      const { last_error, publicationPending } = status.businessConfiguration
+      return sharesSettings(status) && (lacksFirstSettings(status) || !!last_error || publicationPending === 1)
     },
   },
   {
