@@ -1,10 +1,13 @@
 /**
- * Three desktops of one business work at random, apart and together, and must end with the same books.
+ * Three desktops of one business work at random, apart and together, and must end with the same books in all but the
+ * sales that the server refused.
  * `SEEDS="7 8 9" node --test tests/sync/convergence.test.ts` tries other courses.
  */
 import assert from 'node:assert/strict'
 import { describe, test } from 'node:test'
-import { connect, type Desktop, joinCloud, settle } from '../support/cloud/desktops.ts'
+import { sumOf } from '../../src/shared/sumOf.ts'
+import { connect, type Desktop, joinCloud, refuseNewest, settle } from '../support/cloud/desktops.ts'
+import { sharedDomains } from '../support/cloud/sharing.ts'
 import { faults, type TestCloud } from '../support/cloud.ts'
 import { type Dice, dice } from '../support/dice.ts'
 import { openBuyingShop, rowsOf } from '../support/purchases.ts'
@@ -100,12 +103,16 @@ function troubleAt(desktop: Desktop, cloud: TestCloud, { pick }: Dice) {
     [5, 'come back', async () => cloud.cutOff.delete(desktop.deviceId)],
     [5, 'meet a fault', meetFault],
     [1, 'be killed', beKilled],
+    [1, 'be refused a sale', async () => refuseNewest(cloud, desktop, 'sale.posted')],
   ] as const
 }
 
 async function liveThroughADay(cloud: TestCloud, desktops: Desktop[], chance: Dice, log: string[]): Promise<Accepted> {
   const accepted = { sales: 0, collections: 0, expenses: 0 }
+  // The owner shares one of the two first, and all else later.
+  cloud.sharing.domains = sharedDomains(chance.pick(['inventory', 'sales']))
   for (let step = 1; step <= STEPS; step++) {
+    if (step === STEPS / 3) cloud.sharing.domains = sharedDomains()
     // No two clocks agree.
     for (const [index, desktop] of desktops.entries())
       desktop.at(new Date(morning.getTime() + step * 20_000 + index * 31_250))
@@ -133,9 +140,25 @@ async function comeToRest(cloud: TestCloud, desktops: Desktop[]): Promise<void> 
   }
   for (const { status, lastError, cursor, pending, quarantined, inboxPending } of await settle(...desktops))
     assert.deepEqual(
-      [status, lastError, cursor, pending, quarantined, inboxPending],
-      ['up_to_date', null, String(cloud.journal.length), 0, 0, 0],
+      [cursor, pending, inboxPending, status, lastError],
+      [
+        ...[String(cloud.journal.length), 0, 0],
+        ...(quarantined > 0 ? ['needs_attention', 'financial_actor_lease_expired'] : ['up_to_date', null]),
+      ],
     )
+}
+
+/** What a desktop must know of the accepted money: of that which the server refused, only its own. */
+function knownTo(desktop: Desktop, desktops: readonly Desktop[], { sales, collections, expenses }: Accepted): Accepted {
+  const refused =
+    "SELECT TOTAL(payload_json ->> ?) AS sum FROM v2_sync_outbox WHERE event_type = ? AND status = 'quarantined'"
+  const elsewhere = (amount: string, eventType: string) =>
+    sumOf(desktops, (other) => (other === desktop ? 0 : other.sql(refused, amount, eventType)[0].sum))
+  return {
+    sales: sales - elsewhere('total', 'sale.posted'),
+    collections: collections - elsewhere('amount', 'receivable.payment_posted'),
+    expenses,
+  }
 }
 
 function assertSound(desktop: Desktop, accepted: Accepted): void {
@@ -156,7 +179,7 @@ describe('three desktops end with the same books', { concurrency: 2 }, () => {
       try {
         const accepted = await liveThroughADay(cloud, desktops, dice(seed), log)
         await comeToRest(cloud, desktops)
-        for (const desktop of desktops) assertSound(desktop, accepted)
+        for (const desktop of desktops) assertSound(desktop, knownTo(desktop, desktops, accepted))
         assertSameBooks(desktops)
       } catch (error) {
         t.diagnostic(`The steps of seed ${seed}:\n${log.join('\n')}`)

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import { after, test } from 'node:test'
 import { openShop, password } from '../support/business.ts'
-import { connect, enrol, joinCloud, settle } from '../support/cloud/desktops.ts'
+import { connect, enrol, joinCloud, refuseNewest, settle } from '../support/cloud/desktops.ts'
 import type { Fault } from '../support/cloud/faults.ts'
 import { faults } from '../support/cloud.ts'
 import { openBuyingShop } from '../support/purchases.ts'
@@ -143,13 +143,9 @@ test('what builds on a refused fact stays here with it, and no other desktop wai
   await settle(a)
   const b = await joinCloud(cloud, { now })
   t.after(() => Promise.all([a.stop(), b.stop(), cloud.stop()]))
-  const refuse = (eventType: string) => cloud.failNext('/sync/push', faults.refusedEvent(eventType), a.deviceId)
-  const sell = (terms: object) =>
-    a.asOwner('sales', 'complete', { items: [{ productId: shop.oil, quantity: 1 }], ...terms })
-
   async function refusedSale(terms: object): Promise<number> {
-    refuse('sale.posted')
-    const { saleId } = await sell(terms)
+    const { saleId } = await a.asOwner('sales', 'complete', { items: [{ productId: shop.oil, quantity: 1 }], ...terms })
+    refuseNewest(cloud, a, 'sale.posted')
     await a.sync()
     return saleId
   }
@@ -162,13 +158,13 @@ test('what builds on a refused fact stays here with it, and no other desktop wai
   await a.asOwner('control', 'returnSale', { saleId, items, reason: 'Changed her mind' })
   const reason = 'Entered twice'
   await a.asOwner('control', 'voidSale', { saleId: await refusedSale({}), reason, password })
-  refuse('payable.payment_posted')
   await a.asOwner('control', 'createReceipt', {
     supplierId: shop.supplierId,
     items: [{ productId: shop.oil, quantity: 10, unitCost: '400' }],
     paymentMode: 'debt',
     initialPaymentAmount: 1000,
   })
+  refuseNewest(cloud, a, 'payable.payment_posted')
   const [sender, peer] = await settle(a, b)
   assert.partialDeepStrictEqual(sender, { lastError: 'financial_actor_lease_expired', pending: 0 })
   assert.partialDeepStrictEqual(peer, { status: 'up_to_date', lastError: null, inboxPending: 0 })

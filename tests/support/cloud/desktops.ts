@@ -67,6 +67,12 @@ export async function joinCloud(
   return asDesktop(shop)
 }
 
+/** Lets the server refuse the newest unsent event of a type, as if its proof had come too late. */
+export function refuseNewest(cloud: TestCloud, desktop: Pick<Desktop, 'sql'>, eventType: string): void {
+  const unsent = "SELECT event_id AS id FROM v2_sync_outbox WHERE event_type = ? AND status = 'pending'"
+  for (const { id } of desktop.sql(`${unsent} ORDER BY rowid DESC LIMIT 1`, eventType)) cloud.refusedEvents.add(id)
+}
+
 /** Lets the desktops pass in turn until nothing moves, and answers their status. */
 export async function settle(...desktops: Desktop[]): Promise<ConnectedStatus[]> {
   const rounds: string[] = []

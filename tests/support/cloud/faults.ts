@@ -27,13 +27,6 @@ export const faults = {
   stalls: (meanwhile: () => unknown = () => new Promise(() => {})): Fault => ({ stall: meanwhile }),
   /** For a push: all is stored, but only the first events get their receipt. */
   someReceipts: (count: number): Fault => ({ after: (body) => body.receipts?.splice(count) }),
-  /** For a push: the first event of the type that it brings is refused, now and whenever it comes again. */
-  refusedEvent: (eventType: string): Fault => ({
-    before({ body }, { refusedEvents }) {
-      const event = body.events.find(({ event_type }: Json) => event_type === eventType)
-      if (event) refusedEvents.add(event.event_id)
-    },
-  }),
   /** For a pull: the page begins so many entries before the cursor. */
   repeatedEntries: (count: number): Fault => ({
     before: ({ query }) => query.set('after', String(Math.max(0, Number(query.get('after')) - count))),

@@ -106,16 +106,30 @@ function plain(row: Row, deviceIds: readonly string[]): string {
   return JSON.stringify(row).replace(new RegExp(`(-(${marks.join('|')})(-\\d)?)+"`, 'g'), '"')
 }
 
+/** The facts that never left their desktop, and the lines of those sales. */
+const refusedFacts = `SELECT entity_id AS id FROM v2_sync_outbox WHERE last_error = 'financial_actor_lease_expired'
+  UNION SELECT line.value ->> 'sale_item_id' FROM v2_sync_outbox, json_each(payload_json, '$.lines') line
+  WHERE event_type = 'sale.posted' AND last_error = 'financial_actor_lease_expired'`
+
 /** Compares, by global id, all that desktops of one business must have alike. */
 export function assertSameBooks(desktops: readonly Desktop[]): void {
   const deviceIds = desktops.map(({ deviceId }) => deviceId)
+  const ids = (desktop: Desktop, query: string) => new Set(desktop.sql(query).map(({ id }) => id))
+  const stayed = desktops.flatMap((desktop) => [...ids(desktop, refusedFacts)])
+  /** All desktops have the movement of the goods, but only one knows the sale. */
+  function travelled(name: string, row: string): string[] {
+    const sale = stayed.find((id) => row.includes(id))
+    if (!sale) return [row]
+    return name === 'movements' ? [row.replace(`"${sale}"`, 'null')] : []
+  }
   for (const [name, query] of Object.entries(facts)) {
-    const [first = [], ...others] = desktops.map((desktop) => desktop.sql(query).map((row) => plain(row, deviceIds)))
+    const [first = [], ...others] = desktops.map((desktop) =>
+      desktop.sql(query).flatMap((row) => travelled(name, plain(row, deviceIds))),
+    )
     assert.ok(first.length > 0, `The steps made no ${name}`)
     for (const other of others) assert.deepEqual(other.toSorted(), first.toSorted(), `The ${name} differ`)
   }
 
-  const ids = (desktop: Desktop, query: string) => new Set(desktop.sql(query).map(({ id }) => id))
   const refused = "SELECT entity_id AS id FROM v2_sync_outbox WHERE status = 'quarantined'"
   const hadConflict = new Set(desktops.flatMap((desktop) => [...ids(desktop, refused)]))
   const known = desktops.map((desktop) => ids(desktop, 'SELECT global_id AS id FROM sync_entity_map'))
