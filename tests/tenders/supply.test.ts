@@ -87,23 +87,29 @@ test('a purchase arrives in parts, and what is left over stays ordinary stock', 
   assert.deepEqual([saved.lines[0]?.expectedPurchaseQty, saved.purchaseReceipts.length], [0, 2])
 })
 
-test('a won line keeps what must be bought when only its price changes, and can shrink once it is released', async () => {
+test('what a won tender must buy follows its lines, also when they shrink after a release', async () => {
   const shop = await openTradingShop()
-  const { id: tenderId, lines } = await shop.draft([{ quantity: 50 }])
+  const bought = { fulfilmentMode: 'buy_for_tender', quantity: 5 }
+  const { id: tenderId, lines } = await shop.draft([{ quantity: 50 }, bought])
   await sell(shop, 40)
   for (const status of ['submitted', 'won']) await shop.change('setStatus', { tenderId, status })
-  const line = { ...lines[0], lineId: lines[0]?.id, tenderId }
-  const { requirements } = await shop.change('saveLine', { ...line, quotedUnitPriceMinor: 5400 })
-  assert.deepEqual(await toBuy(shop), [30])
-  await shop.receive(requirements[0]?.id, 30)
+  const save = (at: number, changes: object) =>
+    shop.change('saveLine', { ...lines[at], lineId: lines[at]?.id, tenderId, ...changes })
+  await save(0, { quotedUnitPriceMinor: 5400 })
+  const { requirements } = await save(1, { quantity: 6 })
+  assert.deepEqual(await toBuy(shop), [6, 30])
+  await shop.receive(requirements[1]?.id, 25)
+  await shop.receive(requirements[0]?.id, 6)
 
-  const fewer = { ...line, quantity: 40, expectedStockQty: 40 }
-  await refuses(shop.change('saveLine', fewer), 'Release this reservation before changing product or quantity')
+  const fewer = { quantity: 40, expectedStockQty: 40 }
+  await refuses(save(0, fewer), 'Release this reservation before changing product or quantity')
   await shop.change('releaseReservations', { tenderId, reason: 'Fewer wanted' })
-  await shop.change('saveLine', fewer)
-  await shop.change('reserve', { tenderId })
-  await sell(shop, 10)
-  await shop.dispatchAll(await shop.change('get', { tenderId }))
+  await save(0, fewer)
+  const tender = await shop.change('reserve', { tenderId })
+  assert.deepEqual(await toBuy(shop), [])
+  await refuses(sell(shop, 6), 'Paper: only 5 pcs available after tender commitments')
+  await sell(shop, 5)
+  await shop.dispatchAll(tender)
 })
 
 test('goods that are lost keep their cost, and those that come back are promised again', async () => {

@@ -9,7 +9,7 @@ import { isWithBuyer } from '../../shared/tenders/vocabulary.ts'
 import { recalcTender, refreshReadiness } from '../derived.ts'
 import { type Actor, lineRow, pick, tenderRow, touch } from '../rows.ts'
 import { planPurchase } from '../supply/requirements.ts'
-import { reservationOf } from '../supply/reservations.ts'
+import { recountPurchase, reservationOf } from '../supply/reservations.ts'
 import { SLACK } from '../values.ts'
 import { appendTenderSubmissionV24 } from './history.ts'
 import { isSamePlan, type ReadLine, readLine, type TenderLineDraft, totalCost } from './lineInput.ts'
@@ -108,9 +108,11 @@ export function writeLine(db: Db, tender: FullTenderHead, input: Untrusted<Tende
   if (stored && stored.tenderId !== tender.id) throw new Error('Tender line mismatch')
   const line = readLine(db, tender, input, actor, stored)
   const id = stored ? updateLine(db, tender, line, userId, stored) : insertLine(db, tender, line, userId)
-  // Once won, what is missing was counted from the stock that could be promised: the plan alone knows less.
-  if (tender.status !== 'won' || !stored || !isSamePlan(line, stored))
-    planPurchase(db, { tenderId: tender.id, id, productId: line.productId }, line.expectedPurchaseQty, userId)
+  const { productId } = line
+  // Once won, what is missing is counted from the stock that can be promised: the plan alone knows less.
+  if (tender.status !== 'won' || !productId)
+    planPurchase(db, { tenderId: tender.id, id, productId }, line.expectedPurchaseQty, userId)
+  else if (!stored || !isSamePlan(line, stored)) recountPurchase(db, { ...lineRow(db, id), productId }, userId)
   refreshReadiness(db, id)
   return id
 }

@@ -1,6 +1,6 @@
 /** What has to be bought for a line: at most one requirement each. */
 import { sqlTime } from '../../db/clock.ts'
-import { all, type Db, run } from '../../db/sql.ts'
+import { all, type Db, run, value } from '../../db/sql.ts'
 import type { TenderPurchaseRequirementRow } from '../../shared/tenders/overviews.ts'
 import { SLACK } from '../values.ts'
 
@@ -27,24 +27,39 @@ function need(db: Db, line: NeedingLine, quantity: number, userId: number, assig
   )
 }
 
+/** Nothing more is to be bought for the line. What has come for it already stays on record. */
+function needNoMore(db: Db, lineId: number): void {
+  const requirement = 'tender_purchase_requirements'
+  // A selected quote sets even a received requirement back to "sourcing", and its receipt links would go with it.
+  run(
+    db,
+    `DELETE FROM ${requirement} WHERE tender_line_id = ? AND status IN ('needed', 'sourcing') AND received_quantity = 0`,
+    lineId,
+  )
+  run(
+    db,
+    `UPDATE ${requirement} SET required_quantity = received_quantity, status = 'received'
+     WHERE tender_line_id = ? AND received_quantity > 0`,
+    lineId,
+  )
+}
+
 /** Follows what a saved line plans to buy. */
 export function planPurchase(db: Db, line: NeedingLine, quantity: number, userId: number): void {
   if (quantity > 0) need(db, line, quantity, userId, 'product_id = ?3, required_quantity = ?4')
-  else
-    run(
-      db,
-      // A selected quote sets even a received requirement back to "sourcing", and its receipt links would go with it.
-      `DELETE FROM tender_purchase_requirements
-       WHERE tender_line_id = ? AND status IN ('needed', 'sourcing') AND received_quantity = 0`,
-      line.id,
-    )
+  else needNoMore(db, line.id)
 }
 
 /** What the warehouse can't give a won tender is needed on top of what has come already. */
 export function requireShortfall(db: Db, line: NeedingLine, shortfall: number, userId: number): void {
-  const assignments = `required_quantity = ROUND(received_quantity + ?4, 6),
+  const assignments = `product_id = ?3, required_quantity = ROUND(received_quantity + ?4, 6),
     status = IIF(status IN ('ordered', 'part_received', 'received'), status, 'needed')`
-  need(db, line, shortfall, userId, assignments)
+  if (shortfall > 0) need(db, line, shortfall, userId, assignments)
+  else needNoMore(db, line.id)
+}
+
+export function receivedFor(db: Db, lineId: number): number {
+  return value(db, 'SELECT received_quantity FROM tender_purchase_requirements WHERE tender_line_id = ?', lineId) ?? 0
 }
 
 /** What a supplier's delivery can be meant for, the most urgent first. */

@@ -10,7 +10,7 @@ import { freeStock, openQuantity } from '../../stock/freeStock.ts'
 import { refreshReadiness } from '../derived.ts'
 import { type Actor, linesOf, type StoredLine, tenderRow, touch } from '../rows.ts'
 import { leftOf, SLACK } from '../values.ts'
-import { requireShortfall } from './requirements.ts'
+import { receivedFor, requireShortfall } from './requirements.ts'
 
 /** One row a line and product, used again after it was fulfilled or released. */
 interface Reservation extends Pick<TenderReservation, 'id' | 'status'> {
@@ -95,14 +95,30 @@ export function releaseAll(db: Db, tenderId: number): number {
   return active.length
 }
 
-function reserveLine(db: Db, line: StoredLine & { readonly productId: number }, userId: number) {
-  const remaining = leftOf(line.quantity, line.deliveredQuantity)
+type StockLine = StoredLine & { readonly productId: number }
+
+const undelivered = (line: StockLine) => leftOf(line.quantity, line.deliveredQuantity)
+
+/** What a line wants of the stock: its share of the shelf, and what was bought for it and has not left yet. */
+function wantedStock(db: Db, line: StockLine): number {
+  const { open = 0, dispatched = 0 } = reservationOf(db, line.id, line.productId) ?? {}
+  const bought = leftOf(receivedFor(db, line.id), dispatched)
   // A line that planned nothing from an empty shelf takes whatever has arrived since.
-  const desired = line.fulfilmentMode === 'buy_for_tender' ? 0 : Math.min(remaining, line.expectedStockQty || remaining)
-  const { promised: reserved } = commitStock(db, line, () => desired, userId)
-  const shortfall = leftOf(remaining, reserved)
-  if (shortfall > 0) requireShortfall(db, line, shortfall, userId)
+  const ofShelf = line.fulfilmentMode === 'buy_for_tender' ? 0 : line.expectedStockQty || line.quantity
+  return Math.max(open, Math.min(undelivered(line), ofShelf + bought))
+}
+
+function reserveLine(db: Db, line: StockLine, userId: number) {
+  const { promised: reserved } = commitStock(db, line, () => wantedStock(db, line), userId)
+  const shortfall = leftOf(undelivered(line), reserved)
+  requireShortfall(db, line, shortfall, userId)
   return { lineId: line.id, productId: line.productId, reserved, shortfall, readiness: refreshReadiness(db, line.id) }
+}
+
+/** Finds what a changed line of a won tender will lack once its stock is reserved. */
+export function recountPurchase(db: Db, line: StockLine, userId: number): void {
+  const { available } = freeStock(db, line.productId, { lineId: line.id })
+  requireShortfall(db, line, leftOf(undelivered(line), Math.min(wantedStock(db, line), available)), userId)
 }
 
 /** Never fails for lack of stock: what can't be promised is to be bought. Run again, it adds what has come free. */
