@@ -120,8 +120,8 @@ function Explanation({ lacksDefault }: { readonly lacksDefault: boolean }) {
         <Notice
           type="warning"
           message={l(
-            'No default profile is effective today: sales are made without tax until the default is set, or a tax is chosen at checkout.',
-            'Nta buryo bw’umusoro bw’ibanze bukora uyu munsi: kugurisha bikorwa nta musoro kugeza bushyizweho, cyangwa umusoro uhiswemo aho wishyurira.',
+            'No default profile is effective today. Unless tax groups are in use, sales are made without tax until the default is set or a tax is chosen at checkout.',
+            'Nta buryo bw’umusoro bw’ibanze bukora uyu munsi. Niba nta matsinda y’imisoro akoreshwa, kugurisha bikorwa nta musoro kugeza bushyizweho cyangwa umusoro uhiswemo aho wishyurira.',
           )}
         />
       )}
