@@ -121,8 +121,8 @@ export function useRestoreWarning(): string {
   const { data } = useLoad(() => api.syncV201.status(), [api], { silent: true })
   if (!data?.enrolled) return ''
   return l(
-    'Then let this desktop finish synchronizing before anybody works. Sales, payments and stock since this backup come back; counts, closings, quotations, tenders and customer orders don’t.',
-    'Nyuma yaho, reka iyi mudasobwa irangize guhuza amakuru mbere y’uko hagira ukora. Ibyagurishijwe, ubwishyu na stock bya nyuma y’iyi backup biragaruka; amabarura, gusoza umunsi, devis, amasoko na komande z’abakiriya ntibigaruka.',
+    'Then let this desktop finish synchronizing before anybody works. Sales, payments and stock that were synchronized since this backup come back; counts, closings, quotations, tenders and customer orders don’t.',
+    'Nyuma yaho, reka iyi mudasobwa irangize guhuza amakuru mbere y’uko hagira ukora. Ibyagurishijwe, ubwishyu na stock byahujwe nyuma y’iyi backup biragaruka; amabarura, gusoza umunsi, devis, amasoko na komande z’abakiriya ntibigaruka.',
   )
 }
 
