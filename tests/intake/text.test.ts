@@ -18,6 +18,7 @@ test('a text becomes rows, each with the line where it began', () => {
     ['txt', 'Paper, white, A4\nPens', ['1 Paper, white, A4|||', '2 Pens|||']],
     ['csv', '\ufeffP.U.;Qté;Désignation;U/M\r\n9;2;Stylo;pièce\r\n', ['2 Stylo|pièce|2|9']],
     ['csv', 'Item,Qty\n"Pipe 2""\r\nlong" ,3\n,\nTap', ['2 Pipe 2"\nlong||3|', '5 Tap|||']],
+    ['paste', 'Item,Description,Qty\n1,Tap,3', ['2 Tap||3|']],
     ['csv', '"Description"\n"Cement, 50 kg"\n', ['2 Cement, 50 kg|||']],
     ['csv', 'Pipe 2"\n"Best" tap', ['1 Pipe 2"|||', '2 "Best" tap|||']],
   ]
@@ -34,6 +35,7 @@ test('a text that cannot be read safely is refused', () => {
     ['csv', 'a,b\nc,d', 'Use recognizable Description and Quantity column headings, or paste the table manually'],
     ['paste', 'a,b,c,d,e,f', 'Paste 2–5 columns or add Description and Quantity headings'],
     ['paste', 'Item,Qty,Quantity\na,1,2', 'Duplicate column heading: quantity'],
+    ['paste', 'Item,Article,Qty\na,b,1', 'Duplicate column heading: description'],
     ['paste', 'a, "b"', 'Malformed quotation mark near source line 1'],
     ['paste', 'a,1\n"b\nc"d,2', 'Unexpected text after quoted field near source line 3'],
     ['paste', 'a,1\n"b\nc,2', 'Unterminated quoted field at source line 2'],
@@ -73,6 +75,25 @@ test('rows of an extracted table keep their place in the document, past blank ro
     'Additional columns preserved for review: Store',
     'Repeated requirements retained at source rows 9. Review legitimate repeats.',
   ])
+})
+
+test('an extracted table begins at its headings, whatever title stands above them', () => {
+  const titles = ['"Requirements"', '"Tender 12; lot 3"', '"Price list","","",""', '"Requirements","","Price",""']
+  for (const title of titles) {
+    const text = `${title}\n"No","Description","Unit","Qty"\n"1","Pipe, long","m","3"`
+    const { rows, messages } = parseExtractedTable({ source: 'Sheet: Lot 1', text, sourceRows: [2, 4, 5] })
+    assert.deepEqual(
+      rows.map((row) => [row.sourceRow, row.description, row.unit, row.quantity]),
+      [[5, 'Pipe, long', 'm', '3']],
+      title,
+    )
+    assert.equal(messages[0], 'Text above the column headings left out: source rows 2.')
+  }
+  const list = parseExtractedTable({ source: 'Word body paragraphs', text: '"Pipe, long"\n"Tap"', sourceRows: [1, 2] })
+  assert.deepEqual(
+    list.rows.map(({ description }) => description),
+    ['Pipe, long', 'Tap'],
+  )
 })
 
 test('a figure is taken exactly or not at all', () => {

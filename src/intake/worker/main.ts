@@ -36,7 +36,7 @@ async function extract(source: OriginalSource, found: TableCollector, ocr: Ocr):
 
 /** A workbook has its tables ready; every other format gives lines in which to look for one. */
 async function read(extension: string, bytes: Buffer, found: TableCollector, ocr: Ocr): Promise<SourceLine[]> {
-  if (extension === 'pdf') return readPdf(bytes, ocr)
+  if (extension === 'pdf') return readPdf(bytes, ocr, found)
   if (['png', 'jpg', 'jpeg'].includes(extension)) return readImage(bytes, extension === 'png' ? 'png' : 'jpeg', ocr)
   if (extension === 'doc') return readLegacyWord(bytes, found)
   if (extension !== 'xls') throw new Error('Unsupported extraction format')

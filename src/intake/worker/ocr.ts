@@ -1,12 +1,15 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Canvas } from '@napi-rs/canvas'
-import type { Worker } from 'tesseract.js'
+import type { Line, Word, Worker } from 'tesseract.js'
 import type { TableCollector } from '../tables.ts'
 import { eraseRules } from './rules.ts'
 
 /** Pictures lie outside the heap and its ceiling: this is what bounds them. */
 export const MOST_PIXELS = 12_000_000
+
+/** In percent. What lies below is shadow and dirt taken for letters, and must not become a row of a table. */
+const LEAST_CONFIDENCE = 30
 
 /** What is transparent in a picture would otherwise count as black. */
 export async function whitePaper(width: number, height: number): Promise<Canvas> {
@@ -35,11 +38,12 @@ export class Ocr {
     const picture = pen.getImageData(0, 0, paper.width, paper.height)
     eraseRules(picture)
     pen.putImageData(picture, 0, 0)
-    const { text, confidence } = (await this.#engine.recognize(await paper.encode('png'))).data
+    const { blocks, confidence } = (await this.#engine.recognize(await paper.encode('png'), {}, { blocks: true })).data
     this.#found.warn(
       `OCR result requires review; confidence ${Math.round(confidence)}%. No quantity or price is assumed.`,
     )
-    return text
+    const lines = (blocks ?? []).flatMap(({ paragraphs }) => paragraphs).flatMap((paragraph) => paragraph.lines)
+    return lines.map(lineOf).join('\n')
   }
 
   async stop(): Promise<void> {
@@ -47,12 +51,26 @@ export class Ocr {
   }
 }
 
+/** The wide gaps are all that tells the columns apart, and the engine's own text closes that of a narrow column. */
+function lineOf({ words, confidence }: Line): string {
+  const heights = words.map(({ bbox }) => bbox.y1 - bbox.y0).sort((one, other) => one - other)
+  const height = heights[Math.floor(heights.length / 2)] ?? 0
+  const isWideBefore = ({ bbox, symbols: [first] }: Word, index: number) => {
+    const gap = bbox.x0 - (words[index - 1]?.bbox.x1 ?? bbox.x0)
+    // The engine may lose the place of a lone figure: of "5 m" it then sees the "m" alone.
+    const isLost = first && first.bbox.x1 - first.bbox.x0 <= 1
+    return gap > height * (isLost ? 2 : 1)
+  }
+  const hasColumns = confidence >= LEAST_CONFIDENCE
+  return words
+    .map((word, index) => (hasColumns && isWideBefore(word, index) ? '  ' : ' ') + word.text.trim())
+    .join('')
+    .trim()
+}
+
 async function startEngine(langPath: string): Promise<Worker> {
   // The engine would wait for a missing model for ever; without a path it would download one.
   if (!existsSync(join(langPath, 'eng.traineddata.gz'))) throw new Error('Offline OCR language asset is missing')
   const { createWorker, OEM } = (await import('tesseract.js')).default
-  const engine = await createWorker('eng', OEM.LSTM_ONLY, { langPath, cacheMethod: 'none', errorHandler() {} })
-  // The wide gaps are all that tells the columns apart.
-  await engine.setParameters({ preserve_interword_spaces: '1' })
-  return engine
+  return createWorker('eng', OEM.LSTM_ONLY, { langPath, cacheMethod: 'none', errorHandler() {} })
 }

@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { isWholePdf } from '../../shared/intake/files.ts'
 import { refuseDamaged } from '../damaged.ts'
+import type { TableCollector } from '../tables.ts'
 import { linesOf, refuseTooManyLines, type SourceLine } from './lines.ts'
 import { MOST_PIXELS, type Ocr, whitePaper } from './ocr.ts'
 
@@ -16,10 +17,13 @@ const damaged = refuseDamaged('PDF')
 const readersFolder = (name: string) =>
   `${fileURLToPath(new URL(name, import.meta.resolve('pdfjs-dist/package.json')))}/`
 
-export async function readPdf(bytes: Buffer, ocr: Ocr): Promise<SourceLine[]> {
+export async function readPdf(bytes: Buffer, ocr: Ocr, found: TableCollector): Promise<SourceLine[]> {
   if (!isWholePdf(bytes)) throw new Error('Invalid PDF signature')
-  const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs')
+  const { getDocument, PDFWorker } = await import('pdfjs-dist/legacy/build/pdf.mjs')
+  const reader = new PDFWorker()
+  await reader.promise
   const opening = getDocument({
+    worker: reader,
     data: new Uint8Array(bytes),
     // Without these decoders a black-and-white scan is a blank page, and no error.
     wasmUrl: readersFolder('wasm'),
@@ -34,15 +38,28 @@ export async function readPdf(bytes: Buffer, ocr: Ocr): Promise<SourceLine[]> {
     const document = await opening.promise.catch(damaged)
     if (document.numPages > MOST_PAGES) throw new Error('PDF page limit is 50; split the original for extraction')
     let lines: SourceLine[] = []
-    for (let number = 1; number <= document.numPages; number++) {
+    let number = 1
+    const tooLarge = new Set<number>()
+    // The page is then drawn without its picture, and nothing else tells of it.
+    reader.port.addEventListener('message', ({ data }) => {
+      if (data.reason?.message?.startsWith('Image exceeded maximum allowed size')) tooLarge.add(number)
+    })
+    for (; number <= document.numPages; number++) {
       const page = await document.getPage(number).catch(damaged)
       lines = lines.concat(linesOf((await writtenText(page)) ?? (await scannedText(page, ocr)), number))
       refuseTooManyLines(lines)
       page.cleanup()
     }
+    if (tooLarge.size > 0) {
+      const pages = [...tooLarge].join(', ')
+      const advice = `Not read, as the scan exceeds 12 megapixels: PDF page ${pages}. Scan at 300 dpi or less.`
+      if (lines.length === 0) throw new Error(advice)
+      found.warn(advice)
+    }
     return lines
   } finally {
     await opening.destroy()
+    reader.destroy()
   }
 }
 

@@ -43,8 +43,16 @@ export function headingKeyOf(cell: string): HeadingKey | undefined {
   return headingKeys.find((key) => headings[key].includes(heading))
 }
 
+export const saysDescription = (cell: string): boolean => strongDescriptions.includes(normalised(cell))
+
 export function isHeadingRow(cells: readonly string[]): boolean {
   const keys = cells.map(headingKeyOf).filter(Boolean)
   if (keys.length >= 2 || (cells.length === 1 && keys[0] === 'description')) return true
-  return cells.some((cell) => strongDescriptions.includes(normalised(cell)))
+  return cells.some(saysDescription)
+}
+
+/** No title does, while one alone may read "Requirements". */
+export function namesItemAndQuantity(cells: readonly string[]): boolean {
+  const keys = cells.map(headingKeyOf)
+  return keys.includes('description') && keys.includes('quantity')
 }

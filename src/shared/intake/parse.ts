@@ -1,7 +1,14 @@
 /** From a pasted or read table to rows for review. Nothing is guessed: what is missing or unknown is said. */
 import { refuseLongText } from './files.ts'
-import { type HeadingKey, headingKeyOf, headingKeys, isHeadingRow } from './headings.ts'
-import { recordsOf, type TextRecord } from './records.ts'
+import {
+  type HeadingKey,
+  headingKeyOf,
+  headingKeys,
+  isHeadingRow,
+  namesItemAndQuantity,
+  saysDescription,
+} from './headings.ts'
+import { readQuoted, recordsOf, type TextRecord } from './records.ts'
 import { MOST_REQUIREMENTS, type RowSource, type TenderImportRow } from './rows.ts'
 
 export interface TenderImportParse {
@@ -51,12 +58,13 @@ const whenMissing: readonly (readonly [HeadingKey, string])[] = [
 
 /** `sourceType` is "paste" or the extension of a text file. */
 export function parseTenderImportTextV24(source: string, sourceType = 'paste'): TenderImportParse {
-  return parse(source, sourceType, ({ line }) => ({ sourceRow: line }))
+  const { records, delimited } = recordsOf(readable(source), sourceType)
+  return parse(records, delimited, sourceType, ({ line }) => ({ sourceRow: line }))
 }
 
 /** Its rows are numbered as in the document, where the reviewer will look them up. */
 export function parseExtractedTable(table: ExtractedTable): TenderImportParse {
-  return parse(table.text, 'csv', ({ line, place }) => {
+  const sourceOf = ({ line, place }: TextRecord) => {
     const sourcePage = table.sourcePages?.[place]
     return {
       sourceRow: table.sourceRows[place] ?? line,
@@ -64,15 +72,32 @@ export function parseExtractedTable(table: ExtractedTable): TenderImportParse {
       ...(table.sheet && { sourceSheet: table.sheet }),
       ...(sourcePage && { sourcePage }),
     }
-  })
+  }
+  const records = readQuoted(readable(table.text), ',')
+  const hasColumns = records.some(({ cells }) => cells.length > 1)
+  // Sheets often have a title above their table.
+  const heading = records.findIndex(({ cells }) => namesItemAndQuantity(cells))
+  const above = records.slice(0, Math.max(0, heading)).map((record) => sourceOf(record).sourceRow)
+  const parsed = parse(records.slice(above.length), hasColumns, 'csv', sourceOf)
+  if (above.length === 0) return parsed
+  const message = `Text above the column headings left out: source rows ${above.join(', ')}.`
+  return { ...parsed, messages: [message, ...parsed.messages] }
 }
 
-function parse(source: string, sourceType: string, sourceOf: (record: TextRecord) => RowSource): TenderImportParse {
+function readable(source: string): string {
   const text = source.replace(/^\ufeff/, '')
   if (!text.trim()) throw new Error('Enter requirements or choose a text document')
   refuseLongText(text)
   if (text.includes('\u0000')) throw new Error('Binary content cannot be parsed as text')
-  const { records, delimited } = recordsOf(text, sourceType)
+  return text
+}
+
+function parse(
+  records: readonly TextRecord[],
+  delimited: boolean,
+  sourceType: string,
+  sourceOf: (record: TextRecord) => RowSource,
+): TenderImportParse {
   const layout = layoutOf(records[0]?.cells ?? [], delimited, sourceType)
   const data = layout.headings ? records.slice(1) : records
   if (data.length === 0) throw new Error('No requirement rows found')
@@ -96,7 +121,12 @@ function layoutOf(first: readonly string[], delimited: boolean, sourceType: stri
 }
 
 function columnsUnder(headings: readonly string[]): Layout['columns'] {
-  const keys = headings.map(headingKeyOf)
+  // Beside a "Description", the "Item" is a number or a short name.
+  const isNamed = headings.some(saysDescription)
+  const keys = headings.map((heading) => {
+    const key = headingKeyOf(heading)
+    return key === 'description' && isNamed && !saysDescription(heading) ? undefined : key
+  })
   const present = headingKeys.filter((key) => keys.includes(key))
   const twice = present.find((key) => keys.indexOf(key) !== keys.lastIndexOf(key))
   if (twice) throw new Error(`Duplicate column heading: ${twice}`)

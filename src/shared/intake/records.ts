@@ -41,15 +41,10 @@ function mostFrequentInFirstRecord(text: string): string | undefined {
 }
 
 function plainLines(text: string): TextRecord[] {
-  let place = 0
-  let quotes = 0
-  return text.split(lineBreak).flatMap((cell, index) => {
-    const record = { cells: [cell], line: index + 1, place }
-    // An extracted table ends up here when its first row is a lone title. Its rows end outside quotes.
-    quotes += cell.split('"').length - 1
-    if (quotes % 2 === 0) place++
-    return cell.trim() ? [record] : []
-  })
+  return text
+    .split(lineBreak)
+    .map((cell, index) => ({ cells: [cell], line: index + 1, place: index }))
+    .filter(({ cells: [cell] }) => cell?.trim())
 }
 
 /** A table of one column shows no delimiter, yet its quotes are no part of its words. */
@@ -63,7 +58,7 @@ function oneQuotedColumn(text: string): TextRecord[] | undefined {
   }
 }
 
-function readQuoted(text: string, delimiter?: string): TextRecord[] {
+export function readQuoted(text: string, delimiter?: string): TextRecord[] {
   const signs = text.replace(/\r\n?/g, '\n')
   const records: TextRecord[] = []
   let record = { cells: [] as string[], line: 1, place: 0 }

@@ -26,3 +26,18 @@ img2pdf --imgsize 200dpi "$work/fax.tiff" -o fax.pdf
 # Lighter, so that the rules fall apart into dots.
 convert "$work/page.pgm" -rotate 0.6 -blur 0x0.7 -seed 1 -attenuate 0.3 +noise Gaussian -threshold 60% -compress Group4 "$work/dotted.tiff"
 img2pdf --imgsize 200dpi "$work/dotted.tiff" -o dotted.pdf
+
+# A column as narrow as its numbers, and a second page that is too large to be read.
+{
+  echo '<html><body style="font-family: sans-serif"><h2>Request for office supplies</h2>'
+  echo '<table border="1" cellspacing="0" cellpadding="2" width="650">'
+  echo '<col width="38"><col width="330"><col width="80"><col width="90"><col width="110">'
+  awk '{ print (NR == 1 ? "No" : NR - 1) "," $0 }' table.csv | sed 's|,|</td><td>|g; s|.*|<tr><td>&</td></tr>|'
+  echo '</table></body></html>'
+} >"$work/narrow.html"
+office --infilter='HTML (StarWriter)' --convert-to pdf --outdir "$work" "$work/narrow.html"
+pdftoppm -r 200 -gray -H 800 -singlefile "$work/narrow.pdf" "$work/narrow"
+convert "$work/narrow.pgm" -threshold 70% -compress Group4 "$work/narrow.tiff"
+convert -size 3400x4700 xc:white -compress Group4 "$work/large.tiff"
+img2pdf --imgsize 200dpi "$work/narrow.tiff" "$work/large.tiff" -o narrow.pdf
+img2pdf --imgsize 400dpi "$work/large.tiff" -o large.pdf
