@@ -2,7 +2,7 @@
  * For whoever helps a shop that has lost its computer: opens a sealed backup with the recovery key, into an empty folder
  * in which the next start finds the business. No screen can, since a new computer has no business yet to sign in to.
  */
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { databaseName, writeWhole } from '../db/files.ts'
 import { assertBackup } from '../db/restore.ts'
@@ -15,7 +15,8 @@ const usage = 'Name three things, each in quotation marks: the backup, the recov
 
 /** Answers when the copy was made. */
 function openInto(folder: string, backup: string, keyFile: string): string {
-  for (const file of [backup, keyFile]) if (!existsSync(file)) throw new Error(`There is no file "${file}".`)
+  for (const file of [backup, keyFile])
+    if (!statSync(file, { throwIfNoEntry: false })?.isFile()) throw new Error(`There is no file "${file}".`)
   const { key } = readKeyFile(jsonRecord(readFileSync(keyFile, 'utf8')) ?? {})
   mkdirSync(folder, { recursive: true })
   if (readdirSync(folder).length > 0)
