@@ -5,6 +5,7 @@ import { after, test } from 'node:test'
 import { openShop, password } from '../support/business.ts'
 import { connect, enrol, joinCloud, refuseNewest, settle } from '../support/cloud/desktops.ts'
 import type { Fault } from '../support/cloud/faults.ts'
+import { sharedDomains } from '../support/cloud/sharing.ts'
 import { faults } from '../support/cloud.ts'
 import { openBuyingShop } from '../support/purchases.ts'
 import { openTradingShop } from '../support/tenders.ts'
@@ -169,6 +170,29 @@ test('what builds on a refused fact stays here with it, and no other desktop wai
   assert.partialDeepStrictEqual(sender, { lastError: 'financial_actor_lease_expired', pending: 0 })
   assert.partialDeepStrictEqual(peer, { status: 'up_to_date', lastError: null, inboxPending: 0 })
   assert.deepEqual(b.sql('SELECT stock_quantity AS stock FROM products WHERE name = ?', 'Oil'), [{ stock: 16 }])
+})
+
+test('what others could not apply without another domain waits until that one is shared too', async (t) => {
+  const shop = await openBuyingShop({ now })
+  const { cloud, desktop: a } = await connect(shop)
+  const b = await joinCloud(cloud, { now })
+  t.after(() => Promise.all([a.stop(), b.stop(), cloud.stop()]))
+  const items = [{ productId: shop.oil, quantity: 1 }]
+  await a.asOwner('sales', 'complete', { items, customerCredit: true, creditCustomerName: 'Jean', payments: [] })
+  await a.asOwner('credit', 'recordPayment', { saleId: 1, amount: 100 })
+  const delivered = [{ productId: shop.oil, quantity: 10, unitCost: '400' }]
+  await a.asOwner('control', 'createReceipt', { supplierId: shop.supplierId, items: delivered, paymentMode: 'debt' })
+
+  const shared: string[] = []
+  for (const domain of ['customers', 'sales', 'finance', 'inventory']) {
+    shared.push(domain)
+    cloud.sharing.domains = sharedDomains(...shared)
+    for (const report of await settle(a, b))
+      assert.partialDeepStrictEqual(report, { status: 'up_to_date', lastError: null, pending: 0 }, shared.join())
+  }
+  const books = `SELECT stock_quantity, (SELECT TOTAL(total) FROM sales), (SELECT TOTAL(amount) FROM customer_credit_payments),
+    (SELECT COUNT(*) FROM stock_receipt_landed_costs) FROM products WHERE name = 'Oil'`
+  assert.deepEqual(b.sql(books), a.sql(books))
 })
 
 test('a device that is refused stops calling until it is enrolled again, and one that is too old until its next start', async () => {

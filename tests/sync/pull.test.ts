@@ -3,7 +3,6 @@ import { randomUUID } from 'node:crypto'
 import { test } from 'node:test'
 import { openShop, refuses } from '../support/business.ts'
 import { connect, type Desktop, joinCloud, settle } from '../support/cloud/desktops.ts'
-import { sharedDomains } from '../support/cloud/sharing.ts'
 
 /** The first has Soda and has sold two; no pass has run. */
 async function twoDesktops() {
@@ -56,16 +55,20 @@ test('edits made apart end alike once the owner takes the other desktop’s', as
 
 test('a sale that was shared before its product gets it from further down the journal', async () => {
   const { cloud, a, b } = await twoDesktops()
-  cloud.sharing.domains = sharedDomains('sales')
-  await settle(a, b)
+  await settle(a)
+  // Earlier versions sent the sales also while the inventory was not shared.
+  const { sales = [], others = [] } = Object.groupBy(cloud.journal.splice(0), ({ event_type }) =>
+    event_type.startsWith('sale') ? 'sales' : 'others',
+  )
+  cloud.journal.push(...sales)
+  await settle(b)
   const waiting = { status: 'waiting_dependency', lastError: 'MISSING_PRODUCT', blockedEventType: 'sale.posted' }
   cloud.calls.length = 0
   assert.partialDeepStrictEqual(await b.sync(), { ...waiting, cursor: '0', quarantined: 1, inboxPending: 1 })
   const pulls = cloud.calls.filter(({ path }) => path === '/sync/pull').map(({ query }) => query.get('after'))
   assert.deepEqual(pulls, ['0', String(cloud.journal.length)], 'what was read in vain is not read again')
 
-  cloud.sharing.domains = sharedDomains()
-  await a.sync()
+  cloud.journal.push(...others)
   const cursor = String(cloud.journal.length)
   assert.partialDeepStrictEqual(await b.sync(), { status: 'up_to_date', cursor, quarantined: 0, inboxPending: 0 })
   assert.deepEqual(b.sql('SELECT stock_quantity AS stock, total FROM products, sales'), [{ stock: 22, total: 1000 }])

@@ -110,6 +110,12 @@ export function SharingSection({ connection: { status, busy, run, refresh } }: S
               'Buri buto ihita ibika amahitamo ukoresheje konti ya Owner winjiriyemo.',
             )}
           </p>
+          <p className="muted small">
+            {l(
+              'Sales are sent only together with inventory, and debts only together with sales and inventory.',
+              'Ibyagurishijwe byoherezwa gusa hamwe n’ububiko, imyenda yo ikoherezwa gusa hamwe n’ibyagurishijwe n’ububiko.',
+            )}
+          </p>
           {notShared > 0 && (
             <Notice
               type="info"
