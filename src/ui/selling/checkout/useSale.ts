@@ -96,9 +96,10 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const changeCart = (next: readonly CartLine[]): void => {
     if (busy || order) return
     setCart(next)
+    // The owner has approved changed prices. Once none is left, the next one needs her again.
+    if (next.every((line) => line.actualUnitPrice === line.standardUnitPrice)) setApproval(noApproval)
     if (next.length > 0) return
     setSettling(false)
-    setApproval(noApproval)
     setTyped(emptySale(form.method))
   }
 
