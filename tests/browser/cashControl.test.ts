@@ -117,6 +117,9 @@ test('a salesperson opens her till, takes goods back and counts it', async () =>
 
   await field('ownerPassword').fill(password)
   assert.equal(await button('showPassword').count(), 0)
+  await quantity.fill('5')
+  assert.equal(await field('ownerPassword').inputValue(), '', 'what the owner approved was less')
+  await field('ownerPassword').fill(password)
   await find(sales.onCredit.saleNumber)
   assert.equal(await field('ownerPassword').inputValue(), '', 'what the owner approved was another sale')
 

@@ -30,8 +30,13 @@ export function useReturnDesk() {
 
   const entryOf = ({ saleItemId, itemType }: SoldLine): Entry =>
     entries[saleItemId] ?? { quantity: '', conditionType: itemType === 'menu' ? 'no_restock' : 'restock' }
+  /** The owner has approved what was in sight: anything else that is to come back needs her again. */
+  const replaceEntries = (next: typeof entries) => {
+    setEntries(next)
+    set(noApproval)
+  }
   const enter = (line: SoldLine, change: Partial<Entry>) =>
-    setEntries({ ...entries, [line.saleItemId]: { ...entryOf(line), ...change } })
+    replaceEntries({ ...entries, [line.saleItemId]: { ...entryOf(line), ...change } })
   const items = (sale?.items ?? [])
     .map((line) => ({ ...entryOf(line), saleItemId: line.saleItemId, quantity: Number(entryOf(line).quantity) }))
     .filter(({ quantity }) => quantity > 0)
@@ -44,9 +49,7 @@ export function useReturnDesk() {
       setSale(undefined)
       throw error
     } finally {
-      setEntries({})
-      // The owner has approved a return on the sale that was in sight, not on the next one.
-      set(noApproval)
+      replaceEntries({})
     }
   }
   const { reason, refundMethod, username, password } = values
