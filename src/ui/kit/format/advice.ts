@@ -31,6 +31,13 @@ const connectedAdvice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
+    /^Staff identity conflict/,
+    [
+      'A username that was added on this computer already belongs to somebody else in the business. Disable that account here, then publish again.',
+      'Izina ryo kwinjira ryongewe kuri iyi mudasobwa risanzwe ari iry’undi mukozi w’ubu bucuruzi. Zimya iyo konti hano, hanyuma wongere wohereze abakozi.',
+    ],
+  ],
+  [
     /^Offline staff too many attempts/,
     [
       'Too many sign-in attempts. Try again in half a minute.',
