@@ -76,9 +76,9 @@ test('a ruled table is found in scans, while the till sells and a second extract
 test('a scan with a narrow column gives its table, and a page that is too large is named', async () => {
   const result = await extract(fixture('narrow.pdf'))
   assert.deepEqual(cellsOf(lastTable(result)), fiveRows)
-  const advice = 'Not read, as the scan exceeds 12 megapixels: PDF page 2. Scan at 300 dpi or less.'
+  const advice = 'Not read: PDF page 2. The scan exceeds 12 megapixels; scan again at 300 dpi or less.'
   assert.ok(result.warnings.includes(advice))
-  await refuses(extract(fixture('large.pdf')), advice.replace('2.', '1.'))
+  await refuses(extract(fixture('large.pdf')), advice.replace('page 2', 'page 1'))
 })
 
 test('a dotted rule is painted over, and small print is not taken for one', () => {

@@ -52,7 +52,7 @@ export async function readPdf(bytes: Buffer, ocr: Ocr, found: TableCollector): P
     }
     if (tooLarge.size > 0) {
       const pages = [...tooLarge].join(', ')
-      const advice = `Not read, as the scan exceeds 12 megapixels: PDF page ${pages}. Scan at 300 dpi or less.`
+      const advice = `Not read: PDF page ${pages}. The scan exceeds 12 megapixels; scan again at 300 dpi or less.`
       if (lines.length === 0) throw new Error(advice)
       found.warn(advice)
     }
