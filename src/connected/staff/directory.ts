@@ -83,8 +83,10 @@ const localMembers = (db: Db) => employees(db).map((employee) => asMember(db, em
 export function prepareStaffDirectoryV24(db: Db): StaffDirectoryPublication {
   return tx(db, () => {
     const { pending_json: pending, revision = 0 } = publication.read(db) ?? {}
-    if (pending) return JSON.parse(pending)
     const members = localMembers(db)
+    const sent: StaffDirectoryPublication | undefined = pending ? JSON.parse(pending) : undefined
+    // One that names a duplicate closed since could never be sent again, and would hold up everybody's changes.
+    if (sent?.members.every(({ staff_id: id }) => members.some(({ staff_id }) => staff_id === id))) return sent
     if (members.length < 1 || members.length > 500)
       throw new Error('Staff publication requires between 1 and 500 existing employees')
     const body = { source_device_id: identity(db).deviceId, expected_revision: revision, members }

@@ -111,6 +111,8 @@ test('a username that was given twice holds nobody up, and is the business’s o
     second.call('users', method, await signInAt(second, 'owner'), input)
   const nadia = { fullName: 'Nadia', username: 'nadia', role: 'salesperson', password }
   await asOwner('create', { ...nadia, password: 'never published' })
+  cloud.failNext('/owner/staff-auth/directory', faults.noConnection)
+  await assert.rejects(asOwner('publishDirectory', account))
   await desktop.asOwner('users', 'create', { ...nadia, username: 'Nadia' })
   await desktop.asOwner('users', 'setActive', { userId: userId('till'), isActive: false })
   await desktop.asOwner('users', 'publishDirectory', account)
