@@ -154,6 +154,11 @@ test('goods that one desktop sent off while another cancelled have left, whichev
       )
     await second.sync()
     await everybody()
+    // So it did at the destination, which then had nothing to receive.
+    if (wasPassedOver) {
+      b.sql("UPDATE v2_stock_transfers SET status = 'cancelled' WHERE id = ?", transfer.transferId)
+      await b.restart()
+    }
     await step(b, 'receive', transfer)
     await everybody()
     for (const desktop of [a, a2, b, b2])

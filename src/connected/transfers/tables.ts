@@ -1,4 +1,4 @@
-import type { Db } from '../../db/sql.ts'
+import { type Db, run } from '../../db/sql.ts'
 
 export type StockTransferStatus = 'created' | 'dispatched' | 'received' | 'cancelled'
 
@@ -47,4 +47,12 @@ export function migrateTransfersV4(db: Db): void {
       created_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP,
       UNIQUE (transfer_id, direction, product_id)
     );`)
+  // Earlier versions passed over the dispatch of a cancelled transfer: its branch could never link or receive it.
+  run(
+    db,
+    `UPDATE v2_stock_transfers SET status = 'dispatched', cancel_reason = NULL
+     WHERE status = 'cancelled' AND source_branch_id <> (SELECT store_id FROM business_identity WHERE id = 1)
+       AND EXISTS (SELECT 1 FROM v2_remote_event_provenance p WHERE p.entity_type = 'stock_transfer'
+         AND p.entity_id = v2_stock_transfers.id AND p.event_type = 'transfer.dispatched')`,
+  )
 }
