@@ -1,5 +1,5 @@
 import { now, sqlTime } from '../db/clock.ts'
-import { all, type Db, get, insert, tx, unlessTaken, update, value } from '../db/sql.ts'
+import { all, type Db, get, insert, tx, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, safeText, safeUsername } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -63,20 +63,23 @@ function createUser(
   const username = safeUsername(input.username)
   const role = roleOf(input.role)
   const { salt, hash } = hashPassword(input.password)
+  // The column compares without regard to case only from A to Z. The cloud does so for É too, and refuses such a pair.
+  const isTaken = all<{ username: string }>(db, 'SELECT username FROM users').some(
+    (known) => known.username.toLowerCase() === username.toLowerCase(),
+  )
+  if (isTaken) throw new Error('That username already exists')
   return tx(db, () => {
     const time = sqlTime()
-    const id = unlessTaken('That username already exists', () =>
-      insert(db, 'users', {
-        full_name: fullName,
-        username,
-        password_hash: hash,
-        password_salt: salt,
-        role,
-        created_by: session.userId,
-        created_at: time,
-        updated_at: time,
-      }),
-    )
+    const id = insert(db, 'users', {
+      full_name: fullName,
+      username,
+      password_hash: hash,
+      password_salt: salt,
+      role,
+      created_by: session.userId,
+      created_at: time,
+      updated_at: time,
+    })
     audit(db, { user: session.userId, action: 'USER_CREATED', type: 'user', id, details: { fullName, username, role } })
     return { id }
   })

@@ -91,12 +91,12 @@ test('a session ends after 12 hours, after 4 idle ones, and when an owner change
 test('staff accounts keep an owner and their rules', async () => {
   const shop = await openShop()
   const { owner } = shop
-  await shop.staff('owner', 'partner')
+  await shop.staff('owner', 'éric')
   const user = (username: string) => shop.sql('SELECT id FROM users WHERE username = ?', username)[0].id
   const create = (fields: object) =>
     shop.call('users', 'create', owner, { fullName: 'X', username: 'x', role: 'salesperson', password, ...fields })
   const refusals: [() => Promise<unknown>, string][] = [
-    [() => create({ username: 'PARTNER' }), 'That username already exists'],
+    [() => create({ username: 'ÉRIC' }), 'That username already exists'],
     [() => create({ username: '.x' }), 'Username may contain letters, numbers, dot, underscore, @, + or -'],
     [() => create({ fullName: ' \t ' }), 'Full name is required'],
     [() => create({ role: 'boss' }), 'Invalid role'],
@@ -113,10 +113,10 @@ test('staff accounts keep an owner and their rules', async () => {
   ]
   for (const [request, message] of refusals) await refuses(request(), message)
 
-  await shop.call('users', 'setActive', owner, { userId: user('partner'), isActive: false })
-  await refuses(shop.call('auth', 'login', { username: 'partner', password }), 'Invalid username or password')
+  await shop.call('users', 'setActive', owner, { userId: user('éric'), isActive: false })
+  await refuses(shop.call('auth', 'login', { username: 'éric', password }), 'Invalid username or password')
   // An inactive owner doesn't count, so demoting one is allowed.
-  await shop.call('users', 'update', owner, { userId: user('partner'), fullName: 'Partner', role: 'salesperson' })
+  await shop.call('users', 'update', owner, { userId: user('éric'), fullName: 'Partner', role: 'salesperson' })
   await shop.call('users', 'resetPassword', owner, { userId: 1, password: 'another password' })
   const listed = await shop.call('users', 'list', owner)
   assert.deepEqual(Object.keys(listed[0]), [
