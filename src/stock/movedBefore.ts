@@ -35,29 +35,26 @@ export function earlierMoves(db: Db, productId: number): EarlierMove[] {
   )
 }
 
-/** What has gone out, and come back, without a delivery or a return that says so. */
-export interface MovedBefore {
-  readonly out: number
-  readonly back: number
+/** What has moved without a delivery or a return that says so. Less than nothing: it went out. */
+function unclaimed(moves: readonly EarlierMove[]): number {
+  return roundBaseQuantityV3(sumOf(moves, ({ delta, deviceId }) => (deviceId === null ? -delta : delta)))
 }
 
-export function unclaimed(moves: readonly EarlierMove[]): MovedBefore {
-  const left = (sign: 1 | -1) => {
-    const sameWay = moves.filter(({ delta }) => delta * sign > 0)
-    const sum = sumOf(sameWay, ({ delta, deviceId }) => (deviceId === null ? -sign : sign) * delta)
-    return Math.max(0, roundBaseQuantityV3(sum))
-  }
-  return { out: left(-1), back: left(1) }
-}
+/** What needn't lie on the shelf to be delivered. A return may have brought it back since, and be entered later. */
+export const goneBefore = (moves: readonly EarlierMove[]) => -unclaimed(moves.filter(({ delta }) => delta < 0))
 
-/** Moves only what hasn't moved before. The ledger gets its line also where that is nothing. */
+/**
+ * Moves only what hasn't moved before; the ledger gets its line also where that is nothing. Goods that went out and came
+ * back cancel out, for people may not enter them again.
+ */
 export function moveOnce(
   db: Db,
   movement: StockMovement & { readonly unit: MovementUnit },
-  { out, back }: MovedBefore,
+  earlier: readonly EarlierMove[],
 ): number {
   const { delta, unit } = movement
-  const movedBefore = delta < 0 ? Math.max(delta, -out) : Math.min(delta, back)
+  const before = unclaimed(earlier)
+  const movedBefore = delta < 0 ? Math.max(delta, Math.min(0, before)) : Math.min(delta, Math.max(0, before))
   if (movedBefore === 0) return moveStock(db, movement)
   const rest = roundBaseQuantityV3(delta - movedBefore)
   const line = { ...movement, delta: rest, movedBefore, unit: { ...unit, displayQuantity: rest } }

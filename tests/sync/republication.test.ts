@@ -116,6 +116,7 @@ test('a replacement publishes what is new, and leaves alone what the others hold
 test('goods that left or came back before a restore are not moved again when that is entered again', async (t) => {
   const { shop, paper, ordered, wonTender, stock } = await openOrderingFirm()
   const order = await ordered()
+  const refused = await ordered()
   const { cloud, desktop: a } = await connect(shop)
   await settle(a)
   const b = await joinCloud(cloud, { setup: { businessSubcategory: 'Tenders' } })
@@ -143,14 +144,19 @@ test('goods that left or came back before a restore are not moved again when tha
   await settle(a, b)
   const { path } = await a.asOwner('backup', 'create')
   await enterAll(89)
+  // All of it came back, so nobody enters that again.
+  await refused.dispatch(2, {}, a.owner)
+  await refused.takeBack(2, { sourceId: 2 }, a.owner)
+  await settle(a, b)
   await a.asOwner('backup', 'restoreFile', { name: basename(path), password })
   await settle(a, b)
   await enterAll(40, 49)
   await dispatch(a, 3)
+  await refused.dispatch(2, {}, a.owner)
   await settle(a, b)
   assert.deepEqual(
     [a, b].map((desktop) => desktop.sql('SELECT stock_quantity AS n FROM products')[0].n),
-    [2, 2],
+    [0, 0],
   )
 })
 

@@ -2,7 +2,7 @@
 import { value } from '../../db/sql.ts'
 import { freeStock } from '../../stock/freeStock.ts'
 import type { HandOver } from '../../stock/ledger.ts'
-import { earlierMoves, moveOnce, unclaimed } from '../../stock/movedBefore.ts'
+import { earlierMoves, goneBefore, moveOnce } from '../../stock/movedBefore.ts'
 import { exceeds, remainder } from '../amounts.ts'
 import type { AtOrder } from '../commands.ts'
 import type { CustomerOrderLine } from '../orders.ts'
@@ -32,8 +32,8 @@ export function moveOrderStock(at: AtOrder, line: CustomerOrderLine, change: Sto
     unit,
   )
   if (productId === null || unitCost === undefined) throw new Error(rules.unstocked)
-  const before = unclaimed(earlierMoves(db, productId).filter(({ reference }) => reference === order.orderNumber))
-  const leaving = remainder(-change.delta, before.out)
+  const moved = earlierMoves(db, productId).filter(({ reference }) => reference === order.orderNumber)
+  const leaving = remainder(-change.delta, goneBefore(moved))
   if (leaving > 0) {
     const { stock, available } = freeStock(db, productId)
     if (exceeds(available, [leaving], rules.slack)) throw new Error(rules.short)
@@ -50,5 +50,5 @@ export function moveOrderStock(at: AtOrder, line: CustomerOrderLine, change: Sto
     userId: actor.userId,
     unit: { displayUnit: unit, baseUnit: unit, factorToBase: 1, displayQuantity: change.delta },
   } as const
-  return moveOnce(db, movement, before)
+  return moveOnce(db, movement, moved)
 }

@@ -9,7 +9,7 @@ import type { Untrusted } from '../../gateway/operation.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
 import { freeStock } from '../../stock/freeStock.ts'
 import type { HandOver, MovementUnit } from '../../stock/ledger.ts'
-import { moveOnce } from '../../stock/movedBefore.ts'
+import { goneBefore, moveOnce } from '../../stock/movedBefore.ts'
 import { refreshReadiness } from '../derived.ts'
 import { type Actor, activeProduct, lineRow, numberOf, type StoredLine, tenderRow, touch } from '../rows.ts'
 import { leftOf, minor, qty, SLACK } from '../values.ts'
@@ -79,7 +79,7 @@ function readLeaving(db: Db, line: StoredLine, asked: Untrusted<DispatchLine>): 
   const product = activeProduct(db, line.productId, `${line.description}: linked stock item is unavailable`)
   const { tenderId } = line
   const { available } = freeStock(db, product.id, { tenderId })
-  const free = roundBaseQuantityV3(available + movedForTender(db, tenderId, product.id).out)
+  const free = roundBaseQuantityV3(available + goneBefore(movedForTender(db, tenderId, product.id)))
   if (quantity > free + SLACK)
     throw new Error(`${product.name}: only ${free} is available after other tender commitments`)
   return { line, quantity, unitCost: product.costPrice, goods: { productId: product.id, free } }

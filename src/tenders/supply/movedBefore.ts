@@ -1,7 +1,6 @@
 import { mapId } from '../../db/globalIds.ts'
 import { all, type Db } from '../../db/sql.ts'
-import { sumOf } from '../../shared/sumOf.ts'
-import { type EarlierMove, earlierMoves, type MovedBefore, unclaimed } from '../../stock/movedBefore.ts'
+import { type EarlierMove, earlierMoves } from '../../stock/movedBefore.ts'
 
 /** By this note the ledger's line of a dispatch names its tender line. */
 export const dispatchNote = (lineId: number) => `Tender line ${lineId}`
@@ -21,9 +20,9 @@ function authorsOf(db: Db, tenderId: number): ReadonlySet<string | null> {
  * What a restore has left moved for a tender. Every desktop numbers its lines and deliveries from 1, and a restored one
  * gives lost numbers again: so only the tender's authors count, and a line only if it is older than its dispatch.
  */
-export function movedForTender(db: Db, tenderId: number, productId: number): MovedBefore {
+export function movedForTender(db: Db, tenderId: number, productId: number): EarlierMove[] {
   const moves = earlierMoves(db, productId)
-  if (moves.length === 0) return unclaimed(moves)
+  if (moves.length === 0) return moves
   const ofTender = <Row>(columns: string, table: string) =>
     all<Row>(db, `SELECT ${columns} FROM ${table} WHERE tender_id = ?`, tenderId)
   const lines = ofTender<{ id: number; createdAt: string }>('id, created_at AS createdAt', 'tender_lines')
@@ -43,11 +42,5 @@ export function movedForTender(db: Db, tenderId: number, productId: number): Mov
     if (!dispatch) return isDelivered(reference)
     return lines.some(({ id, createdAt }) => dispatch.note === dispatchNote(id) && createdAt <= dispatch.createdAt)
   })
-  // What went out and came back by one delivery needn't be entered again.
-  const perDelivery = Map.groupBy(lost, ({ reference }) => reference)
-  const left = [...perDelivery.values()].flatMap((moves) => {
-    const [first] = moves
-    return first ? [{ ...first, delta: sumOf(moves, ({ delta }) => delta) }] : []
-  })
-  return unclaimed([...left, ...claims])
+  return [...lost, ...claims]
 }
