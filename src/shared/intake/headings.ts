@@ -51,8 +51,9 @@ export function isHeadingRow(cells: readonly string[]): boolean {
   return cells.some(saysDescription)
 }
 
-/** No title does, while one alone may read "Requirements". */
-export function namesItemAndQuantity(cells: readonly string[]): boolean {
+/** No title does, while one alone may read "Requirements". The quantity may be headed by words that aren't known here. */
+export function isTableHeading(cells: readonly string[]): boolean {
   const keys = cells.map(headingKeyOf)
-  return keys.includes('description') && keys.includes('quantity')
+  if (keys.includes('description') && keys.includes('quantity')) return true
+  return cells.some(saysDescription) && cells.filter((cell) => cell.trim()).length >= 3
 }

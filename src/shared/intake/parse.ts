@@ -5,7 +5,7 @@ import {
   headingKeyOf,
   headingKeys,
   isHeadingRow,
-  namesItemAndQuantity,
+  isTableHeading,
   saysDescription,
 } from './headings.ts'
 import { readQuoted, recordsOf, type TextRecord } from './records.ts'
@@ -76,7 +76,7 @@ export function parseExtractedTable(table: ExtractedTable): TenderImportParse {
   const records = readQuoted(readable(table.text), ',')
   const hasColumns = records.some(({ cells }) => cells.length > 1)
   // Sheets often have a title above their table.
-  const heading = records.findIndex(({ cells }) => namesItemAndQuantity(cells))
+  const heading = records.findIndex(({ cells }) => isTableHeading(cells))
   const above = records.slice(0, Math.max(0, heading)).map((record) => sourceOf(record).sourceRow)
   const parsed = parse(records.slice(above.length), hasColumns, 'csv', sourceOf)
   if (above.length === 0) return parsed
