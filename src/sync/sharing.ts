@@ -34,16 +34,14 @@ type CloudSharingDomain = keyof typeof prefixes
 const CLOUD_SHARING_DOMAINS_V24 = Object.keys(prefixes) as CloudSharingDomain[]
 
 /**
- * What no other desktop could apply without records of a second domain: a sale names its products, a debt its sale, and
- * a delivery's worth the goods that came. One that left alone would stop them all, so it waits for that domain too.
+ * What no other desktop could apply without the records of a second domain waits for that one too: a debt names its sale,
+ * and a delivery's worth the goods that came. Sales don't wait for their products, for the server refuses them after
+ * three days: `productSold` does without.
  */
-const needs: Readonly<Record<string, readonly CloudSharingDomain[]>> = {
-  sale: ['inventory'],
-  sale_payment: ['inventory'],
-  sale_return: ['inventory'],
-  receivable: ['inventory', 'sales'],
-  receivable_payment: ['inventory', 'sales'],
-  purchase: ['inventory'],
+const needs: Readonly<Record<string, CloudSharingDomain>> = {
+  receivable: 'sales',
+  receivable_payment: 'sales',
+  purchase: 'inventory',
 }
 
 /** What the owner lets leave the business's computers. The cloud keeps it; each desktop has the last copy it got. */
@@ -78,8 +76,9 @@ export function isShared(policy: CloudSharingPolicy | undefined, domain: CloudSh
 function allowedBySharingV24(policy: CloudSharingPolicy | undefined, eventType: string): boolean {
   const [prefix = ''] = eventType.split('.')
   if (prefix === 'bootstrap') return true
-  const own = CLOUD_SHARING_DOMAINS_V24.filter((domain) => prefixes[domain].includes(prefix))
-  return own.length > 0 && [...own, ...(needs[prefix] ?? [])].every((domain) => isShared(policy, domain))
+  const needed = needs[prefix]
+  if (needed && !isShared(policy, needed)) return false
+  return CLOUD_SHARING_DOMAINS_V24.some((domain) => prefixes[domain].includes(prefix) && isShared(policy, domain))
 }
 
 /** The event types that may leave. All others wait in the outbox until their domains are shared. */

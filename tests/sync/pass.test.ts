@@ -172,7 +172,7 @@ test('what builds on a refused fact stays here with it, and no other desktop wai
   assert.deepEqual(b.sql('SELECT stock_quantity AS stock FROM products WHERE name = ?', 'Oil'), [{ stock: 16 }])
 })
 
-test('what others could not apply without another domain waits until that one is shared too', async (t) => {
+test('whatever the owner shares, no other desktop waits for what he doesn’t, and each has all of it in the end', async (t) => {
   const shop = await openBuyingShop({ now })
   const { cloud, desktop: a } = await connect(shop)
   const b = await joinCloud(cloud, { now })
@@ -189,9 +189,14 @@ test('what others could not apply without another domain waits until that one is
     cloud.sharing.domains = sharedDomains(...shared)
     for (const report of await settle(a, b))
       assert.partialDeepStrictEqual(report, { status: 'up_to_date', lastError: null, pending: 0 }, shared.join())
+    if (domain === 'sales')
+      assert.deepEqual(b.sql('SELECT name, is_active, total FROM products, sales'), [
+        { name: 'Oil', is_active: 0, total: 2500 },
+      ])
   }
-  const books = `SELECT stock_quantity, (SELECT TOTAL(total) FROM sales), (SELECT TOTAL(amount) FROM customer_credit_payments),
-    (SELECT COUNT(*) FROM stock_receipt_landed_costs) FROM products WHERE name = 'Oil'`
+  const books = `SELECT name, sku, unit, selling_price, cost_price, is_active, stock_quantity,
+    (SELECT TOTAL(amount) FROM customer_credit_payments), (SELECT COUNT(*) FROM stock_receipt_landed_costs)
+    FROM products ORDER BY name`
   assert.deepEqual(b.sql(books), a.sql(books))
 })
 

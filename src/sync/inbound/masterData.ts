@@ -5,6 +5,7 @@ import { asNumber, asText } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { guardIncomingMasterVersion, masterVersion, recordMasterVersion } from '../../journal/masterVersions.ts'
 import { withFreeEnding } from '../../journal/numbers.ts'
+import { sharingLocalV24 } from '../sharing.ts'
 import { isChangedHereAfter, newestState, type RecordState } from './history.ts'
 import { actorLocal, awaited, ensureMappedLocal } from './mapping.ts'
 import { eventTime, type Payload, type Row, sentFields } from './payload.ts'
@@ -129,6 +130,21 @@ export function referredTo(db: Db, type: MasterType, globalId: unknown): number 
   const state = newestState(db, type, asText(globalId))
   if (!state) throw new Error(`MISSING_${type.toUpperCase()}`)
   return insert(db, kind.table, { id, ...settledRow(db, type, id, state, () => true), ...kind.made(db, state) })
+}
+
+/**
+ * The product on the line of a sale. Where the owner shares the sales and not the inventory, one that is new here is
+ * written from that line, archived and without stock: its own events complete it if they ever come.
+ */
+export function productSold(db: Db, sale: SyncEventEnvelope, line: Payload): number {
+  const globalId = asText(line.product_id)
+  const staysAway = sharingLocalV24(db)?.domains.inventory === false
+  if (!staysAway || !globalId || localId(db, 'product', globalId) !== undefined)
+    return referredTo(db, 'product', globalId)
+  const { table, read, made } = kinds.product
+  const told = { name: line.product_name || 'Product', unit: line.base_unit_snapshot || line.unit, is_active: 0 }
+  const id = ensureMappedLocal(db, 'product', globalId, table)
+  return insert(db, table, { id, ...read(db, told), ...made(db, sale) })
 }
 
 /**

@@ -4,7 +4,7 @@ import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { refreshCreditSettlement } from '../../sales/balance.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
 import { actorLocal, awaited, ensureMappedLocal, hasArrived, insertArrived, linkUnlessMapped } from './mapping.ts'
-import { referredTo } from './masterData.ts'
+import { productSold } from './masterData.ts'
 import { arrivingNumber } from './numbers.ts'
 import { eventTime, type Payload, paymentMethodOf, sent, sentFields } from './payload.ts'
 
@@ -36,13 +36,12 @@ export function applySale(db: Db, event: SyncEventEnvelope): void {
     source_quote_revision: sent(sale.source_quote_revision),
     created_at: eventTime(event),
   })
-  for (const line of recordsOf(sale.lines)) insertSaleLine(db, saleId, line)
+  for (const line of recordsOf(sale.lines)) insertSaleLine(db, saleId, productSold(db, event, line), line)
   // A void restores what the sale's movements took.
   run(db, 'UPDATE inventory_movements SET sale_id = ?, awaited_sale = NULL WHERE awaited_sale = ?', saleId, globalId)
 }
 
-function insertSaleLine(db: Db, saleId: number, line: Payload): void {
-  const productId = referredTo(db, 'product', line.product_id)
+function insertSaleLine(db: Db, saleId: number, productId: number, line: Payload): void {
   const unit = asText(line.display_unit_snapshot || line.unit || 'pcs')
   const quantity = asNumber(line.display_quantity ?? line.quantity)
   const worth = lineTotal(asNumber(line.unit_price), asNumber(line.quantity))

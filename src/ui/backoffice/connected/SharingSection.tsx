@@ -112,8 +112,8 @@ export function SharingSection({ connection: { status, busy, run, refresh } }: S
           </p>
           <p className="muted small">
             {l(
-              'Sales are sent only together with inventory, and debts only together with sales and inventory.',
-              'Ibyagurishijwe byoherezwa gusa hamwe n’ububiko, imyenda yo ikoherezwa gusa hamwe n’ibyagurishijwe n’ububiko.',
+              'Debts are sent only while sales are shared too.',
+              'Imyenda yoherezwa gusa iyo n’ibyagurishijwe bisangiwe.',
             )}
           </p>
           {notShared > 0 && (
