@@ -67,6 +67,15 @@ const rules: readonly Rule[] = [
     ],
   },
   {
+    when: (status) => mentions(status, /disk is full/),
+    tone: 'danger',
+    title: ['The disk of this computer is full', 'Disiki y’iyi mudasobwa yuzuye'],
+    detail: [
+      'Make some room on it. Nothing is lost, and synchronization then goes on by itself.',
+      'Banza uyiboneremo umwanya. Nta makuru yatakaye, kandi guhuza amakuru bizahita bikomeza.',
+    ],
+  },
+  {
     when: (status) => status.status === 'waiting_dependency' && mentions(status, /MISSING_TRANSFER_PRODUCT/),
     tone: 'warn',
     title: ['A transfer line needs linking', 'Hari umurongo wa transfer ukeneye guhuzwa'],
