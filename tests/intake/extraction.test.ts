@@ -79,6 +79,8 @@ test('a scan with a narrow column gives its table, and a page that is too large 
   const advice = 'Not read: PDF page 2. The scan exceeds 12 megapixels; scan again at 300 dpi or less.'
   assert.ok(result.warnings.includes(advice))
   await refuses(extract(fixture('large.pdf')), advice.replace('page 2', 'page 1'))
+  const { tables } = await extract(fixture('gap.png'))
+  assert.match(tables.at(-1)?.text ?? '', /^"Quantity","Unit","Item"\n/)
 })
 
 test('a dotted rule is painted over, and small print is not taken for one', () => {

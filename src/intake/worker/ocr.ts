@@ -52,7 +52,9 @@ export class Ocr {
 }
 
 /** The wide gaps are all that tells the columns apart, and the engine's own text closes that of a narrow column. */
-function lineOf({ words, confidence }: Line): string {
+function lineOf({ words: found, confidence }: Line): string {
+  // The engine sees these signs in some gaps.
+  const words = found.filter(({ text }) => text !== '~~')
   const heights = words.map(({ bbox }) => bbox.y1 - bbox.y0).sort((one, other) => one - other)
   const height = heights[Math.floor(heights.length / 2)] ?? 0
   const isWideBefore = ({ bbox, symbols: [first] }: Word, index: number) => {

@@ -41,3 +41,8 @@ convert "$work/narrow.pgm" -threshold 70% -compress Group4 "$work/narrow.tiff"
 convert -size 3400x4700 xc:white -compress Group4 "$work/large.tiff"
 img2pdf --imgsize 200dpi "$work/narrow.tiff" "$work/large.tiff" -o narrow.pdf
 img2pdf --imgsize 400dpi "$work/large.tiff" -o large.pdf
+
+# The engine sees "~~" between these two headings.
+convert -size 1000x150 xc:white -font Liberation-Sans -pointsize 28 \
+  -annotate +40+50 Quantity -annotate +195+50 Unit -annotate +500+50 Item \
+  -annotate +40+100 35 -annotate +195+100 packet -annotate +500+100 'Envelopes C4 brown' -threshold 60% gap.png
