@@ -90,11 +90,11 @@ test('an extracted table begins at its headings, whatever title stands above the
     assert.equal(messages[0], 'Text above the column headings left out: source rows 2.')
   }
   // The heading of the first table's quantities isn't known, that of the second's is.
-  const text = '"Requirements"\n"No","Description","Required"\n"1","Pipe","3"\n"No","Description","Qty"\n"1","Tap","2"'
+  const text = '"Requirements"\n"Item","Unit","Required"\n"Pipe","m","3"\n"Item","Unit","Qty"\n"Tap","pc","2"'
   const both = parseExtractedTable({ source: 'Sheet: Lots', text, sourceRows: [1, 2, 3, 4, 5] })
   assert.deepEqual(
     both.rows.map(({ description }) => description),
-    ['Pipe', 'Description', 'Tap'],
+    ['Pipe', 'Item', 'Tap'],
   )
   const list = parseExtractedTable({ source: 'Word body paragraphs', text: '"Pipe, long"\n"Tap"', sourceRows: [1, 2] })
   assert.deepEqual(

@@ -54,6 +54,6 @@ export function isHeadingRow(cells: readonly string[]): boolean {
 /** No title does, while one alone may read "Requirements". The quantity may be headed by words that aren't known here. */
 export function isTableHeading(cells: readonly string[]): boolean {
   const keys = cells.map(headingKeyOf)
-  if (keys.includes('description') && keys.includes('quantity')) return true
-  return cells.some(saysDescription) && cells.filter((cell) => cell.trim()).length >= 3
+  const isWide = cells.filter((cell) => cell.trim()).length >= 3
+  return keys.includes('description') && (keys.includes('quantity') || (isWide && isHeadingRow(cells)))
 }
