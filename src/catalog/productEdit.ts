@@ -1,6 +1,6 @@
 import { sqlTime } from '../db/clock.ts'
 import { mapId } from '../db/globalIds.ts'
-import { type Db, get, tx, unlessTaken, update } from '../db/sql.ts'
+import { type Db, get, tx, unlessTaken, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { asNumber, bookedAmount, idOf, normalizeUnit } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
@@ -86,6 +86,12 @@ function isCountedOnPaper(db: Db, productId: number, unit: string): boolean {
   return counting !== undefined
 }
 
+/** An edit of what is known here only from its sales would replace the product on the desktop that keeps it. */
+export function refuseStandIn(db: Db, productId: number): void {
+  if (value(db, 'SELECT is_stand_in FROM products WHERE id = ?', productId))
+    throw new Error('This item is kept on another desktop')
+}
+
 function refuseTypeChange(from: ItemType, to: ItemType, history: History): void {
   if (from === 'stock' && to === 'retail' && history.recipeReferences > 0)
     throw new Error(
@@ -117,6 +123,7 @@ export function updateRetailProductLocal(
       id,
     )
     if (!stored) throw new Error('Product not found')
+    refuseStandIn(db, id)
     const { stockQuantity, ...before } = stored
     const name = readProductName(input.name)
     const sku = readProductCode(input.sku)

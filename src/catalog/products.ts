@@ -6,7 +6,7 @@ import { audit } from '../gateway/audit.ts'
 import { idOf } from '../gateway/input.ts'
 import { onValue, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { createProduct } from './productCreation.ts'
-import { updateRetailProductLocal } from './productEdit.ts'
+import { refuseStandIn, updateRetailProductLocal } from './productEdit.ts'
 import { importCsv, selectCsv } from './productImport.ts'
 import type { ItemType, ProductInput } from './productInput.ts'
 import { readSelection, type Selection, selected } from './selection.ts'
@@ -76,6 +76,7 @@ function setProductActive(
   const isActive = Boolean(input.isActive)
   return tx(db, () => {
     const name = goodsNamed(db, id)
+    refuseStandIn(db, id)
     const cooked = `SELECT 1 FROM menu_recipes r JOIN products m ON m.id = r.menu_item_id
       WHERE r.ingredient_product_id = ? AND m.is_active = 1 LIMIT 1`
     if (!isActive && get(db, cooked, id))

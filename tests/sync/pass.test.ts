@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import { after, test } from 'node:test'
-import { openShop, password } from '../support/business.ts'
+import { openShop, password, refuses } from '../support/business.ts'
 import { connect, enrol, joinCloud, refuseNewest, settle } from '../support/cloud/desktops.ts'
 import type { Fault } from '../support/cloud/faults.ts'
 import { sharedDomains } from '../support/cloud/sharing.ts'
@@ -189,10 +189,13 @@ test('whatever the owner shares, no other desktop waits for what he doesn’t, a
     cloud.sharing.domains = sharedDomains(...shared)
     for (const report of await settle(a, b))
       assert.partialDeepStrictEqual(report, { status: 'up_to_date', lastError: null, pending: 0 }, shared.join())
-    if (domain === 'sales')
-      assert.deepEqual(b.sql('SELECT name, is_active, total FROM products, sales'), [
-        { name: 'Oil', is_active: 0, total: 2500 },
-      ])
+    if (domain !== 'sales') continue
+    assert.deepEqual(b.sql('SELECT name, is_active, total FROM products, sales'), [
+      { name: 'Oil', is_active: 0, total: 2500 },
+    ])
+    // Taken into use here, it would come back to the first desktop without its code and its price.
+    const productId = b.sql('SELECT id FROM products')[0].id
+    await refuses(b.asOwner('products', 'setActive', { productId, isActive: true }), /kept on another desktop/)
   }
   const books = `SELECT name, sku, unit, selling_price, cost_price, is_active, stock_quantity,
     (SELECT TOTAL(amount) FROM customer_credit_payments), (SELECT COUNT(*) FROM stock_receipt_landed_costs)

@@ -5,6 +5,7 @@ import { asNumber, asText } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { guardIncomingMasterVersion, masterVersion, recordMasterVersion } from '../../journal/masterVersions.ts'
 import { withFreeEnding } from '../../journal/numbers.ts'
+import { identity } from '../../journal/outbox.ts'
 import { sharingLocalV24 } from '../sharing.ts'
 import { isChangedHereAfter, newestState, type RecordState } from './history.ts'
 import { actorLocal, awaited, ensureMappedLocal } from './mapping.ts'
@@ -95,7 +96,7 @@ const kinds: Readonly<Record<MasterType, Kind>> = {
       created_at: sqlTime(),
       updated_at: sqlTime(),
     }),
-    edited: touched,
+    edited: () => ({ ...touched(), is_stand_in: null }),
     unique: ['sku', 'barcode'],
   },
 }
@@ -134,7 +135,8 @@ export function referredTo(db: Db, type: MasterType, globalId: unknown): number 
 
 /**
  * The product on the line of a sale. Where the owner shares the sales and not the inventory, one that is new here is
- * written from that line, archived and without stock: its own events complete it if they ever come.
+ * written from that line, archived and without stock: its own events complete it if they ever come. Until then only a
+ * desktop that has sold it, and lost it by a restore, may edit it.
  */
 export function productSold(db: Db, sale: SyncEventEnvelope, line: Payload): number {
   const globalId = asText(line.product_id)
@@ -144,7 +146,8 @@ export function productSold(db: Db, sale: SyncEventEnvelope, line: Payload): num
   const { table, read, made } = kinds.product
   const told = { name: line.product_name || 'Product', unit: line.base_unit_snapshot || line.unit, is_active: 0 }
   const id = ensureMappedLocal(db, 'product', globalId, table)
-  return insert(db, table, { id, ...read(db, told), ...made(db, sale) })
+  const isStandIn = sale.device_id !== identity(db).deviceId
+  return insert(db, table, { id, ...read(db, told), ...made(db, sale), is_stand_in: isStandIn })
 }
 
 /**

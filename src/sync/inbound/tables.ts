@@ -1,3 +1,4 @@
+import { addColumns } from '../../db/schema.ts'
 import type { Db } from '../../db/sql.ts'
 
 /** What arrives from other devices and has no business table of its own. Rows are written once and never change. */
@@ -50,4 +51,6 @@ export function migrateRemoteRecords(db: Db): void {
     CREATE INDEX IF NOT EXISTS idx_v2_stock_observations_product
       ON v2_stock_observations (local_product_id, captured_at DESC);
     CREATE INDEX IF NOT EXISTS idx_v2_stock_observations_branch ON v2_stock_observations (branch_id, captured_at DESC);`)
+  // A product of another desktop, of which only its sales have come.
+  addColumns(db, 'products', ['is_stand_in INTEGER'])
 }

@@ -51,6 +51,13 @@ const connectedAdvice: readonly (readonly [RegExp, Bilingual])[] = [
       'Iyi mudasobwa ntiragurisha: ibiciro n’imisoro biracyaza. Nyir’ubucuruzi cyangwa ushinzwe ububiko abanze ahuze umurongo muri Ububiko → Transfers.',
     ],
   ],
+  [
+    /^This item is kept on another desktop/,
+    [
+      'This item is kept on another desktop. Share the inventory with the Cloud to use it here.',
+      'Iki gicuruzwa kibikwa ku yindi mudasobwa. Sangira ububiko na Cloud kugira ngo ugikoreshe hano.',
+    ],
+  ],
 ]
 
 /** What to say in place of such a refusal. */
