@@ -102,6 +102,7 @@ test('weeks and months fall due at their hour, and a week’s missed closings th
   await shop.asOwner('online', 'sendReportNow', { date: '2026-05-26' })
   assert.deepEqual(arrived(), ['Business Update 2026-05-26 07:00'])
   shop.sql('UPDATE online_services SET report_send_on_closing = 1')
+  assert.deepEqual(await checkAt('05-19 07:00'), [], 'the clock fell back to before all these closings')
   assert.deepEqual(await checkAt('06-01 07:10'), ['05-26', '05-27', '05-28'].map(daily))
   assert.deepEqual(await checkAt('06-01 07:20'), [daily('05-29')])
   shop.sql('UPDATE online_services SET report_enabled = 0')

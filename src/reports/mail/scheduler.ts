@@ -24,12 +24,13 @@ function latestWeeklyDue(weekday: number, time: string): string {
 
 const latestMonthlyDue = (time: string) => endOfMonthBefore(addDays(latestDayPast(time), 1))
 
-/** The three oldest of the last week. */
+/** The three oldest of the last week. After the clock has fallen back by years, none of those ahead of it. */
 function missedClosings(db: Db, recipient: string): string[] {
   const closed = all<{ day: string }>(
     db,
-    'SELECT business_date AS day FROM business_day_closings WHERE business_date >= ? ORDER BY business_date',
+    'SELECT business_date AS day FROM business_day_closings WHERE business_date BETWEEN ? AND ? ORDER BY business_date',
     addDays(localDateIso(), -7),
+    localDateIso(),
   )
   return closed
     .map(({ day }) => day)
