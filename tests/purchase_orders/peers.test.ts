@@ -9,7 +9,7 @@ import { splitCustomerOrderSnapshotV11 } from '../../src/purchase_orders/peers/c
 import type { CustomerOrderProjection } from '../../src/purchase_orders/peers/projection.ts'
 import { applyCustomerOrderProjectionV11 } from '../../src/purchase_orders/peers/received.ts'
 import { refuses } from '../support/business.ts'
-import { connect, joinCloud, settle } from '../support/cloud/desktops.ts'
+import { connect, type Desktop, joinCloud, settle } from '../support/cloud/desktops.ts'
 import { openOrderingFirm } from '../support/customerOrders.ts'
 import { memoryDatabase } from '../support/database.ts'
 
@@ -83,11 +83,18 @@ test('goods handed over are no loss on another desktop either, but a correction 
   const typed = { type: 'CORRECTION', direction: -1, reason: 'Tender warehouse dispatch' }
   await a.asOwner('inventory', 'adjust', { productId: paper, quantity: 1, ...typed })
   await copies()
-  for (const desktop of [a, b])
+  const onlyThatIsLost = async (desktop: Desktop) =>
     assert.partialDeepStrictEqual(
       await desktop.asOwner('control', 'lossSummary', { from: '2020-01-01', to: '2099-12-31' }),
       { inventory: [{ type: 'CORRECTION', events: 1 }] },
     )
+  for (const desktop of [a, b]) await onlyThatIsLost(desktop)
+
+  // What an earlier version took for losses is set right by the upgrade.
+  b.sql('UPDATE inventory_movements SET moved_for = NULL')
+  b.sql('ALTER TABLE products DROP COLUMN is_stand_in')
+  await b.restart()
+  await onlyThatIsLost(b)
 })
 
 test('a long order travels in pieces, and one that is too long holds up no other', async (t) => {

@@ -51,12 +51,19 @@ test('a void brings the goods back, also where the stock was shared before the s
   const { cloud, a, b, meet, onBoth } = await twoDesktops(t)
   cloud.sharing.domains = sharedDomains('inventory')
   await sell(a, 5)
+  await sell(a, 6)
   await meet()
   cloud.sharing.domains = sharedDomains()
   await meet()
-  const [saleId] = rowsOf(b, 'SELECT MAX(id) FROM sales').flat()
-  await b.asOwner('control', 'voidSale', { saleId, reason: 'Entered twice', password })
-  await meet()
+  const newest = Number(rowsOf(b, 'SELECT MAX(id) FROM sales').flat()[0])
+  const giveBack = (saleId: number) =>
+    b.asOwner('control', 'voidSale', { saleId, reason: 'Entered twice', password }).then(meet)
+  await giveBack(newest)
+  // Earlier versions forgot to which sale such movements belong.
+  b.sql('UPDATE inventory_movements SET sale_id = NULL')
+  b.sql('ALTER TABLE products DROP COLUMN is_stand_in')
+  await b.restart()
+  await giveBack(newest - 1)
   onBoth('SELECT stock_quantity FROM products', [22])
 })
 
