@@ -53,6 +53,14 @@ test('the same goods are promised once, also to the lines of one tender', async 
   await refuses(shop.dispatchAll(tender), 'Combined delivery lines exceed free product stock')
   const more = await shop.won([{ quantity: 1 }])
   await refuses(shop.dispatchAll(more), 'Paper: only 0 is available after other tender commitments')
+
+  // What one line sends of the other's goods is to be bought for the other.
+  const [first, second] = tender.lines.map(({ id }) => id)
+  await shop.change('dispatch', { tenderId: tender.id, lines: [{ lineId: second, quantity: 8 }] })
+  assert.partialDeepStrictEqual(await shop.asOwner('tenders', 'purchaseRequirements'), [
+    { lineId: first, remainingQuantity: 6 },
+    { remainingQuantity: 1 },
+  ])
 })
 
 test('a purchase arrives in parts, and what is left over stays ordinary stock', async () => {
@@ -85,6 +93,12 @@ test('a purchase arrives in parts, and what is left over stays ordinary stock', 
   await shop.change('supplierQuote', { lineId, supplierName: 'Late', unitCostMinor: 1, isSelected: true })
   const saved = await shop.change('saveLine', { tenderId, lineId, productId: shop.paper, quantity: 10 })
   assert.deepEqual([saved.lines[0]?.expectedPurchaseQty, saved.purchaseReceipts.length], [0, 2])
+
+  // Another product has to be bought anew.
+  const { id: productId } = await shop.asOwner('products', 'create', { name: 'Ink', openingStock: 10 })
+  await shop.change('releaseReservations', { tenderId, reason: 'Ink instead' })
+  await shop.change('saveLine', { ...line, tenderId, lineId, productId })
+  assert.deepEqual(await toBuy(shop), [10, 10])
 })
 
 test('what a won tender must buy follows its lines, also when they shrink after a release', async () => {
@@ -137,6 +151,7 @@ test('goods that are lost keep their cost, and those that come back are promised
     lines: [{ deliveredQuantity: 7, actualCostBase: 10_000, onHandQuantity: 0 }],
     deliveryLines: [{ dispatched_quantity: 10, quantity: 7 }],
   })
+  assert.deepEqual(await toBuy(shop), [3])
   for (const [other, message] of [
     [{ quantity: 2 }, 'Loss request replay differs'],
     [{ requestId: 'l-2', reference: 'r-1' }, 'This reference is already recorded'],

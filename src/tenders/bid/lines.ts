@@ -112,7 +112,7 @@ export function writeLine(db: Db, tender: FullTenderHead, input: Untrusted<Tende
   // Once won, what is missing is counted from the stock that can be promised: the plan alone knows less.
   if (tender.status !== 'won' || !productId)
     planPurchase(db, { tenderId: tender.id, id, productId }, line.expectedPurchaseQty, userId)
-  else if (!stored || !isSamePlan(line, stored)) recountPurchase(db, { ...lineRow(db, id), productId }, userId)
+  else if (!stored || !isSamePlan(line, stored)) recountPurchase(db, id, userId)
   refreshReadiness(db, id)
   return id
 }

@@ -14,7 +14,7 @@ import { refreshReadiness } from '../derived.ts'
 import { type Actor, activeProduct, lineRow, numberOf, type StoredLine, tenderRow, touch } from '../rows.ts'
 import { leftOf, minor, qty, SLACK } from '../values.ts'
 import { dispatchNote, movedForTender } from './movedBefore.ts'
-import { consume } from './reservations.ts'
+import { consume, settlePromises } from './reservations.ts'
 
 interface DispatchLine {
   readonly lineId: number
@@ -162,6 +162,7 @@ export function dispatchTenderDeliveryV24(db: Db, input: Untrusted<Dispatch>, { 
   const number = numberOf('TD', id, 5)
   update(db, 'tender_deliveries', id, { delivery_number: number })
   const lines = leaving.map((one) => postLine(db, { id, number, userId }, one))
+  settlePromises(db, tenderId, userId)
   touch(db, tenderId, userId)
   const details = { tenderId, deliveryNumber: number, requestId, requestFingerprint: requestId && fingerprint, lines }
   audit(db, { user: userId, action: 'TENDER_DELIVERY_DISPATCHED', type: 'tender_delivery', id, details })

@@ -8,11 +8,11 @@ import { idOf, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { FullTenderDeliveryLine, TenderDelivery } from '../../shared/tenders/records.ts'
 import { moveOnce } from '../../stock/movedBefore.ts'
-import { type Actor, tenderRow, touch } from '../rows.ts'
+import { type Actor, lineRow, tenderRow, touch } from '../rows.ts'
 import { leftOf, positiveMinor, qty, SLACK } from '../values.ts'
 import { countDelivered, countedIn } from './deliveries.ts'
 import { movedForTender } from './movedBefore.ts'
-import { reopen } from './reservations.ts'
+import { recountPurchase, reopen } from './reservations.ts'
 
 type Delivery = Omit<TenderDelivery, 'line_count'>
 
@@ -71,7 +71,10 @@ function takeBack(db: Db, delivery: Delivery, note: string | null, userId: numbe
         unit: countedIn(line.unit, returned),
       } as const
       moveOnce(db, movement, movedForTender(db, delivery.tender_id, line.product_id))
-      reopen(db, line.tender_line_id, line.product_id, returned, isWon)
+      const { productId, quantity, deliveredQuantity } = lineRow(db, line.tender_line_id)
+      const isWanted = isWon && productId === line.product_id
+      const lacking = isWanted ? leftOf(quantity, deliveredQuantity - returned) : 0
+      reopen(db, line.tender_line_id, line.product_id, returned, lacking)
     }
     countDelivered(db, line.tender_line_id, -returned, -Math.round((line.actual_cost_base * returned) / line.quantity))
   }
@@ -146,6 +149,7 @@ export function recordTenderTransitLossV24(db: Db, input: Untrusted<TransitLossD
   )
   update(db, 'tender_delivery_lines', lineId, { lost_quantity: roundBaseQuantityV3(line.lost_quantity + quantity) })
   countDelivered(db, line.tender_line_id, -quantity, 0)
+  if (tenderRow(db, delivery.tender_id).status === 'won') recountPurchase(db, line.tender_line_id, userId)
   if (linesSent(db, delivery.id).every((sent) => surviving(sent) === 0))
     update(db, 'tender_deliveries', delivery.id, {
       status: 'rejected',

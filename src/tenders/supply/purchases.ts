@@ -7,7 +7,8 @@ import type { TenderReadiness } from '../../shared/tenders/vocabulary.ts'
 import { refreshReadiness } from '../derived.ts'
 import { lineRow, tenderRow, touch } from '../rows.ts'
 import { leftOf, qty, SLACK } from '../values.ts'
-import { commitStock } from './reservations.ts'
+import { stillNeeded } from './requirements.ts'
+import { commitStock, undelivered } from './reservations.ts'
 
 interface LinkRequest {
   readonly requirementId: number
@@ -30,10 +31,11 @@ export interface TenderPurchaseReceiptLink extends LinkRequest {
 }
 
 function readRequirement(db: Db, id: number) {
-  const requirement = get<{ lineId: number; productId: number | null; required: number; received: number }>(
+  const requirement = get<Record<'lineId' | 'required' | 'received' | 'needed', number> & { productId: number | null }>(
     db,
-    `SELECT tender_line_id AS lineId, product_id AS productId, required_quantity AS required,
-       received_quantity AS received FROM tender_purchase_requirements WHERE id = ?`,
+    `SELECT r.tender_line_id AS lineId, r.product_id AS productId, r.required_quantity AS required,
+       r.received_quantity AS received, ${stillNeeded} AS needed
+     FROM tender_purchase_requirements r JOIN tender_lines l ON l.id = r.tender_line_id WHERE r.id = ?`,
     id,
   )
   if (!requirement) throw new Error('Tender purchase requirement not found')
@@ -69,13 +71,12 @@ function givenToOrders(db: Db, itemId: number): number {
 
 /** Runs inside the delivery's transaction, once the stock has risen. The delivery has checked the right to source. */
 export function linkTenderPurchaseReceiptV24(db: Db, asked: LinkRequest, userId: number): TenderPurchaseReceiptLink {
-  const { line, productId, required, received: before } = readRequirement(db, asked.requirementId)
+  const { line, productId, required, received: before, needed } = readRequirement(db, asked.requirementId)
   const { tenderId } = line
   const item = readItem(db, asked)
   if (item.productId !== productId || line.productId !== productId)
     throw new Error('Received product does not match the tender requirement')
   const requestedQuantity = qty(asked.quantityReceived, 'Tender received quantity')
-  const needed = leftOf(required, before)
   if (needed <= SLACK) throw new Error('Tender purchase requirement is already fulfilled')
   if (item.left <= SLACK) throw new Error('Supplier receipt item is already fully allocated')
   const quantityReceived = Math.min(requestedQuantity, item.left, needed)
@@ -93,15 +94,14 @@ export function linkTenderPurchaseReceiptV24(db: Db, asked: LinkRequest, userId:
       created_at: sqlTime(),
     }),
   )
-  const requirementStatus = quantityReceived + SLACK >= needed ? 'received' : 'part_received'
+  const requirementStatus = before + quantityReceived + SLACK >= required ? 'received' : 'part_received'
   update(db, 'tender_purchase_requirements', asked.requirementId, {
     received_quantity: roundBaseQuantityV3(before + quantityReceived),
     status: requirementStatus,
     updated_by: userId,
     updated_at: sqlTime(),
   })
-  const undelivered = leftOf(line.quantity, line.deliveredQuantity)
-  const wanted = (promised: number) => Math.min(promised + quantityReceived, undelivered)
+  const wanted = (promised: number) => Math.min(promised + quantityReceived, undelivered(line))
   const link = {
     ...asked,
     tenderLineId: line.id,

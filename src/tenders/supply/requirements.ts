@@ -2,7 +2,7 @@
 import { sqlTime } from '../../db/clock.ts'
 import { all, type Db, run, value } from '../../db/sql.ts'
 import type { TenderPurchaseRequirementRow } from '../../shared/tenders/overviews.ts'
-import { SLACK } from '../values.ts'
+import { openQuantity } from '../../stock/freeStock.ts'
 
 interface NeedingLine {
   readonly tenderId: number
@@ -58,9 +58,20 @@ export function requireShortfall(db: Db, line: NeedingLine, shortfall: number, u
   else needNoMore(db, line.id)
 }
 
-export function receivedFor(db: Db, lineId: number): number {
-  return value(db, 'SELECT received_quantity FROM tender_purchase_requirements WHERE tender_line_id = ?', lineId) ?? 0
+/** Of the product that the line has now: it may have had another. */
+export function receivedFor(db: Db, { id, productId }: Pick<NeedingLine, 'id' | 'productId'>): number {
+  const sum =
+    'SELECT TOTAL(quantity_received) FROM tender_purchase_receipts WHERE tender_line_id = ? AND product_id = ?'
+  return value<number>(db, sum, id, productId) ?? 0
 }
+
+/**
+ * What still has to come for the requirement "r" of the line "l". A line can also be delivered from the shelf, and then
+ * needs no more than what is neither delivered nor promised.
+ */
+export const stillNeeded = `MAX(0, ROUND(MIN(r.required_quantity - r.received_quantity,
+    l.quantity - l.delivered_quantity - (SELECT TOTAL(${openQuantity}) FROM tender_stock_reservations
+      WHERE tender_line_id = l.id AND status = 'active')), 6))`
 
 /** What a supplier's delivery can be meant for, the most urgent first. */
 export function listOpenTenderPurchaseRequirementsV24(db: Db): TenderPurchaseRequirementRow[] {
@@ -69,7 +80,7 @@ export function listOpenTenderPurchaseRequirementsV24(db: Db): TenderPurchaseReq
     `SELECT r.id AS requirementId, t.id AS tenderId, t.tender_number AS tenderNumber, t.title, l.id AS lineId,
        l.line_no AS lineNo, r.product_id AS productId, p.name AS productName, l.unit,
        r.required_quantity AS requiredQuantity, r.received_quantity AS receivedQuantity,
-       ROUND(r.required_quantity - r.received_quantity, 6) AS remainingQuantity, r.status,
+       ${stillNeeded} AS remainingQuantity, r.status,
        q.supplier_id AS selectedSupplierId, COALESCE(s.name, q.supplier_name_snapshot) AS selectedSupplierName,
        q.currency_code AS quoteCurrency, q.currency_precision AS quotePrecision,
        q.original_total_minor AS quoteOriginalTotalMinor, q.base_cost AS quoteBaseCost,
@@ -80,8 +91,7 @@ export function listOpenTenderPurchaseRequirementsV24(db: Db): TenderPurchaseReq
        LEFT JOIN products p ON p.id = r.product_id
        LEFT JOIN tender_supplier_quotes q ON q.id = r.selected_supplier_quote_id
        LEFT JOIN suppliers s ON s.id = q.supplier_id
-     WHERE t.status = 'won' AND r.status <> 'cancelled' AND r.received_quantity + ? < r.required_quantity
+     WHERE t.status = 'won' AND r.status <> 'cancelled' AND remainingQuantity > 0
      ORDER BY t.deadline NULLS LAST, t.id, r.id`,
-    SLACK,
   )
 }

@@ -5,11 +5,13 @@ import { all, type Db, get, insert, type SqlValue, update } from '../../db/sql.t
 import { audit } from '../../gateway/audit.ts'
 import { reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
-import type { TenderReservation } from '../../shared/tenders/records.ts'
+import type { FullTenderLine, TenderReservation } from '../../shared/tenders/records.ts'
 import { freeStock, openQuantity } from '../../stock/freeStock.ts'
+import { goneBefore } from '../../stock/movedBefore.ts'
 import { refreshReadiness } from '../derived.ts'
-import { type Actor, linesOf, type StoredLine, tenderRow, touch } from '../rows.ts'
+import { type Actor, lineRow, linesOf, type StoredLine, tenderRow, touch } from '../rows.ts'
 import { leftOf, SLACK } from '../values.ts'
+import { movedForTender } from './movedBefore.ts'
 import { receivedFor, requireShortfall } from './requirements.ts'
 
 /** One row a line and product, used again after it was fulfilled or released. */
@@ -74,17 +76,21 @@ export function consume(db: Db, lineId: number, productId: number, quantity: num
   change(db, row, { quantity_dispatched: dispatched, status: isUsedUp ? 'fulfilled' : row.status })
 }
 
-/** Goods have come back. A tender that is no longer won can't hold them: nobody could sell or release them. */
-export function reopen(db: Db, lineId: number, productId: number, quantity: number, isWon: boolean): void {
+/** Goods have come back. They are held again only as far as the line lacks them: nobody else could sell the rest. */
+export function reopen(db: Db, lineId: number, productId: number, quantity: number, lacking: number): void {
   const row = reservationOf(db, lineId, productId)
   if (!row) return
   const dispatched = leftOf(row.dispatched, quantity)
+  const open = leftOf(row.reserved, dispatched + row.released)
   change(db, row, { quantity_dispatched: dispatched, status: 'active' })
-  if (!isWon) release(db, { ...row, open: leftOf(row.reserved, dispatched + row.released) })
+  if (open > lacking) release(db, { ...row, open }, leftOf(open, lacking))
 }
 
-function release(db: Db, row: Reservation): void {
-  change(db, row, { quantity_released: roundBaseQuantityV3(row.released + row.open), status: 'released' })
+function release(db: Db, row: Reservation, quantity = row.open): void {
+  change(db, row, {
+    quantity_released: roundBaseQuantityV3(row.released + quantity),
+    status: quantity < row.open ? 'active' : 'released',
+  })
   refreshReadiness(db, row.lineId)
 }
 
@@ -97,12 +103,13 @@ export function releaseAll(db: Db, tenderId: number): number {
 
 type StockLine = StoredLine & { readonly productId: number }
 
-const undelivered = (line: StockLine) => leftOf(line.quantity, line.deliveredQuantity)
+export const undelivered = (line: Pick<FullTenderLine, 'quantity' | 'deliveredQuantity'>) =>
+  leftOf(line.quantity, line.deliveredQuantity)
 
 /** What a line wants of the stock: its share of the shelf, and what was bought for it and has not left yet. */
 function wantedStock(db: Db, line: StockLine): number {
   const { open = 0, dispatched = 0 } = reservationOf(db, line.id, line.productId) ?? {}
-  const bought = leftOf(receivedFor(db, line.id), dispatched)
+  const bought = leftOf(receivedFor(db, line), dispatched)
   // A line that planned nothing from an empty shelf takes whatever has arrived since.
   const ofShelf = line.fulfilmentMode === 'buy_for_tender' ? 0 : line.expectedStockQty || line.quantity
   return Math.max(open, Math.min(undelivered(line), ofShelf + bought))
@@ -115,10 +122,35 @@ function reserveLine(db: Db, line: StockLine, userId: number) {
   return { lineId: line.id, productId: line.productId, reserved, shortfall, readiness: refreshReadiness(db, line.id) }
 }
 
-/** Finds what a changed line of a won tender will lack once its stock is reserved. */
-export function recountPurchase(db: Db, line: StockLine, userId: number): void {
-  const { available } = freeStock(db, line.productId, { lineId: line.id })
-  requireShortfall(db, line, leftOf(undelivered(line), Math.min(wantedStock(db, line), available)), userId)
+/**
+ * A line of a won tender was changed, or lost goods on the way. To be bought is what its plan leaves to suppliers and
+ * has not come yet, and more where the stock can't give the rest.
+ */
+export function recountPurchase(db: Db, lineId: number, userId: number): void {
+  const line = lineRow(db, lineId)
+  const { productId } = line
+  if (!productId) return
+  const planned = leftOf(line.quantity, line.expectedStockQty + receivedFor(db, line))
+  const { available } = freeStock(db, productId, { lineId })
+  const { open = 0 } = reservationOf(db, lineId, productId) ?? {}
+  const lacking = undelivered(line)
+  requireShortfall(db, line, Math.min(leftOf(lacking, open), Math.max(planned, leftOf(lacking, available))), userId)
+  refreshReadiness(db, lineId)
+}
+
+/** A line may send what was promised to another one of its tender. That one lacks it from then on. */
+export function settlePromises(db: Db, tenderId: number, userId: number): void {
+  for (const { productId, ...line } of linesOf(db, tenderId)) {
+    const row = reservationOf(db, line.id, productId)
+    if (!productId || row?.status !== 'active') continue
+    const { available } = freeStock(db, productId, { lineId: line.id })
+    if (row.open <= available) continue
+    // Goods of a delivery that a restore has lost needn't lie here to be sent.
+    const held = roundBaseQuantityV3(available + goneBefore(movedForTender(db, tenderId, productId)))
+    if (row.open <= held) continue
+    requireShortfall(db, { ...line, tenderId, productId }, leftOf(undelivered(line), held), userId)
+    release(db, row, leftOf(row.open, held))
+  }
 }
 
 /** Never fails for lack of stock: what can't be promised is to be bought. Run again, it adds what has come free. */
