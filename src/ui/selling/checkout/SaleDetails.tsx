@@ -42,7 +42,7 @@ export function SaleDetails({ sale }: SaleDetailsProps) {
           type="warning"
           message={l(
             'No default tax applies today. Choose it here, or ask the Owner to set it in Settings → Taxes & VAT.',
-            'Nta musoro w’ibanze ukora uyu munsi. Wuhitemo hano, cyangwa usabe nyir’ubucuruzi kuwushyiraho muri Settings → Taxes & VAT.',
+            'Nta musoro w’ibanze ukora uyu munsi. Wuhitemo hano, cyangwa usabe nyir’ubucuruzi kuwushyiraho muri Igenamiterere → Imisoro na TVA.',
           )}
         />
       )}
