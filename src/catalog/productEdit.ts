@@ -53,37 +53,51 @@ const papersOfOthers = ['v2_tender_snapshots', 'v2_customer_order_snapshots', 'v
   .map((copies) => `SELECT payload_json FROM ${copies}`)
   .join(' UNION ALL ')
 
-/**
- * An open paper counts the item in its present unit: in another, the same number would be other goods. A draft does too,
- * for it goes out as it was written.
- */
-function isCountedOnPaper(db: Db, productId: number, unit: string): boolean {
-  const counting = get(
+function isInOpenTransfer(db: Db, productId: number): boolean {
+  const transfer = get(
     db,
-    `SELECT 1 WHERE EXISTS (
-         SELECT 1 FROM v2_stock_transfers t JOIN v2_stock_transfer_items i ON i.transfer_id = t.id
-         WHERE t.status IN ('created', 'dispatched') AND i.local_product_id = ?1)
-       OR EXISTS (
-         SELECT 1 FROM tenders t JOIN tender_lines l ON l.tender_id = t.id
-         WHERE t.status IN ('draft', 'submitted', 'evaluation', 'won')
-           AND l.product_id = ?1 AND l.unit = ?2 COLLATE NOCASE)
-       OR EXISTS (
-         SELECT 1 FROM customer_orders_v24 o JOIN customer_order_lines_v24 l ON l.order_id = o.id
-         WHERE o.status = 'confirmed' AND l.product_id = ?1 AND l.unit = ?2)
-       OR EXISTS (
-         SELECT 1 FROM quotations_v24 q, json_each(q.payload_json, '$.lines') line
-         WHERE q.status IN ('draft', 'presented', 'accepted')
-           AND line.value ->> 'product_id' = ?3 AND line.value ->> 'unit' = ?2)
-       OR EXISTS (
-         SELECT 1 FROM (${papersOfOthers}) paper, json_each(paper.payload_json, '$.lines') line
-         WHERE paper.payload_json ->> 'status' IN
-             ('draft', 'submitted', 'evaluation', 'won', 'confirmed', 'presented', 'accepted')
-           AND line.value ->> 'product_id' = ?3 AND line.value ->> 'unit' = ?2 COLLATE NOCASE)`,
+    `SELECT 1 FROM v2_stock_transfers t JOIN v2_stock_transfer_items i ON i.transfer_id = t.id
+     WHERE t.status IN ('created', 'dispatched') AND i.local_product_id = ?`,
+    productId,
+  )
+  return transfer !== undefined
+}
+
+/**
+ * The number of an open paper that counts the item in its present unit: in another, the same quantity would be other
+ * goods. A draft does too, for it goes out as it was written.
+ */
+function paperCounting(db: Db, productId: number, unit: string): string | undefined {
+  return value(
+    db,
+    `SELECT t.tender_number FROM tenders t JOIN tender_lines l ON l.tender_id = t.id
+     WHERE t.status IN ('draft', 'submitted', 'evaluation', 'won')
+       AND l.product_id = ?1 AND l.unit = ?2 COLLATE NOCASE
+     UNION ALL
+     SELECT o.order_number FROM customer_orders_v24 o JOIN customer_order_lines_v24 l ON l.order_id = o.id
+     WHERE o.status = 'confirmed' AND l.product_id = ?1 AND l.unit = ?2
+     UNION ALL
+     SELECT q.quote_number FROM quotations_v24 q, json_each(q.payload_json, '$.lines') line
+     WHERE q.status IN ('draft', 'presented', 'accepted')
+       AND line.value ->> 'product_id' = ?3 AND line.value ->> 'unit' = ?2
+     UNION ALL
+     SELECT COALESCE(payload_json ->> 'tender_number', payload_json ->> 'order_number', payload_json ->> 'quote_number')
+     FROM (${papersOfOthers}), json_each(payload_json, '$.lines') line
+     WHERE payload_json ->> 'status' IN
+         ('draft', 'submitted', 'evaluation', 'won', 'confirmed', 'presented', 'accepted')
+       AND line.value ->> 'product_id' = ?3 AND line.value ->> 'unit' = ?2 COLLATE NOCASE
+     LIMIT 1`,
     productId,
     unit,
     mapId(db, 'product', productId) ?? null,
   )
-  return counting !== undefined
+}
+
+function refuseUnitChange(db: Db, productId: number, unit: string, isUsed: boolean): void {
+  if (isUsed || isInOpenTransfer(db, productId))
+    throw new Error('Unit cannot be changed after this item has business history')
+  const paper = paperCounting(db, productId, unit)
+  if (paper) throw new Error(`Unit cannot be changed while ${paper} counts this item in ${unit}`)
 }
 
 /** An edit of what is known here only from its sales would replace the product on the desktop that keeps it. */
@@ -134,8 +148,7 @@ export function updateRetailProductLocal(
 
     const history = historyOf(db, id)
     const isUsed = Object.values(history).some((count) => count > 0)
-    if (unit !== before.unit && (isUsed || isCountedOnPaper(db, id, before.unit)))
-      throw new Error('Unit cannot be changed after this item has business history')
+    if (unit !== before.unit) refuseUnitChange(db, id, before.unit, isUsed)
     refuseTypeChange(before.itemType, itemType, history)
 
     const place = placeInCatalog(db, category, input.subcategoryId ? asNumber(input.subcategoryId) : null)

@@ -201,7 +201,7 @@ test('the unit in which an open offer or order counts an item stays', async () =
       },
     ],
   ]
-  const refusal = 'Unit cannot be changed after this item has business history'
+  const refusal = /^Unit cannot be changed while (TND|CPO|Q)-\S+ counts this item in kg$/
   for (const [name, write] of papers) {
     const fields = { name, unit: 'kg', sellingPrice: 900 }
     const productId = await product(name, fields)
