@@ -112,6 +112,14 @@ export function applyInbox(db: Db, entry: Entry): InboxFailure | undefined {
   }
 }
 
+/** Leaves out an event that has failed and can never be applied. */
+export function passOver(db: Db, { event }: Entry): void {
+  tx(db, () => {
+    run(db, 'UPDATE v2_sync_inbox SET applied_at = ? WHERE event_id = ?', sqlTime(), event.event_id)
+    closeQuarantine(db, ofEvent, event.event_id)
+  })
+}
+
 /** Two versions of one record, between which somebody has to choose. Of a transfer's steps nobody can. */
 const awaitsDecision = ({ last_error_code, last_error }: SyncState) =>
   last_error_code === 'tender_snapshot_revision_conflict' ||

@@ -74,6 +74,21 @@ test('a sale that was shared before its product gets it from further down the jo
   assert.deepEqual(b.sql('SELECT stock_quantity AS stock, total FROM products, sales'), [{ stock: 22, total: 1000 }])
 })
 
+test('the payment of a sale that the server refused holds nobody up once its desktop has sold again', async () => {
+  const { cloud, a, b } = await twoDesktops()
+  await settle(a, b)
+  // Earlier versions sent it.
+  const sale = cloud.journal.find(({ event_type }) => event_type === 'sale.posted')
+  const names = { entity_type: 'sale_payment', event_type: 'sale_payment.posted', payload: { sale_id: 'refused' } }
+  cloud.journal.push({ ...sale, ...names, event_id: randomUUID(), entity_id: randomUUID() })
+  await settle(b)
+  assert.partialDeepStrictEqual(await b.sync(), { status: 'waiting_dependency', lastError: 'MISSING_SALE' })
+  a.at(new Date(Date.now() + 60_000))
+  await a.asOwner('sales', 'complete', { items: [{ productId: 1, quantity: 3 }] })
+  for (const { status } of await settle(a, b)) assert.equal(status, 'up_to_date')
+  assert.deepEqual(b.sql('SELECT stock_quantity AS stock FROM products'), [{ stock: 19 }])
+})
+
 test('the pull takes page after page, and stops just before an event that it cannot apply', async () => {
   const { cloud, a, b } = await twoDesktops()
   await settle(a, b)
