@@ -112,12 +112,22 @@ export function applyInbox(db: Db, entry: Entry): InboxFailure | undefined {
   }
 }
 
-/** Leaves out an event that has failed and can never be applied. */
+/** Lets the pull go on past an event that has failed. It keeps its error, for what it names may come after all. */
 export function passOver(db: Db, { event }: Entry): void {
   tx(db, () => {
     run(db, 'UPDATE v2_sync_inbox SET applied_at = ? WHERE event_id = ?', sqlTime(), event.event_id)
     closeQuarantine(db, ofEvent, event.event_id)
   })
+}
+
+export function passedOver(db: Db): Entry[] {
+  const rows = all<{ position: string; json: string }>(
+    db,
+    `SELECT server_position AS position, envelope_json AS json FROM v2_sync_inbox
+     WHERE event_id IN (SELECT event_id FROM v2_sync_quarantine WHERE source = 'inbox')
+       AND applied_at IS NOT NULL AND apply_error IS NOT NULL ORDER BY CAST(server_position AS INTEGER)`,
+  )
+  return rows.map(({ position, json }) => ({ position, event: JSON.parse(json) }))
 }
 
 /** Two versions of one record, between which somebody has to choose. Of a transfer's steps nobody can. */

@@ -1,9 +1,10 @@
 import { type Db, isDiskFailure, tx, value } from '../db/sql.ts'
 import { asText, isRecord } from '../gateway/input.ts'
+import { passes } from '../journal/copies.ts'
 import type { SyncEventEnvelope, SyncEventType } from '../journal/events.ts'
 import { masterVersion } from '../journal/masterVersions.ts'
 import { applyOrAgree } from './conflicts.ts'
-import { applyEntry, type Entry, type InboxFailure, inboxRow, isOwnEvent, passOver } from './inbox.ts'
+import { applyEntry, type Entry, type InboxFailure, inboxRow, isOwnEvent, passedOver, passOver } from './inbox.ts'
 import { pushRank } from './queue.ts'
 import { type SyncErrorCode, type SyncState, setCursor, setState, syncCursor, unblocked } from './state.ts'
 import { contractDemand, deviceCall, inTurns, type Link } from './transport.ts'
@@ -66,16 +67,8 @@ function applyEarly(db: Db, entry: Entry): boolean {
   }
 }
 
-interface Reading {
-  readonly eventId: string
-  /** Where it ended, so that a long wait doesn't download the journal every five seconds. */
-  readonly position: string
-  /** What the event waits for is there, and waits itself. */
-  readonly isComing: boolean
-}
-
-/** The last one, if it found nothing to apply. */
-const readInVain = new WeakMap<Db, Reading>()
+/** Where a reading that found nothing ended, so that a long wait doesn't download the journal every five seconds. */
+const readInVain = new WeakMap<Db, { eventId: string; position: string }>()
 
 /** What brings the facts that others may wait for, and that the server may have refused. */
 const announcedBy: Readonly<Record<string, SyncEventType>> = {
@@ -89,37 +82,32 @@ const announcedBy: Readonly<Record<string, SyncEventType>> = {
  * What an event waits for may stand behind it: sales that were shared before the inventory are ahead of their products.
  * Takes from the rest of the journal what is new here and would have left before it. The cursor stays.
  *
- * Answers whether a missing fact will never come: a desktop sends those of one kind in their order, and this one's has
- * gone on to a newer.
+ * Answers whether the desktop has sent such a fact since: the missing one, which left before, was probably refused.
  */
 async function readAhead(link: Link, waiting: Entry, missing: string): Promise<boolean> {
   const { db } = link
-  const { event_id: eventId, entity_type, device_id, recorded_at } = waiting.event
-  const text = JSON.stringify(waiting.event)
+  const { event_id: eventId, entity_type, device_id } = waiting.event
   const last = readInVain.get(db)
-  let { position, isComing } = last?.eventId === eventId ? last : { position: waiting.position, isComing: false }
+  let position = last?.eventId === eventId ? last.position : waiting.position
   let applied = false
   let hasGoneOn = false
   readInVain.delete(db)
   for await (const entry of entriesAfter(link, position)) {
     const { event } = entry
     if (pushRank(event.entity_type) < pushRank(entity_type) && applyEarly(db, entry)) applied = true
-    if (event.event_type === announcedBy[missing]) {
-      isComing ||= text.includes(event.entity_id)
-      hasGoneOn ||= event.device_id === device_id && event.recorded_at > recorded_at
-    }
+    hasGoneOn ||= event.event_type === announcedBy[missing] && event.device_id === device_id
     position = later(position, entry.position)
   }
-  if (!applied) readInVain.set(db, { eventId, position, isComing })
-  return hasGoneOn && !isComing
+  if (!applied) readInVain.set(db, { eventId, position })
+  return hasGoneOn
 }
 
 async function applyOrFetchAhead(link: Link, entry: Entry): Promise<InboxFailure | undefined> {
   const failure = applyOrAgree(link.db, entry)
   if (!failure?.retryable || !failure.again) return failure
-  const neverComes = await readAhead(link, entry, failure.reason)
+  const hasGoneOn = await readAhead(link, entry, failure.reason)
   const remaining = applyOrAgree(link.db, entry)
-  if (!neverComes || remaining?.reason !== failure.reason) return remaining
+  if (!hasGoneOn || remaining?.reason !== failure.reason) return remaining
   // Earlier versions sent the payment of a sale that the server had refused.
   passOver(link.db, entry)
   return undefined
@@ -154,6 +142,7 @@ export async function pullRemote(link: Link): Promise<boolean> {
       if (block) break
       cursor = later(cursor, entry.position)
     }
+    if (entries.length > 0) for await (const entry of inTurns(link, passedOver(db))) passes(() => applyEntry(db, entry))
     tx(db, () => {
       setCursor(db, { cursor, bootstrap_high_water: block || hasMore ? until : null })
       setState(db, block ?? unblocked)

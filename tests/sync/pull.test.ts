@@ -79,7 +79,11 @@ test('the payment of a sale that the server refused holds nobody up once its des
   await settle(a, b)
   // Earlier versions sent it.
   const sale = cloud.journal.find(({ event_type }) => event_type === 'sale.posted')
-  const names = { entity_type: 'sale_payment', event_type: 'sale_payment.posted', payload: { sale_id: 'refused' } }
+  const names = {
+    entity_type: 'sale_payment',
+    event_type: 'sale_payment.posted',
+    payload: { sale_id: 'refused', amount: 900 },
+  }
   cloud.journal.push({ ...sale, ...names, event_id: randomUUID(), entity_id: randomUUID() })
   await settle(b)
   assert.partialDeepStrictEqual(await b.sync(), { status: 'waiting_dependency', lastError: 'MISSING_SALE' })
@@ -87,6 +91,11 @@ test('the payment of a sale that the server refused holds nobody up once its des
   await a.asOwner('sales', 'complete', { items: [{ productId: 1, quantity: 3 }] })
   for (const { status } of await settle(a, b)) assert.equal(status, 'up_to_date')
   assert.deepEqual(b.sql('SELECT stock_quantity AS stock FROM products'), [{ stock: 19 }])
+
+  // It was not refused after all.
+  cloud.journal.push({ ...sale, event_id: randomUUID(), entity_id: 'refused', payload: {} })
+  await settle(b)
+  assert.deepEqual(b.sql('SELECT amount FROM sale_payments WHERE amount = 900'), [{ amount: 900 }])
 })
 
 test('the pull takes page after page, and stops just before an event that it cannot apply', async () => {
