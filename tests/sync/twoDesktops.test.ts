@@ -64,6 +64,14 @@ test('a void brings the goods back, also where the stock was shared before the s
   b.sql('ALTER TABLE products DROP COLUMN is_stand_in')
   await b.restart()
   await giveBack(newest - 1)
+  // A sale that came without its stock has nothing to give back yet.
+  cloud.sharing.domains = sharedDomains('sales')
+  await sell(a, 7)
+  await meet()
+  await refuses(giveBack(newest + 1), 'This item is kept on another desktop')
+  cloud.sharing.domains = sharedDomains()
+  await meet()
+  await giveBack(newest + 1)
   onBoth('SELECT stock_quantity FROM products', [22])
 })
 

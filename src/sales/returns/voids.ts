@@ -56,6 +56,10 @@ function restoreStock(db: Db, { id: saleId, saleNumber }: SaleHead, userId: numb
      WHERE m.sale_id = ? AND m.movement_type = 'SALE' ORDER BY m.id`,
     saleId,
   )
+  const goods = `SELECT 1 FROM sale_items i JOIN products p ON p.id = i.product_id
+    WHERE i.sale_id = ? AND p.item_type = 'retail'`
+  // Another desktop's sale may be here without its stock: the void would bring nothing back, on any of them.
+  if (taken.length === 0 && get(db, goods, saleId)) throw new Error('This item is kept on another desktop')
   const origin = { reason: `Void ${saleNumber}`, reference: saleNumber, userId, saleId }
   for (const { productId, delta, unitCost, ...unit } of taken)
     moveStock(db, { ...origin, productId, type: 'CUSTOMER_RETURN', delta, unitCost, unit })
