@@ -140,16 +140,19 @@ export function recountPurchase(db: Db, lineId: number, userId: number): void {
 
 /** A line may send what was promised to another one of its tender. That one lacks it from then on. */
 export function settlePromises(db: Db, tenderId: number, userId: number): void {
-  for (const { productId, ...line } of linesOf(db, tenderId)) {
-    const row = reservationOf(db, line.id, productId)
-    if (!productId || row?.status !== 'active') continue
-    const { available } = freeStock(db, productId, { lineId: line.id })
-    if (row.open <= available) continue
+  for (const [productId, lines] of Map.groupBy(linesOf(db, tenderId), (line) => line.productId)) {
+    if (!productId) continue
+    const { stock, reservedByOthers } = freeStock(db, productId)
+    if (reservedByOthers <= stock) continue
     // Goods of a delivery that a restore has lost needn't lie here to be sent.
-    const held = roundBaseQuantityV3(available + goneBefore(movedForTender(db, tenderId, productId)))
-    if (row.open <= held) continue
-    requireShortfall(db, { ...line, tenderId, productId }, leftOf(undelivered(line), held), userId)
-    release(db, row, leftOf(row.open, held))
+    const gone = goneBefore(movedForTender(db, tenderId, productId))
+    for (const line of lines) {
+      const row = reservationOf(db, line.id, productId)
+      const held = roundBaseQuantityV3(freeStock(db, productId, { lineId: line.id }).available + gone)
+      if (row?.status !== 'active' || row.open <= held) continue
+      requireShortfall(db, { ...line, tenderId }, leftOf(undelivered(line), held), userId)
+      release(db, row, leftOf(row.open, held))
+    }
   }
 }
 
