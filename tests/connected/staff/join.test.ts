@@ -111,7 +111,8 @@ test('a join ends before a transfer is linked by hand, but the new computer sell
   await desktop.asOwner('transfers', 'linkItem', link)
   await desktop.asOwner('transfers', 'receive', { transferId })
   await desktop.asOwner('pricing', 'update', { productId: soda, newPrice: 1000, reason: 'Dearer' })
-  await desktop.asOwner('tenders', 'saveTaxProfile', { name: 'VAT', ratePercent: 18, isDefault: true })
+  const vat = { name: 'VAT', ratePercent: 18, effectiveFrom: '2026-01-01', isDefault: true }
+  await desktop.asOwner('tenders', 'saveTaxProfile', vat)
   await settle(desktop)
 
   const computer = await newComputer()
