@@ -5,7 +5,7 @@
 import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { joinGlobalId } from '../db/globalIds.ts'
 import { corrections } from '../db/indexes.ts'
-import { all, type Db } from '../db/sql.ts'
+import { all, type Db, value } from '../db/sql.ts'
 import { withoutCapture } from '../journal/capture.ts'
 import { sumOf } from '../shared/sumOf.ts'
 import { type MovementUnit, moveStock, recordMovement, type StockMovement } from './ledger.ts'
@@ -21,6 +21,9 @@ export interface EarlierMove {
 
 /** A product's moves that came from the cloud, and the claims on them, oldest first. Most products have none. */
 export function earlierMoves(db: Db, productId: number): EarlierMove[] {
+  // A business that was never connected needn't read through all its corrections at each delivery.
+  const arrived = "SELECT 1 FROM v2_remote_event_provenance WHERE entity_type = 'inventory_movement' LIMIT 1"
+  if (value(db, arrived) === undefined) return []
   return all(
     db,
     `SELECT m.reference, m.note, m.created_at AS createdAt, COALESCE(m.moved_before, m.quantity_delta) AS delta,

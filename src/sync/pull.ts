@@ -142,7 +142,9 @@ export async function pullRemote(link: Link): Promise<boolean> {
       if (block) break
       cursor = later(cursor, entry.position)
     }
-    if (entries.length > 0) for await (const entry of inTurns(link, passedOver(db))) passes(() => applyEntry(db, entry))
+    // What they were waiting for may have come with this page.
+    const waiting = entries.length > 0 ? passedOver(db) : []
+    for await (const entry of inTurns(link, waiting)) passes(() => applyEntry(db, entry))
     tx(db, () => {
       setCursor(db, { cursor, bootstrap_high_water: block || hasMore ? until : null })
       setState(db, block ?? unblocked)
