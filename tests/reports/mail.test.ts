@@ -86,8 +86,6 @@ test('weeks and months fall due at their hour, and a week’s missed closings th
     reportMonthlyEnabled: true,
   })
   const weekly = (day: string) => `Weekly Performance Report 2026-${day}`
-  await shop.asOwner('online', 'sendPeriodReport', { kind: 'monthly' })
-  assert.deepEqual(arrived(), ['Monthly Business Review 2026-05'])
   const checks: [time: string, ...subjects: string[]][] = [
     ['05-18 07:59', weekly('05-11'), 'Monthly Business Review 2026-04'],
     ['05-18 08:00', weekly('05-18')],
@@ -95,7 +93,12 @@ test('weeks and months fall due at their hour, and a week’s missed closings th
     ['05-31 20:00', 'Monthly Business Review 2026-05'],
     ['06-01 07:00'],
   ]
-  for (const [time, ...subjects] of checks) assert.deepEqual(await checkAt(time), subjects, time)
+  for (const [time, ...subjects] of checks) {
+    assert.deepEqual(await checkAt(time), subjects, time)
+    // A look at both before they are due stands for neither.
+    for (const kind of ['weekly', 'monthly']) await shop.asOwner('online', 'sendPeriodReport', { kind })
+    assert.equal(arrived().length, 2)
+  }
 
   for (const day of ['24', '26', '27', '28', '29'])
     await shop.asOwner('control', 'closeDay', { date: `2026-05-${day}` })

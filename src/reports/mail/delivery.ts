@@ -75,12 +75,13 @@ function confirmedRecipient(db: Db): string {
 }
 
 /**
- * A month's key is the same on each of its days, so the last day counts too: a report up to the 15th is not the month's.
- * The oldest rows have no key, and are known by their reason.
+ * What the owner asked for stands for no week or month: it may have gone out before the last day was over. The oldest
+ * rows have no key, and are known by their reason.
  */
 export function alreadySent(db: Db, { kind, key, to }: ReportPeriod, recipient: string): boolean {
   const sent = `SELECT 1 FROM report_delivery_log WHERE business_date = ?1 AND status = 'sent' AND recipient = ?2
-    AND (report_kind = ?3 AND period_key = ?4 OR ?3 = 'daily' AND reason IN ('scheduled', 'daily_scheduled', 'closing'))`
+    AND (report_kind = ?3 AND period_key = ?4 AND (?3 = 'daily' OR reason <> 'manual')
+      OR ?3 = 'daily' AND reason IN ('scheduled', 'daily_scheduled', 'closing'))`
   return get(db, sent, to, recipient, kind, key) !== undefined
 }
 
