@@ -8,6 +8,7 @@ import { emptyExpenseForm } from '../../src/ui/backoffice/finance/forms.ts'
 import { emptyTaxProfile } from '../../src/ui/backoffice/settings/panels/taxProfileForm.ts'
 import { matchingSections, settingsSections } from '../../src/ui/backoffice/settings/sections.ts'
 import { formatDateTime, formatDayHeading, sampleIndices, shortDate } from '../../src/ui/kit/format/dates.ts'
+import { readFigure } from '../../src/ui/kit/format/figures.ts'
 import { reportFileName } from '../../src/ui/kit/format/fileName.ts'
 import {
   formatBaseAmount,
@@ -28,6 +29,16 @@ function cases(name: string, rows: readonly (readonly [expected: unknown, actual
     for (const [expected, actual] of rows) assert.deepEqual(actual(), expected, String(actual))
   })
 }
+
+test('a figure is read as its writer meant it, on every computer, or refused', () => {
+  const whole = { '30,000': '30000', "1'250'000": '1250000', '12\u202f500': '12500', '5.': '5', ' 007 ': '7', '': '' }
+  for (const [typed, number] of Object.entries(whole)) assert.equal(readFigure(typed, 0).number, number, typed)
+  const weights = { '2,5': '2.5', '0,250': '0.25', '1 250,5': '1250.5', '1,250,000.50': '1250000.5', '-.5': '-0.5' }
+  for (const [typed, number] of Object.entries(weights)) assert.equal(readFigure(typed, 3).number, number, typed)
+  for (const typed of ['5.000', '2,5', '45 000 F', '1,25,000', '1,250,5', '1 250 00', '1e5', '-'])
+    assert.equal(readFigure(typed, 0).number, 'NaN', typed)
+  assert.equal(readFigure('12,500', 3).problem?.[0], 'Write 12500 or 12.500.')
+})
 
 cases('money and numbers', [
   ['1,235 RWF', () => formatMoney(1234.5, 'RWF')],

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { useWholeSelection } from '../hooks/wholeSelection.ts'
 import { Icon } from './Icon.tsx'
 
 interface QuantityFieldProps {
@@ -24,6 +25,7 @@ export function QuantityField({
   large = false,
 }: QuantityFieldProps) {
   const [typed, setTyped] = useState<string>()
+  const selection = useWholeSelection()
   return (
     <span className={large ? 'quantity large' : 'quantity'}>
       <button type="button" aria-label="−" onClick={onLess}>
@@ -36,7 +38,7 @@ export function QuantityField({
         aria-label={label}
         value={typed ?? String(value)}
         onChange={(event) => setTyped(event.target.value)}
-        onFocus={(event) => event.target.select()}
+        {...selection}
         onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
         onBlur={() => {
           if (typed !== undefined) onCommit(typed)

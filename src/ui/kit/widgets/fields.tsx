@@ -1,5 +1,18 @@
-import { type ComponentProps, type FormEvent, type KeyboardEvent, type ReactNode, useId, useState } from 'react'
+import {
+  type ChangeEvent,
+  type ComponentProps,
+  type FormEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useId,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { readFigure } from '../format/figures.ts'
 import { useText } from '../hooks/text.tsx'
+import { useWholeSelection } from '../hooks/wholeSelection.ts'
 import { Button } from './Button.tsx'
 import { Icon } from './Icon.tsx'
 import { type FormControl, objectionTo } from './objections.ts'
@@ -122,12 +135,62 @@ export function Field({ suggestions, ...props }: Control<'input'> & { readonly s
 }
 
 /**
- * A figure, held as the text that was typed. Neither the mouse wheel nor a stray letter changes it, and a new one takes
- * the old one's place: 600 typed into a field that holds 500 must not become 500600.
+ * A figure, read here: the engine's own field follows the computer's language, and would book 30,000 francs as 30 or
+ * 2,5 kg as 25. What can't be read stays in sight, and the form then holds "NaN". A new figure takes the old one's
+ * place: 600 typed into a field that holds 500 must not become 500600. `step` says how many decimals it takes, and
+ * nothing below 0 counts unless `min` says so.
  */
 export function NumberField(props: Control<'input'>) {
-  const select = (event: { currentTarget: HTMLInputElement }) => event.currentTarget.select()
-  return <Field step="any" inputMode="decimal" onFocus={select} {...props} type="number" />
+  const { l } = useText()
+  const [frame, { value, onChange, className, ref, min = 0, max, step = 'any', onBlur, ...input }] = split(props)
+  const decimals = step === 'any' ? Number.POSITIVE_INFINITY : (String(step).split('.')[1]?.length ?? 0)
+  /** What stands in the field, and what the form got for it. Once the form holds something else, that counts. */
+  const [typed, setTyped] = useState<{ readonly text: string; readonly number: string }>()
+  const [left, setLeft] = useState(false)
+  const field = useRef<HTMLInputElement>(null)
+  useImperativeHandle(ref, () => field.current as HTMLInputElement)
+  const selection = useWholeSelection()
+
+  const text = typed && typed.number === value ? typed.text : undefined
+  const { problem } = readFigure(text ?? value, text === undefined ? Number.POSITIVE_INFINITY : decimals)
+  const objection = problem
+    ? l(...problem)
+    : value !== '' && Number(value) < Number(min)
+      ? l(`At least ${min}.`, `Nibura ${min}.`)
+      : max !== undefined && Number(value) > Number(max)
+        ? l(`At most ${max}.`, `Ntibirenze ${max}.`)
+        : ''
+  useLayoutEffect(() => field.current?.setCustomValidity(objection), [objection])
+
+  const type = (event: ChangeEvent<HTMLInputElement>) => {
+    const { number } = readFigure(event.target.value, decimals)
+    setTyped({ text: event.target.value, number })
+    setLeft(false)
+    onChange(number)
+  }
+  return (
+    <FieldFrame {...frame} error={frame.error ?? (left ? objection : undefined)}>
+      {(ids) => (
+        <input
+          autoComplete="off"
+          {...input}
+          {...ids}
+          {...selection}
+          ref={field}
+          type="text"
+          inputMode="decimal"
+          className={inputClass(className)}
+          value={text ?? (Number.isNaN(Number(value)) ? '' : value)}
+          onChange={type}
+          onBlur={(event) => {
+            setLeft(true)
+            if (!problem) setTyped(undefined)
+            onBlur?.(event)
+          }}
+        />
+      )}
+    </FieldFrame>
+  )
 }
 
 /** A barcode. The Enter that a scanner sends behind the code goes to the next field and does not submit the form. */

@@ -1,0 +1,43 @@
+import type { Bilingual } from '../../text/texts.ts'
+
+interface Figure {
+  /** Plain digits as `Number` reads them; empty for an empty text, and "NaN" for what is refused: never a wrong number. */
+  readonly number: string
+  readonly problem?: Bilingual
+}
+
+const refused = (english: string, kinyarwanda: string): Figure => ({
+  number: 'NaN',
+  problem: [english, kinyarwanda],
+})
+
+/** Thousands in threes behind the same sign, and a decimal sign that is another one. */
+const grouped = /^[1-9]\d{0,2}([,\s'’])\d{3}(?:\1\d{3})*(?:(?!\1)[.,]\d*)?$/
+/** One comma that may be either sign: 1,250 is as good as 1.250. Nobody groups 0,250. */
+const eitherWay = /^[1-9]\d{0,2},\d{3}$/
+
+/**
+ * The figure that somebody typed, in the way of any country. Thousands may be grouped by commas, as the page writes
+ * them, by blanks or by apostrophes; any other single comma is a decimal sign, and a point always is.
+ */
+export function readFigure(typed: string, decimals: number): Figure {
+  const text = typed.trim()
+  const sign = text.startsWith('-') ? '-' : ''
+  let digits = text.slice(sign.length)
+  if (digits === '') return sign ? refused('Enter a number.', 'Andika umubare.') : { number: '' }
+  if (eitherWay.test(digits) && decimals >= 3) {
+    const [whole, point] = [digits.replace(',', ''), digits.replace(',', '.')]
+    return refused(`Write ${whole} or ${point}.`, `Andika ${whole} cyangwa ${point}.`)
+  }
+  const separator = grouped.exec(digits)?.[1]
+  if (separator) digits = digits.replaceAll(separator, '')
+  const [, whole, fraction = ''] = /^(\d*)(?:[.,](\d*))?$/.exec(digits) ?? []
+  if (whole === undefined || whole + fraction === '') return refused('Enter a number.', 'Andika umubare.')
+  if (fraction.length > decimals) {
+    return decimals === 0
+      ? refused('Whole numbers only.', 'Umubare wuzuye gusa.')
+      : refused('Too many decimals.', 'Imibare iri nyuma y’akitso ni myinshi.')
+  }
+  const rest = fraction.replace(/0+$/, '')
+  return { number: `${sign}${whole.replace(/^0+(?=\d)/, '') || '0'}${rest && `.${rest}`}` }
+}
