@@ -30,11 +30,15 @@ export function acknowledge(db: Db, receipts: unknown): void {
   })
 }
 
-/** What makes a fact known to the other desktops: they wait for it with all that refers to the fact. */
+/**
+ * What makes a fact known to the other desktops: they wait for it with all that refers to the fact. A reversal counts
+ * too, or they would have an expense beside its correction.
+ */
 const announcements = [
   'sale.posted',
   'payable.payment_posted',
   'expense.posted',
+  'expense.reversed',
   'transfer.created',
 ] satisfies SyncEventType[]
 

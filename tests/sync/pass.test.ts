@@ -166,10 +166,16 @@ test('what builds on a refused fact stays here with it, and no other desktop wai
     initialPaymentAmount: 1000,
   })
   refuseNewest(cloud, a, 'payable.payment_posted')
+  const spent = { categoryId: 1, paymentMethod: 'cash' }
+  const { id } = await a.asOwner('finance', 'createExpense', { ...spent, amount: 500 })
+  await settle(a)
+  await a.asOwner('finance', 'updateExpense', { ...spent, id, amount: 450, reason: 'Mistyped' })
+  refuseNewest(cloud, a, 'expense.reversed')
   const [sender, peer] = await settle(a, b)
   assert.partialDeepStrictEqual(sender, { lastError: 'financial_actor_lease_expired', pending: 0 })
   assert.partialDeepStrictEqual(peer, { status: 'up_to_date', lastError: null, inboxPending: 0 })
   assert.deepEqual(b.sql('SELECT stock_quantity AS stock FROM products WHERE name = ?', 'Oil'), [{ stock: 16 }])
+  assert.deepEqual(b.sql('SELECT amount, status FROM expenses'), [{ amount: 500, status: 'posted' }])
 })
 
 test('whatever the owner shares, no other desktop waits for what he doesn’t, and each has all of it in the end', async (t) => {
