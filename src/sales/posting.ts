@@ -2,7 +2,7 @@ import { baseAnchoredSnapshots } from '../business/money/snapshots.ts'
 import { recordSaleReceiptHeaderV24 } from '../business/tax/receiptHeader.ts'
 import { recordSaleLineTaxV24 } from '../business/tax/saleSnapshots.ts'
 import { localDateIso, now, sqlTime } from '../db/clock.ts'
-import { type Db, insert } from '../db/sql.ts'
+import { type Db, insert, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { enqueueSaleV201 } from '../journal/saleEvents.ts'
 import { ensureSaleValuationSyncedV24 } from '../journal/valuations.ts'
@@ -37,7 +37,9 @@ export function postSale(db: Db, sale: PricedSale): CheckoutResult {
   stock.post(db, { id, number, userId: session.userId })
   insertPayments(db, sale, id, createdAt)
   if (sale.order) markCheckedOut(db, sale.order, { id, number, userId: session.userId })
-  const result = checkoutResult(sale, { id, number, createdAt, header, money, lines })
+  // The session keeps the name of the sign-in, which its own user may have changed since.
+  const salesperson = value<string>(db, 'SELECT full_name FROM users WHERE id = ?', session.userId) ?? session.fullName
+  const result = checkoutResult(sale, { id, number, createdAt, salesperson, header, money, lines })
   audit(db, { user: session.userId, action: 'SALE_COMPLETED', type: 'sale', id, details: auditDetails(sale, result) })
   return result
 }

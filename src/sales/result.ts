@@ -84,6 +84,7 @@ interface PostedSale {
   readonly id: number
   readonly number: string
   readonly createdAt: string
+  readonly salesperson: string
   readonly header: ReceiptBusinessHeader
   readonly money: CheckoutResult['customerMoney']
   readonly lines: readonly { readonly line: CheckoutLine; readonly money: MoneyParts }[]
@@ -126,7 +127,7 @@ export function checkoutResult(sale: PricedSale, posted: PostedSale): CheckoutRe
       amount,
       reference,
     })),
-    salesperson: sale.session.fullName,
+    salesperson: posted.salesperson,
     createdAt: posted.createdAt,
     customerMoney: posted.money,
     settlementCurrency: currency.baseCurrency,

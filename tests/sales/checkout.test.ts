@@ -238,6 +238,13 @@ test('money taken by several methods, a debt and a free item each settle in thei
   assert.equal(row('SELECT credit_due_date AS due FROM sales WHERE credit_due_date IS NOT NULL').due, '2026-03-05')
 })
 
+test('a receipt names its seller as the record does, also after a change of the own name', async () => {
+  const { id } = row("SELECT id FROM users WHERE username = 'owner'")
+  await shop.asOwner('users', 'update', { userId: id, fullName: 'Aline Mutesi', role: 'owner' })
+  const sale = await sell({ items: [{ productId: await product(), quantity: 1 }] }, shop.owner)
+  assert.equal(sale.salesperson, 'Aline Mutesi')
+})
+
 test('blanks around a method or a day change nothing, and the logo stays out of the answer', async () => {
   setRules("debts_enabled = 1, business_logo_data_url = 'data:image/png;base64,AAAA'")
   const items = [{ productId: await product(), quantity: 1 }]
