@@ -1,9 +1,11 @@
 import { mapTable } from '../db/globalIds.ts'
-import { addColumns } from '../db/schema.ts'
+import { addColumns, hasTable } from '../db/schema.ts'
 import type { Db } from '../db/sql.ts'
+import { isCreditSale } from './balance.ts'
 
 /** How each sale was paid, and who may owe for one: sales and their lines themselves are base tables. */
 export function migrateSales(db: Db): void {
+  const hadPayments = hasTable(db, 'sale_payments')
   db.exec(`
     CREATE TABLE IF NOT EXISTS sale_payments (
       id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -33,6 +35,17 @@ export function migrateSales(db: Db): void {
     );
     CREATE INDEX IF NOT EXISTS idx_customers_active_name ON customers (is_active, name COLLATE NOCASE);
     CREATE INDEX IF NOT EXISTS idx_customers_phone ON customers (phone);`)
+  if (!hadPayments) payOldSales(db)
   mapTable(db, 'sale_payments', 'sale_payment')
   addColumns(db, 'sales', ['customer_id INTEGER REFERENCES customers(id)'])
+}
+
+/** The earliest versions kept no payments: each sale had one method, by which it was paid whole or owed. */
+function payOldSales(db: Db): void {
+  db.exec(`
+    INSERT INTO sale_payments
+        (sale_id, payment_method, payment_method_label, amount, shift_id, received_by, source_key, created_at)
+      SELECT id, payment_method, payment_method_label, total, iif(payment_method = 'cash', shift_id, NULL),
+        salesperson_id, 'sale:' || id || ':payment:1', created_at
+      FROM sales WHERE total > 0 AND NOT ${isCreditSale('sales')}`)
 }

@@ -3,6 +3,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
+import { hashPassword } from '../../src/auth/passwords.ts'
 import { baseTables } from '../../src/db/baseTables.ts'
 import { registerSqlFunctions } from '../../src/db/functions.ts'
 import { startApp } from '../support/app.ts'
@@ -64,12 +65,17 @@ test('a database of an early version gets its copies, its columns and its figure
   early('shifts')
   early('sales', 'standard_total', 'tax_', 'payment_method_label', 'settlement_status', 'price_variance_total')
   early('sale_items', 'unit_snapshot', 'standard_unit_price', 'price_variance', 'tax_')
+  const { hash, salt } = hashPassword(password)
   db.exec(`
-    INSERT INTO users (id, full_name, username, password_hash, password_salt, role) VALUES (1, 'A', 'a', 'x', 'y', 'owner');
+    INSERT INTO users (id, full_name, username, password_hash, password_salt, role)
+      VALUES (1, 'A', 'a', '${hash}', '${salt}', 'owner');
     INSERT INTO business_settings (id, shop_name, business_type, cash_variance_tolerance) VALUES (1, 'Old shop', 'bar', -5);
     INSERT INTO products (id, name, unit, selling_price, created_by) VALUES (1, 'Soda', 'bottle', 300, 1);
     INSERT INTO sales (id, salesperson_id, subtotal, total, payment_method, credit_customer_name)
       VALUES (1, 1, 900, 900, 'momo', 'Jean');
+    INSERT INTO shifts (id, user_id, opening_float) VALUES (1, 1, 10000);
+    INSERT INTO sales (id, salesperson_id, subtotal, total, payment_method, shift_id, created_at) VALUES
+      (2, 1, 15000, 15000, 'cash', 1, '2024-05-06 10:00:00'), (3, 1, 4000, 4000, 'card', 1, '2024-05-06 10:00:00');
     INSERT INTO sale_items (id, sale_id, product_id, product_name, quantity, unit_price, unit_cost, line_total)
       VALUES (1, 1, 1, 'Soda', 3, 300, 200, 900);`)
   db.close()
@@ -99,6 +105,16 @@ test('a database of an early version gets its copies, its columns and its figure
     cash_variance_tolerance: 0,
   }
   assert.deepEqual(app.sql(sale), [upgraded])
+
+  // Its sales were paid, though it kept no payments.
+  const { token } = await app.call('auth', 'login', { username: 'a', password })
+  const till = () => app.call('control', 'activeShift', token)
+  assert.partialDeepStrictEqual(await till(), { expectedCash: 25000, paymentBreakdown: [{ total: 15000 }] })
+  const report = await app.call('reports', 'get', token, { from: '2024-05-05', to: '2024-05-07' })
+  assert.partialDeepStrictEqual(report.payments, [
+    { label: 'Card / Bank', net: 4000 },
+    { label: 'Cash', net: 15000 },
+  ])
 
   // What the owner decides afterwards stands, and a free item that was sold at a price keeps its variance.
   app.sql('UPDATE business_settings SET debts_enabled = 0')
