@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { openShop, password } from '../support/business.ts'
@@ -212,5 +212,13 @@ test('on another computer, the cards say what keeps their services from working'
   assert.equal(await page.locator('.protection-card').getByText('PROTECTED').count(), 1, 'the local copies alone')
   shop.platform.chooseFile(provisioningFile(server))
   await press('Activate online delivery', page.locator('main'))
-  await card('Automatic off-device backup').getByText('Recovery key must be exported').waitFor()
+  const offsite = card('Automatic off-device backup')
+  await offsite.getByText('The recovery key that was exported earlier must be imported').waitFor()
+
+  // A new key must not take the place of the old one's file unasked.
+  await press('Configure', offsite)
+  await press('Export recovery key')
+  await sound('question')
+  await press('Cancel', page.getByRole('alertdialog'))
+  assert.equal(existsSync(join(shop.folder, 'continuity-secrets.bin')), false)
 })

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
-import { openShop, refuses, type TestShop } from '../support/business.ts'
+import { openShop, password, refuses, type TestShop } from '../support/business.ts'
 import { provisionMailer, startMailServer } from '../support/mailServer.ts'
 import { importRecord, sha256 } from '../support/vault.ts'
 
@@ -82,8 +82,11 @@ test('a due backup is mailed once, again after a refusal, and waits for the owne
 
   rmSync(join(shop.folder, 'continuity-secrets.bin'))
   await check('06T09:00')
-  assert.match(state(shop).error, /before automatic off-device backup can run/)
-  assert.deepEqual(log(shop), ['manual sent', 'automatic failed', 'retry sent'])
+  assert.match(state(shop).error, /Import the recovery key/)
+  const { token } = await shop.call('auth', 'login', { username: 'owner', password })
+  await refuses(shop.call('online', 'backupNow', token), /Import the recovery key/)
+  assert.equal(state(shop).pending, 0, 'no second try can mend that')
+  assert.deepEqual(log(shop), ['manual sent', 'automatic failed', 'retry sent', 'manual failed'])
   assert.deepEqual(
     server.mails.map(({ envelope }) => envelope.to),
     ['keep@shop.rw', 'keep@shop.rw'],

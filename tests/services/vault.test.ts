@@ -50,7 +50,11 @@ test('nothing leaves under a key that exists on this computer alone', async (t) 
   assert.deepEqual(await shop.asOwner('continuity', 'exportRecoveryKey'), { canceled: true })
   const lost = await status(shop)
   assert.deepEqual([lost.recoveryKeyReady, lost.recoveryKeyExportedAt], [true, ''])
-  await refuses(backupNow(shop), exportFirst)
+  await refuses(backupNow(shop), /Import the recovery key file that was exported earlier/)
+  // A first enrolment of an old business is silent about it too.
+  shop.sql("UPDATE cloud_continuity SET store_id = ''")
+  await enrollInVault(shop, vault.url)
+  assert.equal((await status(shop)).recoveryKeyLost, true)
 
   const wrongFiles = [
     [{ format: 'other' }, 'Invalid Orvanta recovery key file'],

@@ -37,7 +37,9 @@ function enroll(db: Db, user: number, file: Untrusted): void {
   continuitySecrets.write({ ...secrets, deviceToken, ...(storeChanged || !secrets.backupKey ? newBackupKey() : {}) })
   tx(db, () => {
     updateContinuity(db, { enabled: 1, endpoint, store_id: storeId, device_id: deviceId, vault_id: vaultId })
-    if (before.storeId !== storeId) updateContinuity(db, { recovery_key_exported_at: null })
+    // For the same vault, a lost key stays known as lost: its file still opens the earlier copies.
+    if (storeChanged || (before.storeId !== storeId && !before.recoveryKeyLost))
+      updateContinuity(db, { recovery_key_exported_at: null })
     const details = { storeId, deviceId, vaultId, endpoint, replacementDevice, storeChanged }
     auditContinuity(db, user, 'CONTINUITY_ENROLLED', details)
   })

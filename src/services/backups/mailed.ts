@@ -11,7 +11,7 @@ import { type SimpleMail, sendSimpleEmail } from '../mail/message.ts'
 import { auditOnline, ensureDeviceId, reportSettings, updateOnline } from '../mail/record.ts'
 import { provisionedMailbox, smtpConfig } from '../mail/smtp.ts'
 import { CHANGED_DURING_SNAPSHOT, createEncryptedSnapshot, type EncryptedSnapshot } from './snapshots.ts'
-import { continuityStatus, isBackupDue, recoveryReadyForOffDeviceBackup } from './state.ts'
+import { continuityStatus, isBackupDue, recoveryKeyWanted, recoveryReadyForOffDeviceBackup } from './state.ts'
 
 type Reason = 'manual' | 'automatic' | 'retry' | 'closing'
 
@@ -91,7 +91,9 @@ interface Sent {
 async function mailSnapshot(db: Db, reason: Reason, isSame: () => boolean): Promise<Sent> {
   smtpConfig(db)
   if (!recoveryReadyForOffDeviceBackup(db))
-    throw new Error('Export the recovery key to separate media before creating an off-device backup')
+    throw new Error(
+      recoveryKeyWanted(db, 'Export the recovery key to separate media before creating an off-device backup'),
+    )
   await using snapshot = await createEncryptedSnapshot(db, () => refuseTooLarge(db))
   if (!isSame()) throw new Error(CHANGED_DURING_SNAPSHOT)
   const { header, sizeBytes, cipherSha256 } = snapshot
@@ -120,7 +122,7 @@ function recordSuccess(db: Db, user: number | null, reason: Reason, sent: Sent):
 
 function recordFailure(db: Db, user: number | null, reason: Reason, error: string): void {
   // That one waits for the owner: no second try can mend it.
-  updateOnline(db, { backup_last_error: error, backup_pending: !/export the recovery key/i.test(error) })
+  updateOnline(db, { backup_last_error: error, backup_pending: !/(ex|im)port the recovery key/i.test(error) })
   insert(db, 'offsite_backup_log', {
     vault_id: continuityStatus(db).vaultId,
     recipient: reportSettings(db).custody_email,
@@ -164,8 +166,8 @@ async function mailWhenDue(): Promise<void> {
   const row = reportSettings(db)
   if (sending > 0 || !row.backup_enabled || !provisionedMailbox(db)) return
   if (!recoveryReadyForOffDeviceBackup(db)) {
-    if (row.backup_last_error !== WAITS_FOR_KEY)
-      updateOnline(db, { backup_last_error: WAITS_FOR_KEY, backup_pending: 0 })
+    const error = recoveryKeyWanted(db, WAITS_FOR_KEY)
+    if (row.backup_last_error !== error) updateOnline(db, { backup_last_error: error, backup_pending: 0 })
   } else if (row.backup_pending) await offsiteBackupNow(db, null, 'retry')
   else if (isBackupDue(row.backup_last_success_at, Math.max(6, row.backup_interval_hours || 24)))
     await offsiteBackupNow(db, null, 'automatic')

@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { now, sqlTime } from '../../db/clock.ts'
+import { localDateIso, now, sqlTime } from '../../db/clock.ts'
 import { writeWhole } from '../../db/files.ts'
 import { tx } from '../../db/sql.ts'
 import { readChosenJson } from '../../gateway/chosenJson.ts'
@@ -27,8 +27,10 @@ type KeyExport =
 
 /** Writes the file that opens every encrypted copy of this business. */
 export async function exportRecoveryKey({ db, session, hold }: Request): Promise<KeyExport> {
+  // A lost key's file alone opens the earlier copies: the new one must not be saved over it.
+  const date = continuityConfig(db).recoveryKeyLost ? `-${localDateIso()}` : ''
   // A vault id may come from an enrolment file: it must not choose the folder.
-  const name = `Orvanta-Recovery-${ensureContinuityVaultId(db).replace(/[\\/]/g, '_')}.orvarecovery`
+  const name = `Orvanta-Recovery-${ensureContinuityVaultId(db).replace(/[\\/]/g, '_')}${date}.orvarecovery`
   ensureBackupKey()
   const again = hold('Business changed while choosing the file. Try again.')
   const path = await platform().chooseSaveFile({

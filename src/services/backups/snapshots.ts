@@ -15,7 +15,13 @@ import type { Session } from '../../shared/session.ts'
 import { pack, type Sealed, sha256AtOnce, unpack } from './container.ts'
 import { ensureBackupKey } from './keys.ts'
 import { restoreBusiness, userAfterRestore } from './restore.ts'
-import { auditContinuity, continuityRow, ensureContinuityVaultId, recoveryReadyForOffDeviceBackup } from './state.ts'
+import {
+  auditContinuity,
+  continuityRow,
+  ensureContinuityVaultId,
+  recoveryKeyWanted,
+  recoveryReadyForOffDeviceBackup,
+} from './state.ts'
 
 export const CHANGED_DURING_SNAPSHOT = 'Business identity changed while the protected snapshot was being created'
 
@@ -60,7 +66,9 @@ function positionOf(plainFile: string): { checkpointPosition: string; dataEpoch:
 export async function createEncryptedSnapshot(db: Db, beforeCopy: () => unknown): Promise<EncryptedSnapshot> {
   const vaultId = ensureContinuityVaultId(db)
   if (!recoveryReadyForOffDeviceBackup(db))
-    throw new Error('Export the recovery key to separate media before creating the first off-device backup')
+    throw new Error(
+      recoveryKeyWanted(db, 'Export the recovery key to separate media before creating the first off-device backup'),
+    )
   // Before any wait: this is the key that was just seen to be exported.
   const key = ensureBackupKey()
   const isSame = holdDatabase(db)

@@ -38,6 +38,8 @@ export interface ContinuityConfig {
   readonly recoveryKeyReady: boolean
   readonly recoveryKeyExportedAt: string
   readonly recoveryKeyFingerprint: string
+  /** Earlier copies were sealed with an exported key that this computer no longer has. */
+  readonly recoveryKeyLost: boolean
 }
 
 interface ContinuityStatus extends ContinuityConfig {
@@ -60,6 +62,8 @@ export function auditContinuity(db: Db, user: number | null, action: AuditAction
 export function continuityConfig(db: Db): ContinuityConfig {
   const row: Partial<ContinuityRow> = continuityRow(db) ?? {}
   const { deviceToken, backupKey, unexported } = continuitySecrets.read()
+  const exportedAt = row.recovery_key_exported_at ?? ''
+  const holdsExportedKey = Boolean(backupKey) && !unexported
   return {
     configured: Boolean(row.endpoint && row.store_id && row.device_id && deviceToken),
     enabled: Boolean(row.enabled),
@@ -74,8 +78,9 @@ export function continuityConfig(db: Db): ContinuityConfig {
     lastError: row.last_error ?? '',
     recoveryKeyReady: Boolean(backupKey),
     // The row's date outlives a lost key, and would go on telling the owner that all is well.
-    recoveryKeyExportedAt: backupKey && !unexported ? (row.recovery_key_exported_at ?? '') : '',
+    recoveryKeyExportedAt: holdsExportedKey ? exportedAt : '',
     recoveryKeyFingerprint: backupKey ? keyFingerprint(Buffer.from(backupKey, 'base64url')) : '',
+    recoveryKeyLost: exportedAt !== '' && !holdsExportedKey,
   }
 }
 
@@ -105,6 +110,12 @@ export function continuityStatus(db: Db): ContinuityStatus {
 /** No copy leaves the computer before its key has: it would be worthless on the day that the computer is lost. */
 export function recoveryReadyForOffDeviceBackup(db: Db): boolean {
   return continuityConfig(db).recoveryKeyExportedAt !== ''
+}
+
+/** What the owner is told while it isn't. A new key would not open what an earlier one has sealed. */
+export function recoveryKeyWanted(db: Db, exportFirst: string): string {
+  if (!continuityConfig(db).recoveryKeyLost) return exportFirst
+  return 'Import the recovery key file that was exported earlier: this computer no longer has its key'
 }
 
 /** A business that has no backup yet is due at once. So is one whose last was dated far ahead by a wrong clock. */

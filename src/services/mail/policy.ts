@@ -5,7 +5,7 @@ import { asText, isGiven } from '../../gateway/input.ts'
 import { normalizeTransactionEmailPolicy, type TransactionEmailPolicy } from '../../gateway/noticeQueue.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { backupRetentions } from '../../shared/backupRetentions.ts'
-import { continuityStatus, recoveryReadyForOffDeviceBackup } from '../backups/state.ts'
+import { continuityStatus, recoveryKeyWanted, recoveryReadyForOffDeviceBackup } from '../backups/state.ts'
 import { auditOnline, ensureDeviceId, type OnlineRow, reportSettings, updateOnline } from './record.ts'
 import { DEFAULT_SENDER_NAME, plainEmail, provisionedMailbox, validEmail } from './smtp.ts'
 
@@ -127,6 +127,7 @@ export interface OnlineServicesStatus extends OnlinePolicy {
   readonly backupLastError: string
   readonly recoveryKeyExportedAt: string
   readonly recoveryKeyFingerprint: string
+  readonly recoveryKeyLost: boolean
   readonly vaultId: string
   readonly deviceId: string
 }
@@ -138,7 +139,7 @@ function isConfirmed(row: OnlineRow, address: string): boolean {
 /** Asks the system's keyring: never call it in the path of a sale. */
 export function onlineStatus(db: Db): OnlineServicesStatus {
   const row = reportSettings(db)
-  const { recoveryKeyExportedAt, recoveryKeyFingerprint, vaultId } = continuityStatus(db)
+  const { recoveryKeyExportedAt, recoveryKeyFingerprint, recoveryKeyLost, vaultId } = continuityStatus(db)
   const reportRecipient = plainEmail(
     row.report_recipient || value(db, 'SELECT contact_email FROM business_settings WHERE id = 1'),
   )
@@ -164,6 +165,7 @@ export function onlineStatus(db: Db): OnlineServicesStatus {
     backupLastError: row.backup_last_error ?? '',
     recoveryKeyExportedAt,
     recoveryKeyFingerprint,
+    recoveryKeyLost,
     vaultId,
     deviceId: ensureDeviceId(db),
   }
@@ -180,7 +182,9 @@ function checkPolicy(db: Db, row: OnlineRow, policy: OnlinePolicy): void {
   if (transactionEmailsEnabled && !confirmed)
     throw new Error('Confirm the Owner email before enabling transaction alerts')
   if (backupEnabled && !recoveryReadyForOffDeviceBackup(db))
-    throw new Error('Export the recovery key to separate media before enabling automatic off-device backup')
+    throw new Error(
+      recoveryKeyWanted(db, 'Export the recovery key to separate media before enabling automatic off-device backup'),
+    )
 }
 
 function saveOnlinePolicy({ db, session }: Request, input: Untrusted<Partial<OnlinePolicy>>): OnlineServicesStatus {

@@ -28,6 +28,15 @@ export function OffsiteDialog({ status, work, onClose }: MailDialogProps) {
   const draft = usePolicyDraft(status)
   const { values, field, set } = draft
   const keyExported = status.recoveryKeyExportedAt !== ''
+  const firstStep = status.recoveryKeyLost
+    ? l(
+        'Import the recovery key first, then enable automatic backup',
+        'Banza ushyiremo recovery key, hanyuma ufungure automatic backup',
+      )
+    : l(
+        'Export the recovery key first, then enable automatic backup',
+        'Banza ubike recovery key, hanyuma ufungure automatic backup',
+      )
   return (
     <PolicyDialog
       title={OFFSITE_TITLE}
@@ -51,14 +60,7 @@ export function OffsiteDialog({ status, work, onClose }: MailDialogProps) {
       <LastError message={status.backupLastError} />
       <Switch
         label={OFFSITE_TITLE}
-        help={
-          keyExported
-            ? l('Encrypted before leaving this PC', 'Ifungwa mbere yo kuva kuri PC')
-            : l(
-                'Export the recovery key first, then enable automatic backup',
-                'Banza ubike recovery key, hanyuma ufungure automatic backup',
-              )
-        }
+        help={keyExported ? l('Encrypted before leaving this PC', 'Ifungwa mbere yo kuva kuri PC') : firstStep}
         disabled={!keyExported && !values.backupEnabled}
         {...field('backupEnabled')}
       />

@@ -1,14 +1,14 @@
 /** The four ways in which the business is kept safe and its owner informed, each at a glance. */
-import type { ComponentProps, ReactNode } from 'react'
+import { type ComponentProps, type ReactNode, useState } from 'react'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { formatBytes } from '../../kit/format/numbers.ts'
-import { Badge, Button, Icon, type IconName, useApi, useText } from '../../kit/index.ts'
+import { Badge, Button, Icon, type IconName, messageOf, useApi, useText } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
 import { backupFrequencyLabel } from './backupFrequency.ts'
 import { CONTINUITY_TITLE, type ContinuityStatus } from './ContinuityDialog.tsx'
 import type { BackupPage } from './LocalBackupsDialog.tsx'
 import { OFFSITE_TITLE, SendBackupButton } from './OffsiteDialog.tsx'
-import { Figures, LastError, lacksKey, lacksMailbox } from './parts.tsx'
+import { Figures, LastError, lackingKey, lacksMailbox } from './parts.tsx'
 import type { OnlineStatus } from './policy.tsx'
 import { reportScheduleSummary } from './ReportSchedule.tsx'
 import { TaskButton, type Work } from './work.tsx'
@@ -63,6 +63,17 @@ interface Controls {
 export function LocalCard({ folder, work, onOpen }: Controls & { readonly folder: BackupPage }) {
   const api = useApi()
   const { l, lang } = useText()
+  const [failure, setFailure] = useState<string>()
+  const create = async () => {
+    setFailure(undefined)
+    try {
+      return await api.backup.create()
+    } catch (error) {
+      // It may say what to do, and the short message is soon gone.
+      setFailure(messageOf(error))
+      throw error
+    }
+  }
   return (
     <Card
       icon="backup"
@@ -72,17 +83,14 @@ export function LocalCard({ folder, work, onOpen }: Controls & { readonly folder
         'Kopi zo kugarura amakuru vuba kuri iyi mudasobwa. Iza kera zigenda zisibwa.',
       )}
       state={folder.latestAt ? 'protected' : 'ready'}
-      healthy={folder.latestAt !== ''}
+      healthy={folder.latestAt !== '' && !failure}
+      error={failure}
       figures={[
         [l('Last backup', 'Backup ya nyuma'), formatDateTime(folder.latestAt, lang)],
         [l('Retained', 'Zibitswe'), `${folder.total} · ${formatBytes(folder.totalBytes)}`],
       ]}
     >
-      <TaskButton
-        work={work}
-        call={() => api.backup.create()}
-        done={l('Local backup created.', 'Local backup yakozwe.')}
-      >
+      <TaskButton work={work} call={create} done={l('Local backup created.', 'Local backup yakozwe.')}>
         {l('Create backup', 'Kora backup')}
       </TaskButton>
       <Button onClick={onOpen}>{l('Manage', 'Genzura')}</Button>
@@ -93,7 +101,7 @@ export function LocalCard({ folder, work, onOpen }: Controls & { readonly folder
 export function OffsiteCard({ status, work, onOpen }: Controls & { readonly status: OnlineStatus }) {
   const { l, lang } = useText()
   const { backupEnabled, backupPending, backupLastSuccessAt } = status
-  const lacking = !status.mailerConfigured ? lacksMailbox : !status.recoveryKeyExportedAt && lacksKey
+  const lacking = status.mailerConfigured ? lackingKey(status) : lacksMailbox
   const error = backupEnabled && lacking ? l(...lacking) : status.backupLastError
   const healthy = backupEnabled && backupLastSuccessAt !== '' && !error
   const whileOn = backupPending ? 'pending' : healthy ? 'protected' : 'active'
@@ -165,7 +173,7 @@ export function ReportsCard({ status, work, onOpen }: Controls & { readonly stat
 export function ContinuityCard({ vault, work, onOpen }: Controls & { readonly vault: ContinuityStatus }) {
   const { l, lang } = useText()
   const whileEnrolled = vault.enabled ? 'enabled' : 'off'
-  const locked = vault.configured && vault.enabled && !vault.recoveryKeyExportedAt
+  const lacking = vault.configured && vault.enabled && lackingKey(vault)
   return (
     <Card
       icon="cloud"
@@ -176,7 +184,7 @@ export function ContinuityCard({ vault, work, onOpen }: Controls & { readonly va
       )}
       state={vault.configured ? whileEnrolled : 'optional'}
       healthy={vault.configured && vault.enabled && !vault.lastError}
-      error={locked ? l(...lacksKey) : ''}
+      error={lacking ? l(...lacking) : ''}
       figures={[
         [l('Last backup', 'Backup ya nyuma'), formatDateTime(vault.lastSuccessAt, lang)],
         ['Store', vault.storeId || l('Not enrolled', 'Ntirashyirwaho')],

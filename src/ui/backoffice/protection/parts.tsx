@@ -7,7 +7,21 @@ import { type Task, TaskButton, type Work } from './work.tsx'
 
 /** What a service that is switched on may lack: it then sends nothing, and reports no error either. */
 export const lacksMailbox: Bilingual = ['Online delivery is not provisioned yet', 'Online delivery ntirashyirwaho']
-export const lacksKey: Bilingual = ['Recovery key must be exported', 'Recovery key igomba kubikwa']
+const lacksKey: Bilingual = ['Recovery key must be exported', 'Recovery key igomba kubikwa']
+const lostKey: Bilingual = [
+  'The recovery key that was exported earlier must be imported',
+  'Recovery key yabitswe mbere igomba gushyirwamo',
+]
+
+interface KeyStatus {
+  readonly recoveryKeyExportedAt: string
+  readonly recoveryKeyLost: boolean
+}
+
+export function lackingKey({ recoveryKeyExportedAt, recoveryKeyLost }: KeyStatus): Bilingual | undefined {
+  if (recoveryKeyExportedAt) return undefined
+  return recoveryKeyLost ? lostKey : lacksKey
+}
 
 type DialogProps = Omit<ComponentProps<typeof Dialog>, 'busy'> & { readonly work: Work }
 
@@ -71,7 +85,7 @@ export function Strip({ icon, title, detail, children }: StripProps) {
 
 interface RecoveryKeyBoxProps {
   readonly work: Work
-  readonly status: { readonly recoveryKeyExportedAt: string; readonly recoveryKeyFingerprint: string }
+  readonly status: KeyStatus & { readonly recoveryKeyFingerprint: string }
   readonly exportedMessage: string
   readonly importLabel: string
 }
@@ -80,15 +94,32 @@ interface RecoveryKeyBoxProps {
 export function RecoveryKeyBox({ work, status, exportedMessage, importLabel }: RecoveryKeyBoxProps) {
   const api = useApi()
   const { l } = useText()
-  const exported = status.recoveryKeyExportedAt !== ''
+  const lacking = lackingKey(status)
+  const exportLabel = l('Export recovery key', 'Bika recovery key')
+  const askForNewKey = () =>
+    askConfirm({
+      title: l('Export a new recovery key?', 'Kubika recovery key nshya?'),
+      message: l(
+        'It doesn’t open the backups made so far: only the file that was exported earlier does. Import that file instead. If it is lost, export a new key, and never save it over an older one.',
+        'Ntifungura backup zakozwe kugeza ubu: zifungurwa gusa na dosiye yabitswe mbere. Shyiramo iyo dosiye. Niba yarabuze, bika key nshya, ariko ntuyisimbuze iya kera.',
+      ),
+      confirmLabel: exportLabel,
+      danger: true,
+    })
   return (
     <Strip
-      icon={exported ? 'control' : 'alert'}
-      title={exported ? l('Recovery key safely exported', 'Recovery key yarabitswe') : l(...lacksKey)}
+      icon={lacking ? 'alert' : 'control'}
+      title={l(...(lacking ?? ['Recovery key safely exported', 'Recovery key yarabitswe']))}
       detail={status.recoveryKeyFingerprint}
     >
-      <TaskButton work={work} icon="download" call={() => api.continuity.exportRecoveryKey()} done={exportedMessage}>
-        {l('Export recovery key', 'Bika recovery key')}
+      <TaskButton
+        work={work}
+        icon="download"
+        {...(status.recoveryKeyLost && { ask: askForNewKey })}
+        call={() => api.continuity.exportRecoveryKey()}
+        done={exportedMessage}
+      >
+        {exportLabel}
       </TaskButton>
       <TaskButton
         work={work}
