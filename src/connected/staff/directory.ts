@@ -1,6 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import { storedPackage } from '../../auth/managed/authority.ts'
 import { closeDuplicate } from '../../auth/managed/localUsers.ts'
+import { existingManagedStaffContextV24 } from '../../auth/managed/marker.ts'
 import { isCount, isSameMember, type StaffMember } from '../../auth/managed/packages.ts'
+import { readState } from '../../auth/managed/state.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { ensureEntityGlobalIdV24, mapId } from '../../db/globalIds.ts'
 import { all, type Db, tx } from '../../db/sql.ts'
@@ -66,27 +69,47 @@ export function employees(db: Db): Employee[] {
   )
 }
 
-export function asMember(db: Db, { id, username, full_name, role, is_active }: Employee): DirectoryMember {
+type Branches = ReadonlyMap<string, readonly string[]>
+
+/** Where the cloud lets each of them work. Nobody chooses that here, and naming this branch alone would shut the others. */
+function signedBranches(db: Db): Branches {
+  const managed = existingManagedStaffContextV24(db)
+  const state = managed && readState(managed)
+  const members = state?.signed ? storedPackage(state).header.members : []
+  return new Map(members.map(({ staff_id, branch_ids }) => [staff_id, branch_ids]))
+}
+
+export function asMember(
+  db: Db,
+  { id, username, full_name, role, is_active }: Employee,
+  branches: Branches = signedBranches(db),
+): DirectoryMember {
+  const staffId = ensureEntityGlobalIdV24(db, 'staff', id)
   return {
-    staff_id: ensureEntityGlobalIdV24(db, 'staff', id),
+    staff_id: staffId,
     legacy_local_id: String(id),
     username,
     full_name,
     role,
     is_active: is_active === 1,
-    branch_ids: [identity(db).branchId],
+    branch_ids: branches.get(staffId) ?? [identity(db).branchId],
   }
 }
 
-const localMembers = (db: Db) => employees(db).map((employee) => asMember(db, employee))
+function localMembers(db: Db): DirectoryMember[] {
+  const branches = signedBranches(db)
+  return employees(db).map((employee) => asMember(db, employee, branches))
+}
 
 export function prepareStaffDirectoryV24(db: Db): StaffDirectoryPublication {
   return tx(db, () => {
     const { pending_json: pending, revision = 0 } = publication.read(db) ?? {}
     const members = localMembers(db)
     const sent: StaffDirectoryPublication | undefined = pending ? JSON.parse(pending) : undefined
-    // One that names a duplicate closed since could never be sent again, and would hold up everybody's changes.
-    if (sent?.members.every(({ staff_id: id }) => members.some(({ staff_id }) => staff_id === id))) return sent
+    const branches = new Map(members.map(({ staff_id, branch_ids }) => [staff_id, String(branch_ids)]))
+    // One that names a duplicate closed since could never be sent again, and would hold up everybody's changes. One that
+    // names other branches than the cloud does by now would take people out of theirs.
+    if (sent?.members.every(({ staff_id, branch_ids }) => branches.get(staff_id) === String(branch_ids))) return sent
     if (members.length < 1 || members.length > 500)
       throw new Error('Staff publication requires between 1 and 500 existing employees')
     const body = { source_device_id: identity(db).deviceId, expected_revision: revision, members }

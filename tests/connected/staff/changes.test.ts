@@ -103,6 +103,27 @@ test('a publication brings the staff of today, and one that would write over ano
   await shared.stop()
 })
 
+test('a publication takes nobody out of another branch', async () => {
+  const { cloud, desktop, account, later, stop } = await openSharedShop()
+  const publish = (input = {}) => desktop.asOwner('users', 'publishDirectory', { ...account, ...input })
+  await desktop.asOwner('users', 'create', { fullName: 'Nadia', username: 'nadia', role: 'salesperson', password })
+  cloud.failNext('/owner/staff-auth/directory', faults.noConnection)
+  await assert.rejects(publish())
+  const { branchId } = cloud.business
+  const both = [branchId, randomUUID()]
+  for (const member of cloud.staff.members.values()) member.branch_ids = both
+  cloud.staff.revision++
+  later(2)
+  await desktop.runJob('sync')
+
+  const { review } = await publish()
+  assert.deepEqual([review.changes.length, review.changes[0].proposed.username], [1, 'nadia'])
+  await publish({ reviewId: review.reviewId })
+  const branches = [...cloud.staff.members.values()].map(({ branch_ids }) => branch_ids)
+  assert.deepEqual(branches, [both, both, both, [branchId]])
+  await stop()
+})
+
 test('a username that was given twice holds nobody up, and is the business’s own', async () => {
   const shared = await openSharedShop()
   const { cloud, desktop, account, userId, later } = shared
