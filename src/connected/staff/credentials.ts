@@ -20,11 +20,6 @@ import { epochRow } from './tables.ts'
 
 const publication = epochRow<{ credential_revision: number; pending_json: string | null }>('staff_auth_publication_v24')
 
-export function leaseFor(milliseconds: number): Pick<Lease, 'issuedAt' | 'expiresAt'> {
-  const issuedAt = nowMs()
-  return { issuedAt, expiresAt: issuedAt + milliseconds }
-}
-
 /** For the cloud itself, which takes it within two minutes or not at all. */
 export function sealForCloud(
   db: Db,
@@ -32,10 +27,9 @@ export function sealForCloud(
   credentials: readonly StaffCredential[],
   terms: Required<Pick<Lease, 'purpose' | 'revision' | 'credentialRevision'>>,
 ): SealedEnvelope {
-  return sealOfflineStaffProvisioningV24(identity(db), asText(publicKey), credentials, {
-    ...terms,
-    ...leaseFor(120_000),
-  })
+  const issuedAt = nowMs()
+  const lease = { ...terms, issuedAt, expiresAt: issuedAt + 120_000 }
+  return sealOfflineStaffProvisioningV24(identity(db), asText(publicKey), credentials, lease)
 }
 
 /** The members with the hashes of their local users. With `ifChanged` one that was edited since is refused so. */

@@ -1,6 +1,6 @@
 import { existingManagedStaffContextV24 } from '../../auth/managed/marker.ts'
 import { type StaffCredential, sealOfflineStaffProvisioningV24 } from '../../auth/managed/packages.ts'
-import { readState } from '../../auth/managed/state.ts'
+import { nowMs, readState } from '../../auth/managed/state.ts'
 import { holdDatabase } from '../../db/hold.ts'
 import type { InstallationIdentity } from '../../db/identity.ts'
 import type { Db } from '../../db/sql.ts'
@@ -19,7 +19,6 @@ import { prepareSharedStaffAccessV24, refreshSharedStaffAccessV24 } from './acce
 import {
   confirmStaffAuthPublicationV24,
   credentialsOf,
-  leaseFor,
   prepareStaffAuthPublicationV24,
   sealForCloud,
 } from './credentials.ts'
@@ -159,22 +158,31 @@ async function sendCredentials({ db, access, call }: Run, { body, revision }: Co
   return credentials
 }
 
-/** The key that a desktop of this business has registered, and its branch. */
-async function recipientOf({ db, call }: Run, deviceId: string) {
-  const { ok, body } = await call(`staff-provisioning/${deviceId}/key`)
-  const scope: InstallationIdentity = { ...identity(db), deviceId, branchId: asText(body.branchId) }
-  return ok && asNumber(body.dataEpoch) === scope.dataEpoch ? { scope, publicKey: asText(body.publicKey) } : undefined
+/** A desktop of this business to which staff can be sealed. */
+interface Recipient {
+  readonly scope: InstallationIdentity
+  readonly publicKey: string
+  readonly issuedAt: number
+}
+
+async function recipientOf({ db, call }: Run, deviceId: string): Promise<Recipient | undefined> {
+  const { ok, body, time } = await call(`staff-provisioning/${deviceId}/key`)
+  const scope = { ...identity(db), deviceId, branchId: asText(body.branchId) }
+  if (!ok || asNumber(body.dataEpoch) !== scope.dataEpoch) return undefined
+  // A package that a fast clock has dated would let nobody in, once that is corrected, until its time has come.
+  return { scope, publicKey: asText(body.publicKey), issuedAt: Math.min(nowMs(), time || Number.POSITIVE_INFINITY) }
 }
 
 /** Hands the cloud a package to sign, which it can't open. */
 function provision(
   { call }: Run,
-  { scope, publicKey }: { scope: InstallationIdentity; publicKey: string },
+  { scope, publicKey, issuedAt }: Recipient,
   credentials: readonly StaffCredential[],
   revision: number,
 ): Promise<CloudAnswer> {
   const ofBranch = credentials.filter(({ branch_ids }) => branch_ids.includes(scope.branchId))
-  const body = sealOfflineStaffProvisioningV24(scope, publicKey, ofBranch, { revision, ...leaseFor(DEVICE_LEASE) })
+  const lease = { revision, issuedAt, expiresAt: issuedAt + DEVICE_LEASE }
+  const body = sealOfflineStaffProvisioningV24(scope, publicKey, ofBranch, lease)
   return call('staff-provisioning', { body })
 }
 

@@ -152,7 +152,13 @@ test('last week’s backup opens without a network, and to the staff of today', 
 })
 
 test('a clock that stood in the future is forgiven once the cloud shows the same time, and only then', async () => {
-  const { cloud, desktop, sellSoda, later, stop } = await openSharedShop()
+  const { cloud, desktop, sellSoda, later, stop } = await openEnrolledShop()
+  // Nine hours ahead while the staff were published.
+  desktop.at(new Date('2026-03-02T17:00:00Z'))
+  assert.equal((await desktop.asOwner('syncV201', 'status')).staffSetupWarning, null)
+  desktop.at(new Date('2026-03-02T08:00:00Z'))
+  await sellSoda(await signInAt(desktop, 'till'))
+
   desktop.at(new Date('2036-03-02T08:00:00Z'))
   for (let guess = 0; guess < 5; guess++) await refuses(signInAt(desktop, 'owner', 'a guess'), /^Invalid username/)
 
