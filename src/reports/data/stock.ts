@@ -18,8 +18,8 @@ interface OnHand {
 
 const onHand = `p.name, COALESCE(p.sku, '') AS sku, COALESCE(NULLIF(p.unit, ''), 'pcs') AS unit, p.stock_quantity AS stock`
 
-/** Counted back from the time on the wall, which is the parameter; for a trend the zone's few hours don't matter. */
-const daysAgo = (days: number) => `datetime(?, 'localtime', '-${days} days')`
+/** Counted back from the time on the wall, which is the first parameter; for a trend the zone's few hours don't matter. */
+const daysAgo = (days: number) => `datetime(?1, 'localtime', '-${days} days')`
 
 const USAGE_DAYS = 14
 
@@ -58,7 +58,10 @@ interface SlowProduct extends OnHand {
   readonly lastSaleAt: string | null
 }
 
-/** Four weeks are summed and six products chosen before any of them is looked for in the whole history. */
+/**
+ * Those that could have sold for four weeks: neither new, nor taken by the kitchen. These weeks are summed and six
+ * products chosen before any of them is looked for in the whole history.
+ */
 export function slowProducts(db: Db): SlowProduct[] {
   const slowestFirst = 'ORDER BY sold28d, p.stock_quantity DESC, p.name'
   return all(
@@ -69,7 +72,9 @@ export function slowProducts(db: Db): SlowProduct[] {
      slow AS MATERIALIZED (
        SELECT p.id, p.name, p.sku, p.unit, p.stock_quantity, COALESCE(sold, 0) AS sold28d
        FROM products p LEFT JOIN recent ON recent.product_id = p.id
-       WHERE ${isStocked('p')} AND p.stock_quantity > 0 AND sold28d <= 1 ${slowestFirst} LIMIT 6)
+       WHERE ${isStocked('p')} AND p.stock_quantity > 0 AND sold28d <= 1 AND p.created_at < ${daysAgo(28)}
+         AND p.item_type <> 'stock' AND NOT EXISTS (SELECT 1 FROM menu_recipes WHERE ingredient_product_id = p.id)
+       ${slowestFirst} LIMIT 6)
      SELECT ${onHand}, sold28d, (SELECT MAX(s.created_at) FROM sale_items i CROSS JOIN sales s ON s.id = i.sale_id
        WHERE i.product_id = p.id AND s.status = 'completed') AS lastSaleAt
      FROM slow p ${slowestFirst}`,
