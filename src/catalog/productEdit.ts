@@ -5,6 +5,7 @@ import { audit } from '../gateway/audit.ts'
 import { asNumber, bookedAmount, idOf, normalizeUnit } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import type { Session } from '../shared/session.ts'
+import { countHolding, revalueUncounted } from '../stock/counts.ts'
 import { codeTaken, placeInCatalog } from './productCreation.ts'
 import {
   type ItemType,
@@ -67,7 +68,7 @@ function isInOpenTransfer(db: Db, productId: number): boolean {
  * The number of an open paper that counts the item in its present unit: in another, the same quantity would be other
  * goods. A draft does too, for it goes out as it was written.
  */
-function paperCounting(db: Db, productId: number, unit: string): string | undefined {
+export function paperCounting(db: Db, productId: number): string | undefined {
   return value(
     db,
     `SELECT t.tender_number FROM tenders t JOIN tender_lines l ON l.tender_id = t.id
@@ -88,7 +89,7 @@ function paperCounting(db: Db, productId: number, unit: string): string | undefi
        AND line.value ->> 'product_id' = ?3 AND line.value ->> 'unit' = ?2 COLLATE NOCASE
      LIMIT 1`,
     productId,
-    unit,
+    value<string>(db, 'SELECT unit FROM products WHERE id = ?', productId) ?? null,
     mapId(db, 'product', productId) ?? null,
   )
 }
@@ -96,8 +97,23 @@ function paperCounting(db: Db, productId: number, unit: string): string | undefi
 function refuseUnitChange(db: Db, productId: number, unit: string, isUsed: boolean): void {
   if (isUsed || isInOpenTransfer(db, productId))
     throw new Error('Unit cannot be changed after this item has business history')
-  const paper = paperCounting(db, productId, unit)
+  const paper = paperCounting(db, productId)
   if (paper) throw new Error(`Unit cannot be changed while ${paper} counts this item in ${unit}`)
+  const other = value<string>(
+    db,
+    `SELECT u.name FROM product_unit_conversions c JOIN units u ON u.id = c.unit_id
+     WHERE c.product_id = ? AND c.is_active = 1 ORDER BY u.name`,
+    productId,
+  )
+  if (other)
+    throw new Error(
+      `Unit cannot be changed while this item also has the unit ${other}. Archive that unit first, or add a new product.`,
+    )
+  const count = countHolding(db, productId)
+  if (count)
+    throw new Error(
+      `Unit cannot be changed while stock count ${count} holds this item in ${unit}. Cancel that count first, or finish it and add a new product.`,
+    )
 }
 
 /** An edit of what is known here only from its sales would replace the product on the desktop that keeps it. */
@@ -143,7 +159,8 @@ export function updateRetailProductLocal(
     const sku = readProductCode(input.sku)
     const barcode = readProductCode(input.barcode)
     const category = readCategoryName(input.category)
-    const unit = normalizeUnit(input.unit)
+    // The earliest versions let people type one, such as "Kg" or "L".
+    const unit = input.unit === before.unit ? before.unit : normalizeUnit(input.unit)
     const itemType = requireItemType(input.itemType ?? before.itemType)
 
     const history = historyOf(db, id)
@@ -175,6 +192,7 @@ export function updateRetailProductLocal(
         updated_at: sqlTime(),
       }),
     )
+    if (!isUsed) revalueUncounted(db, id, costPrice)
     const { subcategoryId } = place
     const after = {
       name,

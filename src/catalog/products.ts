@@ -6,7 +6,7 @@ import { audit } from '../gateway/audit.ts'
 import { idOf } from '../gateway/input.ts'
 import { onValue, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { createProduct } from './productCreation.ts'
-import { refuseStandIn, updateRetailProductLocal } from './productEdit.ts'
+import { paperCounting, refuseStandIn, updateRetailProductLocal } from './productEdit.ts'
 import { importCsv, selectCsv } from './productImport.ts'
 import type { ItemType, ProductInput } from './productInput.ts'
 import { readSelection, type Selection, selected } from './selection.ts'
@@ -113,6 +113,8 @@ function deleteUnusedProduct({ db, session }: Request, input: Untrusted<{ produc
     if (used) throw new Error('This item already has business history. Archive it instead.')
     if (get(db, 'SELECT 1 FROM product_unit_conversions WHERE product_id = ?', id))
       throw new Error('This item has been given another unit to buy or sell it in. Archive it instead.')
+    const paper = paperCounting(db, id)
+    if (paper) throw new Error(`This item stands on ${paper}. Archive it instead.`)
     run(db, 'DELETE FROM products WHERE id = ?', id)
     removeTaxAssignment(db, 'product', id, session.userId)
     audit(db, { user: session.userId, action: 'PRODUCT_DELETED', type: 'product', id, details: { name } })

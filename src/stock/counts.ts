@@ -53,6 +53,29 @@ function auditCount(
   audit(db, { user, action, type: 'stock_count', id, details: { countNumber, ...details } })
 }
 
+const isOpen = "status IN ('draft', 'submitted') AND cancelled_at IS NULL"
+
+/** The number of the open count that holds a quantity of a product. */
+export function countHolding(db: Db, productId: number): string | undefined {
+  return value(
+    db,
+    `SELECT count_number FROM stock_counts JOIN stock_count_items ON count_id = stock_counts.id
+     WHERE ${isOpen} AND product_id = ? AND counted_qty IS NOT NULL`,
+    productId,
+  )
+}
+
+/** What is still to be counted of a product that was never in stock is worth its present cost: its unit may be new. */
+export function revalueUncounted(db: Db, productId: number, unitCost: number): void {
+  run(
+    db,
+    `UPDATE stock_count_items SET unit_cost = ?
+     WHERE count_id IN (SELECT id FROM stock_counts WHERE ${isOpen}) AND product_id = ? AND counted_qty IS NULL`,
+    unitCost,
+    productId,
+  )
+}
+
 const uncountedLines = (db: Db, countId: number) =>
   value<number>(db, 'SELECT COUNT(*) FROM stock_count_items WHERE count_id = ? AND counted_qty IS NULL', countId) ?? 0
 
@@ -84,8 +107,7 @@ function createStockCount({ db, session }: Request, input: Untrusted<{ notes?: s
   return tx(db, () => {
     const open = value(
       db,
-      `SELECT COALESCE(count_number, id) FROM stock_counts
-       WHERE status IN ('draft', 'submitted') AND cancelled_at IS NULL ORDER BY id DESC LIMIT 1`,
+      `SELECT COALESCE(count_number, id) FROM stock_counts WHERE ${isOpen} ORDER BY id DESC LIMIT 1`,
     )
     if (open) throw new Error(`Finish, cancel or restart stock count ${open} before starting another`)
     return createStockCountSnapshot(db, session.userId, notes, null)

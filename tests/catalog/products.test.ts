@@ -184,6 +184,33 @@ test('an edit replaces the fields, within what the item has been used for', asyn
     'A retail item with sales or Commande history cannot be changed to raw material. Archive it and create a raw-material item instead.',
   )
   for (const productId of [dish, 999]) await refuses(update({ productId }), 'Product not found')
+
+  // The first versions let the owner type the unit.
+  shop.sql("UPDATE products SET unit = 'L' WHERE id = ?", id)
+  await update({ unit: 'L', name: 'Maize oil' })
+  assert.partialDeepStrictEqual(stored(id), { name: 'Maize oil', unit: 'L' })
+})
+
+test('the unit by which a sack or a count goes stays, and what is still to be counted takes the new cost', async () => {
+  const productId = await create({ name: 'Sugar', unit: 'kg', costPrice: 1300 })
+  const change = (unit: string, costPrice: number) =>
+    shop.asOwner('products', 'update', { productId, name: 'Sugar', unit, costPrice })
+  const sack = { productId, displayUnit: 'sack', factorToBase: 50 }
+  const [, { unitId }] = await shop.asOwner('products', 'saveUnitConversion', sack)
+  await refuses(change('g', 1), /^Unit cannot be changed while this item also has the unit sack\. /)
+  await shop.asOwner('products', 'disableUnitConversion', { productId, unitId })
+
+  const { id: countId, countNumber } = await shop.asOwner('control', 'createStockCount')
+  await change('g', 1)
+  const [{ itemId, unit_cost }] = shop.sql(
+    'SELECT id AS itemId, unit_cost FROM stock_count_items WHERE product_id = ?',
+    productId,
+  )
+  assert.equal(unit_cost, 1)
+  await shop.asOwner('control', 'updateStockCountItem', { itemId, countedQty: 40_000 })
+  await refuses(change('kg', 1300), new RegExp(`^Unit cannot be changed while stock count ${countNumber} holds`))
+  await shop.asOwner('control', 'cancelStockCount', { countId, reason: 'Counted in kg' })
+  await change('kg', 1300)
 })
 
 test('the unit in which an open offer or order counts an item stays', async () => {
@@ -202,6 +229,7 @@ test('the unit in which an open offer or order counts an item stays', async () =
     ],
   ]
   const refusal = /^Unit cannot be changed while (TND|CPO|Q)-\S+ counts this item in kg$/
+  const undeletable = /^This item (stands on Q-\S+|already has business history)\. Archive it instead\.$/
   for (const [name, write] of papers) {
     const fields = { name, unit: 'kg', sellingPrice: 900 }
     const productId = await product(name, fields)
@@ -210,6 +238,7 @@ test('the unit in which an open offer or order counts an item stays', async () =
     await change('kg')
     await write({ productId, quantity: 50 })
     await refuses(change('g'), refusal, name)
+    await refuses(shop.asOwner('products', 'deleteUnused', { productId }), undeletable, name)
   }
 
   const { cloud, desktop } = await connect(shop)
