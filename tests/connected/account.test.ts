@@ -4,8 +4,9 @@ import { test } from 'node:test'
 import { openShop, refuses } from '../support/business.ts'
 import { asDesktop, cloudFor, connect, enrol, enrolByAccount } from '../support/cloud/desktops.ts'
 import type { Fault } from '../support/cloud/faults.ts'
+import { openSharedShop, signInAt } from '../support/cloud/sharedShop.ts'
 import { faults, type TestCloud } from '../support/cloud.ts'
-import { openQuotingFirm } from '../support/quotations.ts'
+import { assignTax, openQuotingFirm } from '../support/quotations.ts'
 
 /** The calls since the last look, by the last word of their path. */
 const stepsAt = (cloud: TestCloud) => cloud.calls.splice(0).map(({ path }) => path.split('/').at(-1))
@@ -83,19 +84,25 @@ test('the account enrols the business and a fresh peer, and each sees the device
 })
 
 test('a business with tax groups, which could not sell connected, is told so before anything is sent', async () => {
-  const { shop, assignTax } = await openQuotingFirm()
+  const { shop } = await openQuotingFirm()
   const cloud = await cloudFor(shop)
-  await assignTax()
+  await assignTax(shop)
   for (const connecting of [enrol, enrolByAccount]) await refuses(connecting(cloud, shop), /tax groups/)
   assert.deepEqual(stepsAt(cloud), [])
 
-  // Once connected, its staff may be the cloud's: then it must be able to come back.
   shop.sql('DELETE FROM v24_tax_assignments')
   await enrol(cloud, shop)
   await shop.asOwner('syncV201', 'forgetLocal')
-  await assignTax(1)
-  assert.equal((await enrol(cloud, shop)).enrolled, true)
-  await Promise.all([shop.stop(), cloud.stop()])
+  await assignTax(shop, 1)
+  await refuses(enrol(cloud, shop), /tax groups/)
+
+  // Where the staff are the cloud's the desktop must come back: there it is the group that is refused.
+  const shared = await openSharedShop()
+  await shared.desktop.asOwner('syncV201', 'forgetLocal')
+  await refuses(assignTax(shared.desktop), /^Tax groups cannot be used/)
+  await enrol(shared.cloud, shared.desktop)
+  await shared.sellSoda(await signInAt(shared.desktop, 'till'))
+  await Promise.all([shop.stop(), cloud.stop(), shared.stop()])
 })
 
 test('the directory makes do with little, and a refused token pauses the device', async () => {

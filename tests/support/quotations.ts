@@ -1,4 +1,18 @@
-import { openShop } from './business.ts'
+import { openShop, type TestShop } from './business.ts'
+
+/** From now on the business, or one product, is taxed by a group of 18 % within its prices. */
+export async function assignTax(shop: Pick<TestShop, 'asOwner'>, productId?: number): Promise<void> {
+  const { id: groupId } = await shop.asOwner('taxPolicy', 'saveGroup', {
+    name: `Standard ${productId ?? 'business'}`,
+    treatment: 'STANDARD_RATED',
+    priceMode: 'inclusive',
+    effectiveFrom: '2020-01-01',
+    isActive: true,
+    components: [{ name: 'VAT', rateBps: 1800 }],
+  })
+  const scope = productId ? 'product' : 'business'
+  await shop.asOwner('taxPolicy', 'assign', { scope, scopeId: productId ?? 0, groupId })
+}
 
 /** A trading firm that charges 18 % on top, with paper in stock, dollars, and the salesperson "grace" signed in. */
 export async function openQuotingFirm(now?: Date) {
@@ -37,22 +51,7 @@ export async function openQuotingFirm(now?: Date) {
       return move(id, 'accepted')
     },
     setVat: (ratePercent: number) => shop.asOwner('tenders', 'saveTaxProfile', { ...vat, id: vatId, ratePercent }),
-    /** From now on the business, or one product, is taxed by a group of 18 % within its prices. */
-    async assignTax(productId?: number) {
-      const { id: groupId } = await shop.asOwner('taxPolicy', 'saveGroup', {
-        name: `Standard ${productId ?? 'business'}`,
-        treatment: 'STANDARD_RATED',
-        priceMode: 'inclusive',
-        effectiveFrom: '2020-01-01',
-        isActive: true,
-        components: [{ name: 'VAT', rateBps: 1800 }],
-      })
-      await shop.asOwner('taxPolicy', 'assign', {
-        scope: productId ? 'product' : 'business',
-        scopeId: productId ?? 0,
-        groupId,
-      })
-    },
+    assignTax: (productId?: number) => assignTax(shop, productId),
   }
 }
 

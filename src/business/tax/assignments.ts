@@ -1,3 +1,4 @@
+import { hasSharedStaffMarker } from '../../auth/managed/marker.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, run, tx, value } from '../../db/sql.ts'
 import { asNumber, asText } from '../../gateway/input.ts'
@@ -173,6 +174,9 @@ export function taxAssignment(
 }
 
 export function writeTaxAssignment(db: Db, home: TaxHome, assignment: TaxAssignment, userId: number): void {
+  // Such a desktop may be disconnected, but within a day its cashiers need the cloud again.
+  if (hasSharedStaffMarker() && !hasStructuredTaxPolicy(db))
+    throw new Error('Tax groups cannot be used where the staff sign in through the Cloud')
   run(
     db,
     `INSERT INTO v24_tax_assignments (business_id, branch_id, scope, scope_id, group_id, revision, changed_by, changed_at)

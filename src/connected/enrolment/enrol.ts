@@ -1,12 +1,7 @@
 import { hostname } from 'node:os'
+import { hasSharedStaffMarker } from '../../auth/managed/marker.ts'
 import { hasStructuredTaxPolicy } from '../../business/tax/assignments.ts'
-import {
-  freshPeerEligibility,
-  type InstallationIdentity,
-  isSameIdentity,
-  isUuid,
-  wasEverConnected,
-} from '../../db/identity.ts'
+import { freshPeerEligibility, type InstallationIdentity, isSameIdentity, isUuid } from '../../db/identity.ts'
 import type { Db } from '../../db/sql.ts'
 import { asText } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
@@ -75,11 +70,11 @@ async function freshPeerBranch(db: Db, authority: Authority, chosen: unknown): P
 }
 
 /**
- * Call before anything is sent: by its end a connection has given this desktop the cloud's staff for good. One that had
- * it earlier may come back, for its staff need the cloud.
+ * Call before anything is sent: by its end a connection has given this desktop the cloud's staff for good. One that has
+ * it already may come back, for its staff need the cloud.
  */
 function assertCanSellConnected(db: Db, { mode }: Untrusted<EnrolmentChoice>): void {
-  if (mode !== 'fresh_peer' && hasStructuredTaxPolicy(db) && !wasEverConnected(db))
+  if (mode !== 'fresh_peer' && hasStructuredTaxPolicy(db) && !hasSharedStaffMarker())
     throw new Error('This business uses tax groups, which work on one computer only: connected, it could not sell')
 }
 
