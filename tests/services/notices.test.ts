@@ -100,18 +100,20 @@ test('ten notices a check, oldest first, and none while the address is unconfirm
 
 test('an interrupted send is repeated, a taken row is passed over, a broken one holds up no other', async (t) => {
   const { shop, server, sell, outbox, check } = await noticingShop(t)
-  for (let sale = 0; sale < 5; sale++) await sell()
+  for (let sale = 0; sale < 6; sale++) await sell()
   const set = (id: number, change: string) => shop.sql(`UPDATE transaction_email_outbox SET ${change} WHERE id = ?`, id)
   set(1, "status = 'sending', last_attempt_at = '2026-05-04 07:49:00'")
   set(2, "status = 'sending', last_attempt_at = '2026-05-04 07:51:00'")
   set(3, "payload_json = ''")
+  set(6, "status = 'sending', last_attempt_at = '2027-05-04 08:00:00'")
   server.beforeAnswer = () => set(4, "status = 'sending'")
-  assert.deepEqual(await check(), [1, 5])
+  assert.deepEqual(await check(), [1, 5, 6])
   assert.deepEqual(outbox('status, attempts'), [
     ['sent', 0],
     ['sending', 0],
     ['failed', 1],
     ['sending', 0],
+    ['sent', 0],
     ['sent', 0],
   ])
   assert.equal((await shop.asOwner('online', 'status')).transactionLastError, '')

@@ -54,14 +54,18 @@ async function processOutbox(db: Db): Promise<void> {
   }
 }
 
-/** The application ended during these sends. That is no fault of the notice, so no attempt is counted. */
+/**
+ * The application ended during these sends. That is no fault of the notice, so no attempt is counted. One that seems to
+ * begin later was under way while the clock stood ahead.
+ */
 function releaseInterrupted(db: Db): void {
   run(
     db,
     `UPDATE transaction_email_outbox
      SET status = 'failed', last_error = COALESCE(NULLIF(last_error, ''), 'Interrupted while sending')
-     WHERE status = 'sending' AND datetime(COALESCE(NULLIF(last_attempt_at, ''), created_at)) < ?`,
+     WHERE status = 'sending' AND datetime(COALESCE(NULLIF(last_attempt_at, ''), created_at)) NOT BETWEEN ? AND ?`,
     sqlTime(minutesFromNow(-10)),
+    sqlTime(minutesFromNow(10)),
   )
 }
 
