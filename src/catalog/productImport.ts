@@ -56,11 +56,26 @@ function parseCsv(text: string): string[][] {
   return records
 }
 
+/** Also drops the mark that spreadsheets put before the text. */
+function decoded(bytes: Uint8Array): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    throw new Error('Unsupported text encoding; save the file as "CSV UTF-8" and choose it again')
+  }
+}
+
 function csvPreview(text: string): ProductCsvRow[] {
   const [header = [], ...records] = parseCsv(text)
   if (records.length === 0) throw new Error('CSV must contain a header row and at least one product')
-  const heads = header.map((head) => head.toLowerCase())
+  const heads = header.map((head) => head.toLowerCase().replace(/[\s-]+/g, '_'))
   if (!heads.includes('name')) throw new Error('CSV is missing required column: name')
+  const width = heads.findLastIndex(Boolean) + 1
+  const wider = records.findIndex((record) => record.slice(width).some(Boolean))
+  if (wider >= 0)
+    throw new Error(
+      `Row ${wider + 2} (${records[wider]?.[heads.indexOf('name')]}) has more cells than the heading. Write amounts without commas, as 1500`,
+    )
   const fields = Object.entries(columns).map(([field, [head, empty]]) => ({ field, place: heads.indexOf(head), empty }))
   return records.map((record, index) => ({
     row: index + 2,
@@ -75,14 +90,23 @@ export async function selectCsv(
   const path = await platform().chooseFile({ types: [{ name: 'CSV files', extensions: ['csv'] }] })
   if (!path) return { canceled: true, rows: [] }
   again()
-  // Spreadsheets put a mark before the text.
-  const rows = csvPreview(readFileSync(path, 'utf8').replace(/^\ufeff/, ''))
+  const rows = csvPreview(decoded(readFileSync(path)))
   return { canceled: false, fileName: basename(path), rows }
+}
+
+/** Spreadsheets shorten a long number to 6.00123E+12, and save it so: its last digits are gone. */
+function refuseShortened({ name, sku, barcode }: ProductValues): void {
+  const code = [barcode, sku].find((code) => code && /^\d([.,]\d+)?E\+\d+$/i.test(code))
+  if (code)
+    throw new Error(
+      `${name}: the spreadsheet has shortened the code ${code}. Format its column as a number without decimals and save the file again`,
+    )
 }
 
 function readRow(db: Db, row: unknown): ProductValues {
   const input = recordOf(row)
   const product = parseProductInput(db, input)
+  refuseShortened(product)
   // A form can't hold a price such as "5,000", but a file can, and it must not pass for 0.
   optionalAmount(input.costPrice, 'Cost price')
   if (product.itemType !== 'stock') optionalAmount(input.sellingPrice, 'Selling price')

@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import { openShop, refuses, type TestShop } from '../support/business.ts'
 import { rowsOf } from '../support/purchases.ts'
 
-function choose(shop: TestShop, text: string) {
+function choose(shop: TestShop, text: string | Uint8Array) {
   const file = join(shop.folder, 'products.csv')
   writeFileSync(file, text)
   shop.platform.chooseFile(file)
@@ -15,16 +15,22 @@ function choose(shop: TestShop, text: string) {
 test('a file is read as spreadsheets write it', async () => {
   const shop = await openShop()
   assert.deepEqual(await shop.asOwner('products', 'selectCsv'), { canceled: true, rows: [] })
-  const text = '\ufeff Unit ,colour,NAME,name\r\nkg,red,"Rice, 5"" bag",x\r\n,,\r\n\r\n,,"Two\nlines",\r\n,,a"b,"c"d'
+  const text =
+    '\ufeff Unit ,colour,NAME,name,Low-stock  threshold\r\nkg,red,"Rice, 5"" bag",x,7,\r\n,,\r\n\r\n,,"Two\nlines",\r\n,,a"b,"c"d'
   const { fileName, rows } = await choose(shop, text)
   assert.equal(fileName, 'products.csv')
   assert.partialDeepStrictEqual(rows, [
-    { row: 2, name: 'Rice, 5" bag', unit: 'kg', sku: '', itemType: 'retail', costPrice: '0', lowStockThreshold: '5' },
-    { row: 3, name: 'Two\nlines', unit: 'pcs' },
+    { row: 2, name: 'Rice, 5" bag', unit: 'kg', sku: '', itemType: 'retail', costPrice: '0', lowStockThreshold: '7' },
+    { row: 3, name: 'Two\nlines', unit: 'pcs', lowStockThreshold: '5' },
     { row: 4, name: 'ab,cd' },
   ])
   await refuses(choose(shop, 'name\n,\n'), 'CSV must contain a header row and at least one product')
   await refuses(choose(shop, 'name;sku\nRice;1'), 'CSV is missing required column: name')
+  await refuses(choose(shop, Buffer.from('name\nCafé moulu', 'latin1')), /save the file as "CSV UTF-8"/)
+  await refuses(
+    choose(shop, 'name,cost,price,\nTea,1,2,\nRice,1,500,2,000'),
+    /^Row 3 \(Rice\) has more cells than the heading/,
+  )
 })
 
 test('an import makes all its products or none', async () => {
@@ -33,10 +39,11 @@ test('an import makes all its products or none', async () => {
     const text = `name,barcode,category,item_type,cost_price,selling_price,opening_stock\nRice,600,Food,,900,1200,4\n${last}`
     return shop.asOwner('products', 'importCsv', await choose(shop, text))
   }
-  const refused: [line: string, message: string][] = [
+  const refused: [line: string, message: string | RegExp][] = [
     ['Oil,,,,"2,400"', 'Cost price must be zero or greater'],
     ['Oil,,,,,-5', 'Selling price must be zero or greater'],
     ['Oil,,,menu', 'Inventory item type must be retail or stock'],
+    ['Oil,6.00123E+12', /^Oil: the spreadsheet has shortened the code 6\.00123E\+12/],
     ['Oil,600', 'Import stopped because a SKU or barcode is duplicated. No rows were imported.'],
   ]
   for (const [line, message] of refused) await refuses(importing(line), message, line)
