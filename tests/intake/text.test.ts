@@ -20,6 +20,11 @@ test('a text becomes rows, each with the line where it began', () => {
     ['csv', 'Item,Qty\n"Pipe 2""\r\nlong" ,3\n,\nTap', ['2 Pipe 2"\nlong||3|', '5 Tap|||']],
     ['paste', 'Item,Description,Qty\n1,Tap,3', ['2 Tap||3|']],
     ['csv', '"Description"\n"Cement, 50 kg"\n', ['2 Cement, 50 kg|||']],
+    [
+      'paste',
+      'Pipe 1/2" PVC\tpcs\t20\n"Best" tap\t"\t3\n"Nut 3/4""\nlong"\t"box"\t"\nPipe 2"\tm\t4',
+      ['1 Pipe 1/2" PVC|pcs|20|', '2 "Best" tap|"|3|', '3 Nut 3/4"\nlong|box|"|', '5 Pipe 2"|m|4|'],
+    ],
     ['csv', 'Pipe 2"\n"Best" tap', ['1 Pipe 2"|||', '2 "Best" tap|||']],
   ]
   for (const [type, text, expected] of cases) {

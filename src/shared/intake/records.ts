@@ -31,6 +31,7 @@ function mostFrequentInFirstRecord(text: string): string | undefined {
   let inQuotes = false
   for (const sign of text) {
     if (sign === '"') inQuotes = !inQuotes
+    else if (sign === '\t') inQuotes = false
     if (inQuotes) continue
     if (sign === '\n' || sign === '\r') break
     const count = counts.get(sign)
@@ -58,6 +59,17 @@ function oneQuotedColumn(text: string): TextRecord[] | undefined {
   }
 }
 
+const wholeCell = /"(?!\n)(?:[^"\t]|"")*" *(?=[\t\n]|$)/y
+
+/**
+ * Spreadsheets copy a cell as it is, with its inches and its marks for "the same". They quote only one of several lines,
+ * and that as a whole.
+ */
+function opensCopiedCell(signs: string, at: number): boolean {
+  wholeCell.lastIndex = at
+  return wholeCell.test(signs)
+}
+
 export function readQuoted(text: string, delimiter?: string): TextRecord[] {
   const signs = text.replace(/\r\n?/g, '\n')
   const records: TextRecord[] = []
@@ -80,7 +92,7 @@ export function readQuoted(text: string, delimiter?: string): TextRecord[] {
       if (sign === delimiter) continue
       if (record.cells.some((text) => text.trim())) records.push(record)
       record = { cells: [], line, place: record.place + 1 }
-    } else if (sign === '"') {
+    } else if (sign === '"' && (delimiter !== '\t' || (!cell && opensCopiedCell(signs, at)))) {
       if (cell || quotes === 'closed') throw new Error(`Malformed quotation mark near source line ${line}`)
       quotes = 'open'
     } else if (quotes === 'none') cell += sign
