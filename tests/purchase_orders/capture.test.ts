@@ -117,7 +117,8 @@ test('a product that was deleted since it was quoted is ordered as unknown, and 
   const [desk, lamp] = [await product('Desk', { sellingPrice: 900 }), await product('Lamp', { sellingPrice: 900 })]
   const quote = await accepted({ lines: [{ productId: desk, quantity: 1 }] })
   const [{ line_id, product_id }] = quote.payload.lines
-  await shop.asOwner('products', 'deleteUnused', { productId: desk })
+  // Earlier versions let it go.
+  shop.sql('DELETE FROM products WHERE id = ?', desk)
   const { lines } = await capture(from('quotation', quote, line_id, 1))
   assert.partialDeepStrictEqual(lines, [{ productId: null, productEntityId: product_id, description: 'Desk' }])
   await capture({ lines: [{ ...paperLine, productId: lamp }] })
