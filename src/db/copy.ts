@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { open, rm } from 'node:fs/promises'
 import { backup, DatabaseSync } from 'node:sqlite'
 import { Worker } from 'node:worker_threads'
+import { damagedDatabase } from '../shared/damagedDatabase.ts'
 import { LONG_READING } from './checkpoints.ts'
 import { moveIntoPlace, removeJournals, temporaryName } from './files.ts'
 import { writeSteadily } from './largeFiles.ts'
@@ -57,11 +58,22 @@ async function copyPages(target: string): Promise<void> {
   if (performance.now() - start > LONG_READING) await handOverLog(source)
 }
 
-/** Copies the business as it is at the copy's start, while the till goes on. The file exists only once it is whole. */
+/** In a thread, since it takes some twenty seconds a gigabyte. */
+async function refuseDamaged(copy: string): Promise<void> {
+  const thread = new Worker(new URL('./checkThread.ts', import.meta.url), { workerData: copy })
+  const [isSound] = await once(thread, 'message')
+  if (!isSound) throw new Error(damagedDatabase[0])
+}
+
+/**
+ * Copies the business as it is at the copy's start, while the till goes on. The file exists only once it is whole and
+ * known to be sound: the copies of a damaged business must not take the places of the good ones.
+ */
 export async function copyDatabaseTo(file: string): Promise<void> {
   const temporary = temporaryName(file)
   try {
     await withSecondConnection(() => copyPages(temporary))
+    await refuseDamaged(temporary)
     moveIntoPlace(temporary, file)
   } finally {
     await rm(temporary, { force: true })

@@ -6,7 +6,7 @@ import { databaseName, removeUnfinished } from './files.ts'
 import { registerSqlFunctions } from './functions.ts'
 import { checkFoundationCompatibility } from './identity.ts'
 import { takeCopiesAtStart, takeCopiesBeforeMigration, takeCopyBeforeQuotationRebuild } from './safetyCopies.ts'
-import { type Db, tx } from './sql.ts'
+import { type Db, isDamage, isInUse, tx } from './sql.ts'
 
 type Migration = (db: Db) => void
 
@@ -17,6 +17,8 @@ export interface Chain {
   /** After that transaction, on the open connection. */
   readonly lateMigrations: readonly Migration[]
 }
+
+export const DATABASE_IN_USE = 'Another program is using the business database. Close it and try again.'
 
 let path = ''
 let chainOfStart: Chain = { migrations: [], lateMigrations: [] }
@@ -32,9 +34,26 @@ export function initDatabase(folder: string, chain: Chain): Db {
   removeUnfinished(folder, databaseName)
   path = join(folder, databaseName)
   chainOfStart = chain
-  const db = openDatabase(path, chain, existsSync(path) ? { before: takeCopiesAtStart } : {})
-  setDb(db)
-  return db
+  try {
+    const db = openDatabase(path, chain, existsSync(path) ? { before: takeCopiesAtStart } : {})
+    setDb(db)
+    return db
+  } catch (error) {
+    throw startFailure(error)
+  }
+}
+
+/** SQLite's own words tell an owner nothing, and there is no screen yet to restore a backup in. */
+function startFailure(error: unknown): unknown {
+  if (isInUse(error)) return new Error(DATABASE_IN_USE, { cause: error })
+  if (!isDamage(error)) return error
+  const steps = `The business database "${path}" is damaged. Orvanta can start from a backup:
+
+1. Close every window of Orvanta, and copy the folder of this file to another disk.
+2. Rename ${databaseName}, and delete ${databaseName}-wal and ${databaseName}-shm.
+3. Copy the newest backup of this business there, and name it ${databaseName}. The backups of all businesses lie in "Quillmart Backups", among your documents.
+4. Start Orvanta. The sign-in screen shows whose backup it was, and "Create backup" tells whether it is sound.`
+  return new Error(steps, { cause: error })
 }
 
 /** Opens a file that is the workspace's database, or is to take its place, as the start opened that. */

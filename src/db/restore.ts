@@ -1,12 +1,12 @@
-import { copyFileSync, existsSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, linkSync, rmSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { getDb, setDb } from './connection.ts'
 import { copyWhole, flush, moveIntoPlace, openForReading, removeJournals, temporaryName } from './files.ts'
 import { checkFoundationCompatibility, type InstallationIdentity, readIdentity } from './identity.ts'
-import { getDatabasePath, openAsWorkspace } from './open.ts'
+import { DATABASE_IN_USE, getDatabasePath, openAsWorkspace } from './open.ts'
 import { isIntact } from './safetyCopies.ts'
 import { hasTable } from './schema.ts'
-import { type Db, get, run } from './sql.ts'
+import { type Db, get, run, value } from './sql.ts'
 
 const requiredTables = [
   'business_settings',
@@ -104,7 +104,8 @@ function stage(backup: string, copy: string, staged: string, check: (candidate: 
 /**
  * Replaces the open database by a checked copy of a backup and reopens it. The new file takes the old one's place only
  * when it is complete, up to date and known to open: whatever fails and whenever the process is killed, the business is
- * there afterwards.
+ * there afterwards. All that takes long happens before the business closes: a second copy of the application that starts
+ * meanwhile must not sell into the file that goes.
  */
 export function restoreDatabaseFromBackup(
   backup: string,
@@ -120,6 +121,8 @@ export function restoreDatabaseFromBackup(
       checkCandidate(candidate, expected)
       checkFurther?.(candidate)
     })
+    openAsWorkspace(staged).close()
+    flush(staged)
     takeOver(live)
     return { safetyBackupPath: replaceLiveFile(path, live, staged) }
   } finally {
@@ -134,44 +137,63 @@ function discard(...files: string[]): void {
   }
 }
 
-/** Leaving the write-ahead log works only for a file's single user, and folds the log into the file. */
+/**
+ * Locks everybody else out. Leaving the write-ahead log works only for a file's single user, and folds the log into the
+ * file; who comes between the two steps brings the log back.
+ */
 function takeOver(live: Db): void {
-  let mode: unknown
   try {
-    mode = get<{ journal_mode: string }>(live, 'PRAGMA journal_mode = DELETE')?.journal_mode
+    live.exec('PRAGMA journal_mode = DELETE; BEGIN EXCLUSIVE')
+    if (value(live, 'PRAGMA journal_mode') === 'delete') return
   } catch {
-    mode = undefined
+    // Said below.
   }
-  if (mode === 'delete') return
-  live.exec('PRAGMA journal_mode = WAL')
-  throw new Error('Another program is using the business database. Close it and try again.')
+  letGo(live)
+  throw new Error(DATABASE_IN_USE)
 }
 
+function letGo(live: Db): void {
+  if (live.isTransaction) live.exec('ROLLBACK')
+  live.exec('PRAGMA journal_mode = WAL')
+}
+
+/** A second name takes neither time nor room. Where the disk gives none, a copy must do. */
+function keepAside(path: string, safetyBackupPath: string): void {
+  try {
+    linkSync(path, safetyBackupPath)
+  } catch {
+    copyWhole(path, safetyBackupPath)
+  }
+}
+
+/**
+ * The lock is held until the new file is in place. Who waited for it has the old one, and can't write there: SQLite sees
+ * that its file has moved. Windows replaces no open file, and so refuses where somebody has opened it meanwhile.
+ */
 function replaceLiveFile(path: string, live: Db, staged: string): string {
   const safetyBackupPath = `${path}.before-restore-${Date.now()}`
+  const close = () => {
+    live.close()
+    setDb(undefined)
+  }
   const reopen = () => setDb(openAsWorkspace(path))
-  live.close()
-  setDb(undefined)
   try {
-    copyWhole(path, safetyBackupPath)
-    openAsWorkspace(staged).close()
-    flush(staged)
     removeJournals(path)
+    if (process.platform === 'win32') close()
+    keepAside(path, safetyBackupPath)
     moveIntoPlace(staged, path)
   } catch (error) {
-    // The business is untouched. On a full disk it opens only once these two have made room.
-    try {
-      discard(staged, safetyBackupPath)
-    } finally {
-      reopen()
-    }
+    rmSync(safetyBackupPath, { force: true })
+    if (live.isOpen) letGo(live)
+    else reopen()
     throw error
   }
+  if (live.isOpen) close()
   try {
     reopen()
   } catch (error) {
     removeJournals(path)
-    copyWhole(safetyBackupPath, path)
+    moveIntoPlace(safetyBackupPath, path)
     reopen()
     throw error
   }

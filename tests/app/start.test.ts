@@ -2,8 +2,11 @@ import assert from 'node:assert/strict'
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { databaseName } from '../../src/db/files.ts'
+import { initDatabase } from '../../src/db/open.ts'
 import { startApp, type TestApp } from '../support/app.ts'
 import { openShop, password, refuses } from '../support/business.ts'
+import { damage } from '../support/damage.ts'
 import { temporaryFolder } from '../support/folder.ts'
 
 const setup = { fullName: 'Aline Uwase', username: 'aline', password, shopName: 'Ikaze Café' }
@@ -98,6 +101,24 @@ test('a registry that can’t be trusted stops the start and stays as it is', as
     })
     assert.equal(readFileSync(file, 'utf8'), content)
   }
+})
+
+test('a database that SQLite refuses stops the start in words that lead on', async () => {
+  const shop = await openShop()
+  const file = join(shop.folder, databaseName)
+  shop.sql('PRAGMA wal_checkpoint(TRUNCATE)')
+  await shop.stop()
+  damage(file, 'business_settings')
+  const wayOut = /^The business database ".+quillmart\.db" is damaged.*Copy the newest backup/s
+  await assert.rejects(shop.restart(), { message: wayOut })
+  writeFileSync(file, 'This is no database. '.repeat(400))
+  await assert.rejects(shop.restart(), { message: wayOut })
+
+  const locked = () => {
+    throw Object.assign(new Error('database is locked'), { errcode: 5 })
+  }
+  const start = () => initDatabase(temporaryFolder(), { migrations: [locked], lateMigrations: [] })
+  assert.throws(start, { message: /^Another program is using the business database/ })
 })
 
 test('two copies of the application sell side by side', async () => {

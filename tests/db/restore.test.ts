@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { copyFileSync, existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
@@ -68,6 +69,42 @@ test('a restore that runs out of room after its safety copy gives the room back 
   run(getDb(), "INSERT INTO categories (name) VALUES ('Kept')")
   assert.throws(() => restoreDatabaseFromBackup(file), { message: 'database or disk is full' })
   assert.deepEqual([categories(), extraFiles()], ['Kept', []])
+  getDb().close()
+  setDb(undefined)
+})
+
+// Windows itself replaces no open file.
+const skip = process.platform === 'win32'
+test('a second start during a restore sells nothing into the file that goes', { skip }, (t) => {
+  const shop = join(folder, 'second')
+  const file = join(shop, 'quillmart.db')
+  initDatabase(shop, chain)
+  const chosen = backup('chosen.db')
+  const started: DatabaseSync[] = []
+  const sell = (db: DatabaseSync) => db.exec("PRAGMA journal_mode = WAL; INSERT INTO categories (name) VALUES ('Sold')")
+  const steps = ['copyFileSync', 'linkSync', 'renameSync'] as const
+  for (const step of steps) {
+    const original = fs[step] as (...args: unknown[]) => unknown
+    t.mock.method(fs, step, (...args: unknown[]) => {
+      if (args.includes(file)) {
+        const second = new DatabaseSync(file, { timeout: 0 })
+        registerSqlFunctions(second)
+        assert.throws(() => sell(second), { message: 'database is locked' }, step)
+        started.push(second)
+      }
+      return original(...args)
+    })
+  }
+  syncBuiltinESMExports()
+  const { safetyBackupPath } = restoreDatabaseFromBackup(chosen)
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
+  assert.notEqual(started.length, 0)
+  for (const second of started) {
+    assert.throws(() => sell(second), { message: /readonly/ })
+    second.close()
+  }
+  assert.equal(existsSync(safetyBackupPath), true)
   getDb().close()
   setDb(undefined)
 })

@@ -6,7 +6,9 @@ import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import { withFileAlone, withSecondConnection } from '../../src/db/copy.ts'
+import { databaseName } from '../../src/db/files.ts'
 import { openShop, password, refuses, type TestShop } from '../support/business.ts'
+import { damage } from '../support/damage.ts'
 
 const folderOf = (shop: TestShop) => join(shop.folder, 'Documents', 'Quillmart Backups')
 const count = (shop: TestShop, table: string) => shop.sql(`SELECT COUNT(*) AS n FROM ${table}`)[0].n
@@ -40,6 +42,32 @@ test('a restore brings back the books of the copy, signs everybody out and keeps
     WHERE action = 'RESTORE_REQUESTED'`)
   assert.deepEqual({ ...held.get() }, { sales: 5, name })
   assert.equal(readdirSync(folderOf(shop)).length, 2)
+  await shop.stop()
+})
+
+test('a damaged business sells on, and none of its copies takes the place of a good one', async () => {
+  const shop = await openShop()
+  const rice = await shop.asOwner('products', 'create', { name: 'Rice', sellingPrice: 1000, openingStock: 500 })
+  const sell = () => shop.asOwner('sales', 'complete', { items: [{ productId: rice.id, quantity: 1 }] })
+  for (let sale = 0; sale < 110; sale++) await sell()
+  const { path } = await shop.asOwner('backup', 'create')
+  // One more than are kept.
+  for (let old = 0; old < 30; old++) writeFileSync(join(folderOf(shop), `Quillmart_Backup_${old}.db`), 'x')
+  const copies = readdirSync(folderOf(shop))
+  shop.sql('PRAGMA wal_checkpoint(TRUNCATE)')
+  damage(join(shop.folder, databaseName), 'sale_items')
+
+  await sell()
+  const wayOut = /is damaged.* copy its data folder .* restore the newest earlier backup/
+  await refuses(shop.asOwner('backup', 'create'), wayOut)
+  await refuses(shop.asOwner('settings', 'resetBusiness', { password, confirmation: 'RESET BUSINESS' }), wayOut)
+  assert.deepEqual(readdirSync(folderOf(shop)), copies)
+  assert.equal(count(shop, 'sales'), 111)
+
+  const { safetyBackupPath } = await shop.asOwner('backup', 'restoreFile', { name: basename(path), password })
+  assert.equal(existsSync(safetyBackupPath), true)
+  const { token } = await shop.call('auth', 'login', { username: 'owner', password })
+  await shop.call('backup', 'create', token)
   await shop.stop()
 })
 
