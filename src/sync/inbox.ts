@@ -120,12 +120,16 @@ export function passOver(db: Db, { event }: Entry): void {
   })
 }
 
-export function passedOver(db: Db): Entry[] {
+/** The events that were passed over for one of these reasons. */
+export function passedOver(db: Db, reasons: readonly string[]): Entry[] {
+  if (reasons.length === 0) return []
   const rows = all<{ position: string; json: string }>(
     db,
     `SELECT server_position AS position, envelope_json AS json FROM v2_sync_inbox
      WHERE event_id IN (SELECT event_id FROM v2_sync_quarantine WHERE source = 'inbox')
-       AND applied_at IS NOT NULL AND apply_error IS NOT NULL ORDER BY CAST(server_position AS INTEGER)`,
+       AND applied_at IS NOT NULL AND apply_error IN (SELECT value FROM json_each(?))
+     ORDER BY CAST(server_position AS INTEGER)`,
+    JSON.stringify(reasons),
   )
   return rows.map(({ position, json }) => ({ position, event: JSON.parse(json) }))
 }

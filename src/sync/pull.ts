@@ -67,49 +67,62 @@ function applyEarly(db: Db, entry: Entry): boolean {
   }
 }
 
-/** Where a reading that found nothing ended, so that a long wait doesn't download the journal every five seconds. */
-const readInVain = new WeakMap<Db, { eventId: string; position: string }>()
-
-/** What brings the facts that others may wait for, and that the server may have refused. */
-const announcedBy: Readonly<Record<string, SyncEventType>> = {
-  MISSING_SALE: 'sale.posted',
-  MISSING_SALE_ITEM: 'sale.posted',
-  MISSING_PAYABLE_PAYMENT: 'payable.payment_posted',
-  MISSING_EXPENSE: 'expense.posted',
+interface Reading {
+  readonly eventId: string
+  /** Where it ended, so that a long wait doesn't download the journal every five seconds. */
+  readonly position: string
+  /** What it applied may let it apply more the next time. */
+  readonly foundSomething: boolean
 }
+
+const lastReading = new WeakMap<Db, Reading>()
 
 /**
  * What an event waits for may stand behind it: sales that were shared before the inventory are ahead of their products.
  * Takes from the rest of the journal what is new here and would have left before it. The cursor stays.
- *
- * Answers whether the desktop has sent such a fact since: the missing one, which left before, was probably refused.
  */
-async function readAhead(link: Link, waiting: Entry, missing: string): Promise<boolean> {
+async function readAhead(link: Link, waiting: Entry): Promise<void> {
   const { db } = link
-  const { event_id: eventId, entity_type, device_id } = waiting.event
-  const last = readInVain.get(db)
-  let position = last?.eventId === eventId ? last.position : waiting.position
-  let applied = false
-  let hasGoneOn = false
-  readInVain.delete(db)
+  const { event_id: eventId, entity_type } = waiting.event
+  const last = lastReading.get(db)
+  let position = last?.eventId === eventId && !last.foundSomething ? last.position : waiting.position
+  let foundSomething = false
+  lastReading.delete(db)
   for await (const entry of entriesAfter(link, position)) {
-    const { event } = entry
-    if (pushRank(event.entity_type) < pushRank(entity_type) && applyEarly(db, entry)) applied = true
-    hasGoneOn ||= event.event_type === announcedBy[missing] && event.device_id === device_id
+    if (pushRank(entry.event.entity_type) < pushRank(entity_type) && applyEarly(db, entry)) foundSomething = true
     position = later(position, entry.position)
   }
-  if (!applied) readInVain.set(db, { eventId, position })
-  return hasGoneOn
+  lastReading.set(db, { eventId, position, foundSomething })
 }
 
+/**
+ * What may be missing for good, with the event that would bring it: the server has refused it, or the owner shares only
+ * what builds on it.
+ */
+const broughtBy: Readonly<Record<string, SyncEventType>> = {
+  MISSING_SALE: 'sale.posted',
+  MISSING_SALE_ITEM: 'sale.posted',
+  MISSING_PAYABLE_PAYMENT: 'payable.payment_posted',
+  MISSING_EXPENSE: 'expense.posted',
+  MISSING_STOCK_RECEIPT: 'inventory.received',
+  MISSING_STOCK_RECEIPT_ITEM: 'inventory.received',
+}
+
+const broughtWith = (entries: readonly Entry[]) =>
+  Object.keys(broughtBy).filter((missing) => entries.some(({ event }) => event.event_type === broughtBy[missing]))
+
 async function applyOrFetchAhead(link: Link, entry: Entry): Promise<InboxFailure | undefined> {
-  const failure = applyOrAgree(link.db, entry)
-  if (!failure?.retryable || !failure.again) return failure
-  const hasGoneOn = await readAhead(link, entry, failure.reason)
-  const remaining = applyOrAgree(link.db, entry)
-  if (!hasGoneOn || remaining?.reason !== failure.reason) return remaining
-  // Earlier versions sent the payment of a sale that the server had refused.
-  passOver(link.db, entry)
+  const { db } = link
+  // One reading in vain tells for all that stand before its end: a new computer may meet hundreds.
+  const waitsInVain = (failure: InboxFailure) =>
+    Object.hasOwn(broughtBy, failure.reason) && BigInt(lastReading.get(db)?.position ?? 0) >= BigInt(entry.position)
+  let failure = applyOrAgree(db, entry)
+  if (failure?.retryable && failure.again && !waitsInVain(failure)) {
+    await readAhead(link, entry)
+    failure = applyOrAgree(db, entry)
+  }
+  if (!failure || !waitsInVain(failure)) return failure
+  passOver(db, entry)
   return undefined
 }
 
@@ -143,7 +156,7 @@ export async function pullRemote(link: Link): Promise<boolean> {
       cursor = later(cursor, entry.position)
     }
     // What they were waiting for may have come with this page.
-    const waiting = entries.length > 0 ? passedOver(db) : []
+    const waiting = passedOver(db, broughtWith(entries))
     for await (const entry of inTurns(link, waiting)) passes(() => applyEntry(db, entry))
     tx(db, () => {
       setCursor(db, { cursor, bootstrap_high_water: block || hasMore ? until : null })

@@ -74,28 +74,36 @@ test('a sale that was shared before its product gets it from further down the jo
   assert.deepEqual(b.sql('SELECT stock_quantity AS stock, total FROM products, sales'), [{ stock: 22, total: 1000 }])
 })
 
-test('the payment of a sale that the server refused holds nobody up once its desktop has sold again', async () => {
+test('what builds on a fact that never comes holds nobody up, and is applied if it comes after all', async () => {
   const { cloud, a, b } = await twoDesktops()
   await settle(a, b)
-  // Earlier versions sent it.
+  // Earlier versions sent what builds on a refused sale, and others share a debt or a delivery's worth alone.
   const sale = cloud.journal.find(({ event_type }) => event_type === 'sale.posted')
-  const names = {
-    entity_type: 'sale_payment',
-    event_type: 'sale_payment.posted',
-    payload: { sale_id: 'refused', amount: 900 },
+  const ofSale = { sale_id: 'refused', amount: 900 }
+  const waiting = [
+    ['sale_payment', 'sale_payment.posted', ofSale],
+    ['receivable', 'receivable.created', ofSale],
+    ['payable_payment', 'payable.payment_valued', {}],
+    ['stock_receipt', 'purchase.valued', {}],
+    ['expense', 'expense.reversed', {}],
+  ] as const
+  for (let number = 0; number < 60; number++) {
+    const [entity_type, event_type, payload] = waiting[number % waiting.length] ?? waiting[0]
+    cloud.journal.push({ ...sale, entity_type, event_type, payload, event_id: randomUUID(), entity_id: randomUUID() })
   }
-  cloud.journal.push({ ...sale, ...names, event_id: randomUUID(), entity_id: randomUUID() })
-  await settle(b)
-  assert.partialDeepStrictEqual(await b.sync(), { status: 'waiting_dependency', lastError: 'MISSING_SALE' })
-  a.at(new Date(Date.now() + 60_000))
   await a.asOwner('sales', 'complete', { items: [{ productId: 1, quantity: 3 }] })
-  for (const { status } of await settle(a, b)) assert.equal(status, 'up_to_date')
-  assert.deepEqual(b.sql('SELECT stock_quantity AS stock FROM products'), [{ stock: 19 }])
+  await a.sync()
+  const newcomer = await joinCloud(cloud)
+  for (const desktop of [b, newcomer]) {
+    assert.partialDeepStrictEqual(await desktop.sync(), { status: 'waiting_dependency', lastError: 'MISSING_SALE' })
+    assert.partialDeepStrictEqual(await desktop.sync(), { status: 'up_to_date', quarantined: 0, inboxPending: 0 })
+    assert.deepEqual(desktop.sql('SELECT stock_quantity AS stock FROM products'), [{ stock: 19 }])
+  }
 
-  // It was not refused after all.
+  // The sale was not refused after all.
   cloud.journal.push({ ...sale, event_id: randomUUID(), entity_id: 'refused', payload: {} })
-  await settle(b)
-  assert.deepEqual(b.sql('SELECT amount FROM sale_payments WHERE amount = 900'), [{ amount: 900 }])
+  await b.sync()
+  assert.deepEqual(b.sql('SELECT COUNT(*) AS payments FROM sale_payments WHERE amount = 900'), [{ payments: 12 }])
 })
 
 test('the pull takes page after page, and stops just before an event that it cannot apply', async () => {
