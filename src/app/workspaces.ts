@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from
 import { dirname, isAbsolute, join, resolve, sep } from 'node:path'
 import { now } from '../db/clock.ts'
 import { databaseName, openForReading, writeWhole } from '../db/files.ts'
+import { getDatabasePath } from '../db/open.ts'
 import { hasTable } from '../db/schema.ts'
 import { get, value } from '../db/sql.ts'
 import { platform } from '../platform/platform.ts'
@@ -147,6 +148,14 @@ function activeRecord(registry: WorkspaceRegistry): WorkspaceRecord {
   return record
 }
 
+/** The business of this process. Another window may meanwhile have chosen a different one for the next start. */
+function openRecord(registry: WorkspaceRegistry, root: string): WorkspaceRecord {
+  const folder = dirname(getDatabasePath())
+  const record = registry.workspaces.find(({ relativePath }) => workspacePath(relativePath, root) === folder)
+  if (!record) throw new Error('Active Orvanta workspace is unavailable')
+  return record
+}
+
 export function resolveActiveWorkspacePath(root: string = getInstallDataRoot()): string {
   const path = workspacePath(activeRecord(readWorkspaceRegistry(root)).relativePath, root)
   mkdirSync(path, { recursive: true })
@@ -154,7 +163,7 @@ export function resolveActiveWorkspacePath(root: string = getInstallDataRoot()):
 }
 
 /** Reads what another workspace's database tells of it; a database that can't be read reports that when it is opened. */
-function summaryOf(record: WorkspaceRecord, activeId: string, root: string): WorkspaceSummary {
+function summaryOf(record: WorkspaceRecord, open: WorkspaceRecord, root: string): WorkspaceSummary {
   const file = join(workspacePath(record.relativePath, root), databaseName)
   let businessId: string | null = null
   let businessName = record.label ?? (record.id === LEGACY_ID ? 'Current business' : 'New business')
@@ -173,12 +182,13 @@ function summaryOf(record: WorkspaceRecord, activeId: string, root: string): Wor
       }
     } catch {}
   }
-  return { ...record, active: record.id === activeId, businessId, businessName, configured }
+  return { ...record, active: record === open, businessId, businessName, configured }
 }
 
 function listWorkspaces(root: string = getInstallDataRoot()): WorkspaceSummary[] {
   const registry = readWorkspaceRegistry(root)
-  return registry.workspaces.map((record) => summaryOf(record, registry.activeId, root))
+  const open = openRecord(registry, root)
+  return registry.workspaces.map((record) => summaryOf(record, open, root))
 }
 
 /** The open workspace and all of them, each looked into once. */
@@ -190,8 +200,8 @@ export function describeWorkspaces(): { current: WorkspaceSummary; workspaces: W
 }
 
 export function currentWorkspace(root: string = getInstallDataRoot()): WorkspaceSummary {
-  const registry = readWorkspaceRegistry(root)
-  return summaryOf(activeRecord(registry), registry.activeId, root)
+  const open = openRecord(readWorkspaceRegistry(root), root)
+  return summaryOf(open, open, root)
 }
 
 export function createWorkspace(
@@ -218,10 +228,10 @@ export function createWorkspace(
 
 export function setCurrentWorkspaceMode(mode: WorkspaceMode, root: string = getInstallDataRoot()): WorkspaceRecord {
   const registry = readWorkspaceRegistry(root)
-  const active = activeRecord(registry)
-  if (summaryOf(active, registry.activeId, root).configured) throw new Error('This business is already configured')
-  const changed = { ...active, mode }
-  const workspaces = registry.workspaces.map((record) => (record === active ? changed : record))
+  const open = openRecord(registry, root)
+  if (summaryOf(open, open, root).configured) throw new Error('This business is already configured')
+  const changed = { ...open, mode }
+  const workspaces = registry.workspaces.map((record) => (record === open ? changed : record))
   writeRegistry({ ...registry, workspaces }, root)
   return changed
 }

@@ -68,6 +68,21 @@ test('a first start, the owner’s setup, a second business and the way back', a
   await app.stop()
 })
 
+test('a window goes by the business that it has open, whatever another has chosen since', async () => {
+  const first = await startApp()
+  const second = await startApp({ folder: first.folder })
+  await second.call('setup', 'createOwner', setup)
+  const { id } = await second.call('workspace', 'create', { mode: 'start' })
+  await refuses(first.call('workspace', 'beginFirst', { mode: 'join' }), 'This business is already configured')
+  assert.equal((await second.call('bootstrap', 'get')).workspace.mode, 'start')
+
+  const open = async () => (await first.call('bootstrap', 'get')).workspace.id
+  assert.equal(await open(), 'legacy')
+  await first.call('workspace', 'switch', { id })
+  assert.equal(await open(), id)
+  await Promise.all([first.stop(), second.stop()])
+})
+
 test('a registry that can’t be trusted stops the start and stays as it is', async () => {
   const folder = temporaryFolder()
   const file = join(folder, 'orvanta-workspaces.json')
