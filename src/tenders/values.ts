@@ -51,7 +51,7 @@ export interface CurrencyTerms {
 }
 
 /** What it takes to turn a record's amounts into base amounts. */
-interface Conversion {
+export interface Conversion {
   readonly currencyCode: string
   readonly currencyPrecision: number
   readonly baseCurrency: string

@@ -79,7 +79,7 @@ test("another currency never takes the tender's or the invoice's rate", async ()
   await refuses(shop.change('collection', { invoiceId: 1, amountMinor: 1 }), /invoice historical base currency/)
 })
 
-test('credits in parts come to the invoice exactly', async () => {
+test('credits and payments in parts come to the invoice exactly', async () => {
   const shop = await openTradingShop()
   const { id: tenderId } = await shop.won([service])
   const rate = { currencyCode: 'USD', exchangeRateScaled: 333_333_333 }
@@ -95,6 +95,22 @@ test('credits in parts come to the invoice exactly', async () => {
     ],
   )
   assert.partialDeepStrictEqual(invoices, [{ net_gross_base: 0, net_net_base: 0, net_tax_base: 0, status: 'paid' }])
+
+  const terms = { currencyCode: 'USD', exchangeRateScaled: 1_302_500_000 }
+  const left = async (grossMinor: number, parts: readonly number[], lastRate?: number) => {
+    let tender = await shop.change('invoice', { tenderId, ...terms, grossMinor })
+    const invoiceId = tender.invoices[0]?.id
+    for (const [part, amountMinor] of parts.entries()) {
+      const exchangeRateScaled = part === parts.length - 1 ? lastRate : undefined
+      tender = await shop.change('collection', { invoiceId, amountMinor, exchangeRateScaled })
+    }
+    return tender.invoices[0]?.outstanding_base
+  }
+  // Their francs come to one more than the invoice's, and to one less.
+  assert.equal(await left(678_756, [203_626, 271_502, 203_628]), 0)
+  assert.equal(await left(48, [16, 16, 16]), 0)
+  assert.equal(await left(48, [16, 16, 15]), 14, 'a cent is owed')
+  assert.equal(await left(48, [16, 16, 16], 1_302_400_000), 1, 'another day’s rate')
 })
 
 test('the register and the dashboard put first what needs work, and count no cancelled invoice', async () => {

@@ -1,11 +1,14 @@
 /** Money that the buyer paid, and what the tender cost beside its goods. Neither is a sale or touches a till. */
+import { originalAmountMinor as amountInOriginal } from '../../business/money/exact.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { type Db, insert } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { isGiven, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
+import type { TenderInvoiceBalance } from '../../shared/tenders/records.ts'
 import { type Actor, lineRow, tenderRow, touch } from '../rows.ts'
 import {
+  type Conversion,
   type CurrencyTerms,
   convertMinor,
   currencyColumns,
@@ -26,6 +29,21 @@ interface CollectionDraft extends CurrencyTerms {
   readonly notes?: string
 }
 
+/**
+ * What a payment takes off the debt. Every part of an invoice in dollars is rounded to francs, so the last one can come
+ * to a few more or less than are owed. It settles them where no other amount in cents would come nearer.
+ */
+function settledBase(invoice: TenderInvoiceBalance, originalAmountMinor: number, conversion: Conversion): number {
+  const { currencyCode, currencyPrecision: originalPrecision, exchangeRateScaled, basePrecision } = conversion
+  const baseAmount = convertMinor(originalAmountMinor, conversion)
+  const owed = invoice.outstanding_base
+  const isInItsTerms = currencyCode === invoice.currency_code && exchangeRateScaled === invoice.exchange_rate_scaled
+  if (!isInItsTerms || currencyCode === invoice.base_currency) return baseAmount
+  const terms = { originalPrecision, exchangeRateScaled, basePrecision }
+  const isNearest = originalAmountMinor === amountInOriginal({ baseAmountMinor: owed, ...terms })
+  return isNearest || Math.abs(baseAmount - owed) <= 1 ? owed : baseAmount
+}
+
 export function recordTenderCollectionV24(db: Db, input: Untrusted<CollectionDraft>, { userId }: Actor): number {
   const invoice = tenderInvoiceBalanceV24(db, input.invoiceId)
   const { id: invoiceId, tender_id: tenderId } = invoice
@@ -39,7 +57,7 @@ export function recordTenderCollectionV24(db: Db, input: Untrusted<CollectionDra
     exchangeRateScaled: invoice.exchange_rate_scaled,
   })
   const originalAmountMinor = positiveMinor(input.amountMinor, 'Collection amount')
-  const baseAmount = convertMinor(originalAmountMinor, conversion)
+  const baseAmount = settledBase(invoice, originalAmountMinor, conversion)
   if (baseAmount === 0 || baseAmount > invoice.outstanding_base)
     throw new Error('Collection exceeds invoice outstanding balance')
   const id = insert(db, 'tender_collections', {
