@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { openShop, password, refuses } from '../support/business.ts'
-import { connect, type Desktop, joinCloud, settle } from '../support/cloud/desktops.ts'
+import { connect, type Desktop, joinCloud, refuseNewest, settle } from '../support/cloud/desktops.ts'
 import { sharedDomains } from '../support/cloud/sharing.ts'
 import { rowsOf } from '../support/purchases.ts'
 
@@ -73,6 +73,59 @@ test('a void brings the goods back, also where the stock was shared before the s
   await meet()
   await giveBack(newest + 1)
   onBoth('SELECT stock_quantity FROM products', [22])
+})
+
+test('what a refused void or return brought back on one desktop is not brought back by another again', async (t) => {
+  const { cloud, a, b, onBoth } = await twoDesktops(t)
+  const returnSoda = (desktop: Desktop, saleId: number, quantity: number, conditionType = 'restock') => {
+    const [{ saleItemId }] = desktop.sql('SELECT id AS saleItemId FROM sale_items WHERE sale_id = ?', saleId)
+    const items = [{ saleItemId, quantity, conditionType }]
+    return desktop.asOwner('control', 'returnSale', { saleId, items, reason: 'Changed her mind' })
+  }
+  const giveUp = (desktop: Desktop, saleId: number) =>
+    desktop.asOwner('control', 'voidSale', { saleId, reason: 'Entered twice', password })
+  const stories: [
+    left: number,
+    here: (saleId: number) => unknown,
+    refused: string,
+    there: (saleId: number) => unknown,
+  ][] = [
+    [22, (sale) => giveUp(a, sale), 'sale.void_posted', (sale) => giveUp(b, sale)],
+    [22, (sale) => returnSoda(a, sale, 2), 'sale.return_posted', (sale) => giveUp(b, sale)],
+    [22, (sale) => giveUp(a, sale), 'sale.void_posted', (sale) => returnSoda(b, sale, 2)],
+    [21, (sale) => giveUp(a, sale), 'sale.void_posted', (sale) => returnSoda(b, sale, 1, 'damaged')],
+  ]
+  for (const [left, here, refused, there] of stories) {
+    const { saleId } = await sell(a, 7)
+    await settle(a, b)
+    await here(saleId)
+    refuseNewest(cloud, a, refused)
+    await settle(a, b)
+    await there(saleId)
+    await settle(a, b)
+    onBoth('SELECT stock_quantity FROM products', [left])
+  }
+})
+
+test('a sale is not voided elsewhere before all of its stock is there', async (t) => {
+  const { a, b, meet, onBoth } = await twoDesktops(t)
+  const products = [SODA]
+  for (const name of ['Milk', 'Juice'])
+    products.push((await a.asOwner('products', 'create', { name, sellingPrice: 500, openingStock: 22 })).id)
+  await meet()
+  const { saleId } = await a.asOwner('sales', 'complete', {
+    items: products.map((productId) => ({ productId, quantity: 1 })),
+  })
+  // They fill a pass up to the first of its three movements.
+  for (let number = 1; number <= 48; number++) await a.asOwner('customers', 'create', { name: `Customer ${number}` })
+  await a.sync()
+  await b.sync()
+  const giveUp = () => b.asOwner('control', 'voidSale', { saleId, reason: 'Entered twice', password })
+  await refuses(giveUp(), 'The stock of this sale has not arrived from the other desktop yet')
+  await meet()
+  await giveUp()
+  await meet()
+  onBoth('SELECT DISTINCT stock_quantity FROM products', [22])
 })
 
 test('of two prices set apart the owner takes the first, and the till sells meanwhile', async (t) => {

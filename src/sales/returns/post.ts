@@ -5,9 +5,11 @@ import { type Db, insert } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { enqueueReturnV24 } from '../../journal/saleEvents.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
-import { type InventoryMovementType, moveStock, recordMovement, type StockMovement } from '../../stock/ledger.ts'
+import { type InventoryMovementType, moveStock, type StockMovement } from '../../stock/ledger.ts'
 import { refreshCreditSettlement } from '../balance.ts'
+import { soldLines } from '../history/view.ts'
 import { giveNumber } from '../numbers.ts'
+import { type TakeBack, takingBack } from './goods.ts'
 import type { CheckedReturn, ReturnedLine } from './read.ts'
 
 export interface SaleReturnResult {
@@ -48,9 +50,10 @@ export function postReturn(db: Db, checked: CheckedReturn): SaleReturnResult {
   })
   // Unlike a sale's number, a return's bears the UTC date, on every device.
   const returnNumber = giveNumber(db, 'sale_returns', returnId, utcDateIso(time))
+  const takeBack = takingBack(db, sale.id, soldLines(db, sale.id))
   for (const returned of lines) {
     insertLine(db, returnId, returned)
-    takeGoodsBack(db, returned, { reference: returnNumber, userId, saleId: sale.id })
+    moveGoods(db, returned, { reference: returnNumber, userId, saleId: sale.id }, takeBack)
   }
   // Its event tells the whole return, so it comes after the lines and their stock.
   enqueueReturnV24(db, returnId, userId)
@@ -92,10 +95,11 @@ function insertLine(db: Db, returnId: number, { line, quantity, condition, refun
   })
 }
 
-function takeGoodsBack(
+function moveGoods(
   db: Db,
   { line, quantity, condition }: ReturnedLine,
   origin: { readonly reference: string; readonly userId: number; readonly saleId: number },
+  takeBack: TakeBack,
 ): void {
   const factorToBase = line.conversionFactor
   const movement = (type: InventoryMovementType, sign: 1 | -1, reason: string): StockMovement => ({
@@ -107,11 +111,11 @@ function takeGoodsBack(
     reason: `${reason} ${origin.reference}`,
     unit: { displayUnit: line.unit, baseUnit: line.baseUnit, factorToBase, displayQuantity: sign * quantity },
   })
-  if (condition === 'restock') moveStock(db, movement('CUSTOMER_RETURN', 1, 'Customer return'))
+  if (condition === 'restock') takeBack(movement('CUSTOMER_RETURN', 1, 'Customer return'))
   if (condition === 'damaged') {
     // In and out again: the stock stays, and the ledger shows the loss.
-    recordMovement(db, movement('CUSTOMER_RETURN', 1, 'Damaged customer return'))
-    recordMovement(db, movement('DAMAGE', -1, 'Damaged customer return'))
+    takeBack(movement('CUSTOMER_RETURN', 1, 'Damaged customer return'))
+    moveStock(db, movement('DAMAGE', -1, 'Damaged customer return'))
   }
 }
 
