@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
+import { startApp } from '../support/app.ts'
 import { refuses } from '../support/business.ts'
 import { confirmOwnerAddress, provisionMailer, startMailServer } from '../support/mailServer.ts'
 import { at, openTradingShop, tradeForADay } from '../support/tradingDay.ts'
@@ -65,6 +66,22 @@ test('a closing mails its day once, and a closing whose mail failed is made up f
     ...['OWNER_REPORT_MANUAL_FAILED', 1],
     ...['AUTOMATED_REPORT_SENT', null],
   ])
+})
+
+test('two windows mail a report once, and the one that is left makes up for a killed one', async (t) => {
+  const { server, shop, arrived, log, checkAt } = await openMailingShop(t, { reportDailyEnabled: true })
+  const second = await startApp({ folder: shop.folder, now: at('05-15 20:00'), trust: server.cert })
+  t.after(second.stop)
+  server.beforeAnswer = () => {
+    server.beforeAnswer = undefined
+    return second.runJob('reports')
+  }
+  assert.deepEqual(await checkAt('05-15 20:00'), [daily('05-15')])
+  shop.sql("UPDATE report_delivery_log SET status = 'pending'")
+  await second.runJob('reports')
+  assert.deepEqual(arrived(), [])
+  assert.deepEqual(await checkAt('05-15 20:10'), [daily('05-15')])
+  assert.equal(log().length, 2)
 })
 
 test('a report that went out while the clock stood ahead does not stand for the day', async (t) => {

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
+import { startApp } from '../support/app.ts'
 import { openShop, password, refuses, type TestShop } from '../support/business.ts'
 import { provisionMailer, startMailServer } from '../support/mailServer.ts'
 import { importRecord, sha256 } from '../support/vault.ts'
@@ -57,7 +58,7 @@ test('the mailed file opens with the recovery key and nothing else of ours', asy
   assert.equal(opened.prepare('SELECT shop_name FROM business_settings').get()?.shop_name, 'Kigali Corner Shop')
 })
 
-test('a due backup is mailed once, again after a refusal, and waits for the owner when the key is lost', async (t) => {
+test('a due backup is mailed once, also by two windows, again after a refusal, and waits for the owner when the key is lost', async (t) => {
   const { shop, server } = await mailingShop(t, 'keep@shop.rw')
   await importKey(shop)
   const check = (time: string) => {
@@ -76,6 +77,12 @@ test('a due backup is mailed once, again after a refusal, and waits for the owne
   await check('05T08:00')
   assert.deepEqual(state(shop), { pending: 1, error: 'SMTP rejected request: 550 Mailbox full' })
   server.refusal = undefined
+  const second = await startApp({ folder: shop.folder, now: new Date('2026-05-05T08:11:00Z'), trust: server.cert })
+  t.after(second.stop)
+  server.beforeAnswer = () => {
+    server.beforeAnswer = undefined
+    return second.runJob('mailedBackups')
+  }
   await Promise.all([check('05T08:10'), check('05T08:10')])
   await check('05T08:20')
   assert.deepEqual(state(shop), { pending: 0, error: null })

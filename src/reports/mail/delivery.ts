@@ -8,7 +8,7 @@ import { operation, type Request, type Untrusted } from '../../gateway/operation
 import { platform } from '../../platform/platform.ts'
 import { mailerSender } from '../../services/mail/message.ts'
 import { onlineStatus } from '../../services/mail/policy.ts'
-import { markReportAttempt, markReportSuccess, reportSettings } from '../../services/mail/record.ts'
+import { markReportAttempt, markReportSuccess, reportSettings, underWaySince } from '../../services/mail/record.ts'
 import { smtpSendEnvelope, validEmail } from '../../services/mail/smtp.ts'
 import type { UserRole } from '../../shared/roles.ts'
 import { periodFor, type ReportKind, type ReportPeriod } from '../periods.ts'
@@ -75,14 +75,15 @@ function confirmedRecipient(db: Db): string {
 }
 
 /**
- * What the owner asked for stands for no week or month: it may have gone out before the last day was over. The oldest
- * rows have no key, and are known by their reason.
+ * Or on its way, from another window. What the owner asked for stands for no week or month: it may have gone out before
+ * the last day was over. The oldest rows have no key, and are known by their reason.
  */
 export function alreadySent(db: Db, { kind, key, to }: ReportPeriod, recipient: string): boolean {
-  const sent = `SELECT 1 FROM report_delivery_log WHERE business_date = ?1 AND status = 'sent' AND recipient = ?2
+  const sent = `SELECT 1 FROM report_delivery_log WHERE business_date = ?1 AND recipient = ?2
+    AND (status = 'sent' OR status = 'pending' AND created_at BETWEEN ?5 AND ?6)
     AND (report_kind = ?3 AND period_key = ?4 AND (?3 = 'daily' OR reason <> 'manual')
       OR ?3 = 'daily' AND reason IN ('scheduled', 'daily_scheduled', 'closing'))`
-  return get(db, sent, to, recipient, kind, key) !== undefined
+  return get(db, sent, to, recipient, kind, key, underWaySince(), sqlTime()) !== undefined
 }
 
 /**
@@ -102,17 +103,18 @@ export function discountEarlyReports(db: Db): void {
 /** Sends once for each period and recipient, and nothing once the owner has switched the reports off. */
 export function sendAutomatically(db: Db, period: ReportPeriod, reason: AutomaticReason): Promise<void> {
   return atItsTurn(db, async (recipient) => {
-    if (!reportSettings(db).report_enabled || alreadySent(db, period, recipient)) return
-    await deliver(db, { period, recipient, reason, user: null })
+    if (!reportSettings(db).report_enabled) return
+    const delivery = { period, recipient, reason, user: null }
+    const row = tx(db, () => (alreadySent(db, period, recipient) ? undefined : logAttempt(db, delivery)))
+    if (row !== undefined) await deliver(db, delivery, row)
   })
 }
 
 /** A failed attempt stays in the log as it is; the next one has a row of its own. */
-async function deliver(db: Db, delivery: Delivery): Promise<SentReport> {
+async function deliver(db: Db, delivery: Delivery, row = logAttempt(db, delivery)): Promise<SentReport> {
   const { period, recipient, reason, user } = delivery
   const { kind: reportKind, key: periodKey, from, to } = period
   const isSame = holdDatabase(db)
-  const row = logAttempt(db, delivery)
   const tell = (outcome: 'sent' | 'failed', facts: object) => {
     const details = { reportKind, periodKey, ...facts }
     audit(db, { user, action: reasons[reason][outcome], type: 'business_report', id: 'email', details })

@@ -2,13 +2,13 @@
 import { sqlTime } from '../../db/clock.ts'
 import { getDb } from '../../db/connection.ts'
 import { holdDatabase } from '../../db/hold.ts'
-import { type Db, insert, tx, value } from '../../db/sql.ts'
+import { type Db, insert, run, tx, value } from '../../db/sql.ts'
 import { operation } from '../../gateway/operation.ts'
 import type { Job } from '../../gateway/scheduler.ts'
 import { build } from '../../shared/build.ts'
 import { escapeHtml } from '../../shared/format/html.ts'
 import { type SimpleMail, sendSimpleEmail } from '../mail/message.ts'
-import { auditOnline, ensureDeviceId, reportSettings, updateOnline } from '../mail/record.ts'
+import { auditOnline, ensureDeviceId, reportSettings, underWaySince, updateOnline } from '../mail/record.ts'
 import { provisionedMailbox, smtpConfig } from '../mail/smtp.ts'
 import { CHANGED_DURING_SNAPSHOT, createEncryptedSnapshot, type EncryptedSnapshot } from './snapshots.ts'
 import { continuityStatus, isBackupDue, recoveryKeyWanted, recoveryReadyForOffDeviceBackup } from './state.ts'
@@ -161,6 +161,13 @@ export async function sendBackupAfterClosing(): Promise<void> {
   if (policy.backup_enabled && policy.backup_send_on_closing) await offsiteBackupNow(db, null, 'closing')
 }
 
+/** Refused while another window may be sending one. */
+function claimAttempt(db: Db): boolean {
+  const claim = `UPDATE online_services SET backup_last_attempt_at = ?2
+    WHERE id = 1 AND NOT COALESCE(backup_last_attempt_at BETWEEN ?1 AND ?2, 0)`
+  return run(db, claim, underWaySince(), sqlTime()).changes > 0
+}
+
 async function mailWhenDue(): Promise<void> {
   const db = getDb()
   const row = reportSettings(db)
@@ -168,9 +175,11 @@ async function mailWhenDue(): Promise<void> {
   if (!recoveryReadyForOffDeviceBackup(db)) {
     const error = recoveryKeyWanted(db, WAITS_FOR_KEY)
     if (row.backup_last_error !== error) updateOnline(db, { backup_last_error: error, backup_pending: 0 })
-  } else if (row.backup_pending) await offsiteBackupNow(db, null, 'retry')
-  else if (isBackupDue(row.backup_last_success_at, Math.max(6, row.backup_interval_hours || 24)))
-    await offsiteBackupNow(db, null, 'automatic')
+    return
+  }
+  const isDue = isBackupDue(row.backup_last_success_at, Math.max(6, row.backup_interval_hours || 24))
+  if ((row.backup_pending || isDue) && claimAttempt(db))
+    await offsiteBackupNow(db, null, row.backup_pending ? 'retry' : 'automatic')
 }
 
 export const mailedBackupsJob: Job = {

@@ -1,6 +1,6 @@
 /** The one row that holds what the business decided about mail, and the mailbox's login beside it. */
 import { randomBytes } from 'node:crypto'
-import { sqlTime } from '../../db/clock.ts'
+import { now, sqlTime } from '../../db/clock.ts'
 import { type Db, get, type SqlValue, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { secretFile } from '../../gateway/secretFile.ts'
@@ -83,6 +83,12 @@ export function updateOnline(db: Db, changes: { readonly [Column in keyof Online
 export function auditOnline(db: Db, user: number | null, action: AuditAction, details: object): void {
   audit(db, { user, action, type: 'online_service', id: 'mailer', details })
 }
+
+/**
+ * A send that began since then may still be under way, in another window of the application. It is shorter than the pause
+ * between two checks: the next one makes up for a window that was killed.
+ */
+export const underWaySince = () => sqlTime(new Date(now().getTime() - 9 * 60_000))
 
 /** Without an error before a report is sent, with it after a send that failed. */
 export function markReportAttempt(db: Db, error?: string): void {
