@@ -13,7 +13,7 @@ import {
   withUnit,
 } from '../../src/ui/selling/checkout/cart.ts'
 import { categoriesOf, matching, refreshed, scanned, scannedBehind } from '../../src/ui/selling/checkout/catalogue.ts'
-import { formatLineUnitPrice, formatOriginalMoney } from '../../src/ui/selling/checkout/receipt.ts'
+import { formatLineUnitPrice, formatOriginalMoney, netMoney } from '../../src/ui/selling/checkout/receipt.ts'
 import {
   customerTotal,
   emptySettlement,
@@ -229,4 +229,6 @@ test('the screen comes to the taxes and currencies that are booked', () => {
     [formatLineUnitPrice(line, { taxPriceMode: 'exclusive' }), formatLineUnitPrice(line, {})],
     ['USD 3.33', 'USD 3.93'],
   )
+  const rounded = { net: frozen(359), tax: frozen(65), gross: frozen(423) }
+  assert.equal(formatOriginalMoney(netMoney(rounded)), 'USD 3.58')
 })

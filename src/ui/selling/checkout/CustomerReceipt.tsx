@@ -11,6 +11,7 @@ import { type Translate, translator } from '../../text/index.ts'
 import {
   formatLineUnitPrice,
   formatOriginalMoney,
+  netMoney,
   paymentsAtSale,
   type ReceiptHeader,
   type ReceiptLine,
@@ -159,7 +160,7 @@ function Line({ line, sale, words }: { line: ReceiptLine; sale: ReceiptSale; wor
 
 function Totals({ sale, words }: { sale: ReceiptSale; words: Words }) {
   const { t, base, amount } = words
-  const { net, tax, gross, outstanding } = sale.customerMoney ?? {}
+  const { tax, gross, outstanding } = sale.customerMoney ?? {}
   const { taxAmount, taxRateBps } = sale
   const payments = paymentsAtSale(sale)
   const taxName = sale.taxName?.trim()
@@ -170,7 +171,9 @@ function Totals({ sale, words }: { sale: ReceiptSale; words: Words }) {
     <dl className="receipt-totals">
       {isTaxed && (
         <>
-          <Row label={t('netAmount')}>{formatOriginalMoney(net) ?? amount(sale.taxNetTotal)}</Row>
+          <Row label={t('netAmount')}>
+            {formatOriginalMoney(netMoney(sale.customerMoney ?? {})) ?? amount(sale.taxNetTotal)}
+          </Row>
           <Row label={(taxName || t('tax')) + (taxRateBps ? ` (${ratePercent(taxRateBps)}%)` : '')}>
             {formatOriginalMoney(tax) ?? amount(taxAmount)}
           </Row>

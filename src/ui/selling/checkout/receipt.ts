@@ -80,6 +80,11 @@ export function formatOriginalMoney(money: FrozenMoney | null | undefined): stri
   return formatCurrencyMinor(money.originalAmountMinor, money.originalPrecision, money.originalCurrency)
 }
 
+/** The total less its tax: each was rounded by itself, and the frozen net can be a cent more or less. */
+export function netMoney({ net, tax, gross }: Optional<Record<'net' | 'tax' | 'gross', FrozenMoney>>) {
+  return tax && gross ? { ...gross, originalAmountMinor: gross.originalAmountMinor - tax.originalAmountMinor } : net
+}
+
 /** The price of one unit in the customer's currency: before tax where prices exclude it, as it was quoted. */
 export function formatLineUnitPrice(
   line: ReceiptLine,
