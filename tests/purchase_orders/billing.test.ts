@@ -57,9 +57,10 @@ test('a barcode in the exchange rate is not invoiced, where it would stop the su
 })
 
 test('parts of a line, and parts of a payment in dollars, add up to the whole', async () => {
-  const { ordered } = await openOrderingFirm()
+  const { ordered, ask } = await openOrderingFirm()
   const line = { kind: 'goods', description: 'Ink', unit: 'litre', quantity: 0.3, unitPriceMinor: 333 }
-  const po = await ordered({ currencyCode: 'USD', exchangeRateScaled: 1_350_000_000, lines: [line] })
+  const dollars = { currencyCode: 'USD', exchangeRateScaled: 1_350_000_000, lines: [line] }
+  const po = await ordered(dollars)
   await po.accept(0.3)
   const invoices = [await po.invoice(0.1), await po.invoice(0.1), await po.invoice(0.1)]
   assert.deepEqual(
@@ -80,6 +81,14 @@ test('parts of a line, and parts of a payment in dollars, add up to the whole', 
   await po.credit(0.05, { invoiceId: 2 })
   assert.partialDeepStrictEqual(await po.credit(0.05, { invoiceId: 2 }), { status: 'credited', netBilledBase: 0 })
   assert.equal((await po.read('billing')).lines[0].billableQuantity, 0)
+
+  // 118 cents less 39 less 79 are nothing; their francs are one too many.
+  const credited = await ordered(dollars)
+  await credited.accept(0.3)
+  const { id: invoiceId } = await credited.invoice(0.3)
+  await credited.credit(0.1, { invoiceId })
+  assert.partialDeepStrictEqual(await credited.pay(79, { invoiceId }), { status: 'paid', paidBase: 1067 })
+  assert.partialDeepStrictEqual((await ask('billingSummary')).balances, [{ outstandingBase: 527, refundDueBase: 0 }])
 })
 
 test('each fact of an invoice is checked, and recorded once', async () => {

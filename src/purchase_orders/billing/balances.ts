@@ -187,7 +187,10 @@ interface Receivables {
   readonly orderCount: number
 }
 
-/** By base currency. A tender's invoices and a linked sale are counted where they belong, not here. */
+/**
+ * By base currency. A tender's invoices and a linked sale are counted where they belong, not here. An invoice that is
+ * settled in its own currency owes nothing, though its rounded base amounts may lie one unit apart.
+ */
 export function customerOrderBillingSummaryV24(db: Db) {
   const total = (facts: string, column: string) =>
     `(SELECT TOTAL(${column}) FROM customer_po_billing_${facts}_v24 WHERE invoice_id = i.id)`
@@ -195,11 +198,14 @@ export function customerOrderBillingSummaryV24(db: Db) {
     db,
     `WITH invoices AS MATERIALIZED (
        SELECT order_id, base_currency, base_precision, gross_base - ${total('credits', 'gross_base')} AS billed,
-         ${total('payments', 'base_amount')} - ${total('refunds', 'base_amount')} AS paid
+         ${total('payments', 'base_amount')} - ${total('refunds', 'base_amount')} AS paid,
+         gross_minor - ${total('credits', 'gross_minor')}
+           - ${total('payments', 'amount_minor')} + ${total('refunds', 'amount_minor')} AS owed_minor
        FROM customer_po_billing_invoices_v24 i WHERE order_id IN (SELECT id FROM customer_orders_v24 WHERE ${inScope}))
      SELECT base_currency AS currencyCode, base_precision AS precision, COUNT(*) AS invoiceCount,
-       TOTAL(billed) AS invoicedBase, TOTAL(paid) AS paidBase, TOTAL(MAX(0, billed - paid)) AS outstandingBase,
-       TOTAL(MAX(0, paid - billed)) AS refundDueBase, COUNT(DISTINCT order_id) AS orderCount
+       TOTAL(billed) AS invoicedBase, TOTAL(paid) AS paidBase,
+       TOTAL(MAX(0, billed - paid)) FILTER (WHERE owed_minor <> 0) AS outstandingBase,
+       TOTAL(MAX(0, paid - billed)) FILTER (WHERE owed_minor <> 0) AS refundDueBase, COUNT(DISTINCT order_id) AS orderCount
      FROM invoices GROUP BY base_currency, base_precision ORDER BY base_currency, base_precision`,
     ...scopeValues(currentScope(db)),
   )
