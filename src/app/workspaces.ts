@@ -6,6 +6,7 @@ import { databaseName, openForReading, writeWhole } from '../db/files.ts'
 import { getDatabasePath } from '../db/open.ts'
 import { hasTable } from '../db/schema.ts'
 import { get, value } from '../db/sql.ts'
+import { comparable, isWithin } from '../platform/folders.ts'
 import { platform } from '../platform/platform.ts'
 
 /** What a business without an owner yet is for. */
@@ -56,15 +57,6 @@ function defaultRegistry(): WorkspaceRegistry {
       },
     ],
   }
-}
-
-/** Letter case doesn't tell folders apart on Windows. */
-function comparable(path: string): string {
-  return process.platform === 'win32' ? path.toLowerCase() : path
-}
-
-function isWithin(path: string, root: string): boolean {
-  return path === root || path.startsWith(root.endsWith(sep) ? root : root + sep)
 }
 
 /**

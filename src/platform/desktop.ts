@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
+import { dirname } from 'node:path'
 import project from '../../package.json' with { type: 'json' }
 import { choosePath, proposal } from './dialogs.ts'
-import { systemFolders } from './folders.ts'
+import { liesWithin, systemFolders } from './folders.ts'
 import type { Platform } from './platform.ts'
 import { printToPdf } from './printing.ts'
 import { protectedStorage, systemKeyring } from './secrets.ts'
@@ -43,7 +44,13 @@ export function desktop(packaged: boolean): Platform & { attach(window: DesktopW
     folders,
     protectedStorage: protectedStorage(() => systemKeyring(folders.dataRoot)),
     chooseFile: ({ title = 'Open', types, folder }) => choosePath({ kind: 'open', title, types, folder }),
-    chooseSaveFile: ({ title = 'Save', types, path }) => choosePath({ kind: 'save', title, types, ...proposal(path) }),
+    async chooseSaveFile({ title = 'Save', types, path }) {
+      const chosen = await choosePath({ kind: 'save', title, types, ...proposal(path) })
+      // Under the database's name, a paper would take the place of the books.
+      if (chosen && liesWithin(dirname(chosen), folders.dataRoot))
+        throw new Error('Orvanta keeps its own data in this folder. Choose another one.')
+      return chosen
+    },
     chooseFolder: ({ title = 'Choose a folder', folder }) => choosePath({ kind: 'folder', title, folder }),
     printToPdf,
     openFolder: async (path) => openFolder(path),

@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve, sep } from 'node:path'
 import type { Platform } from './platform.ts'
 import { registryValue } from './windows.ts'
 
@@ -37,3 +37,23 @@ export function systemFolders(packaged: boolean): Platform['folders'] {
     dataRoot: packaged ? join(applicationData(home), 'Quillmart') : join(process.cwd(), '.uat', 'desktop'),
   }
 }
+
+/** Letter case doesn't tell folders apart on Windows. */
+export function comparable(path: string): string {
+  return process.platform === 'win32' ? path.toLowerCase() : path
+}
+
+export function isWithin(path: string, root: string): boolean {
+  return path === root || path.startsWith(root.endsWith(sep) ? root : root + sep)
+}
+
+/** With every link followed. What the system can't resolve, as a folder on some virtual disks, is taken as written. */
+function physical(folder: string): string {
+  try {
+    return comparable(realpathSync.native(folder))
+  } catch {
+    return comparable(resolve(folder))
+  }
+}
+
+export const liesWithin = (folder: string, root: string) => isWithin(physical(folder), physical(root))

@@ -85,7 +85,7 @@ function withoutBrowserCommands(): void {
     /^(ctrl )?(shift )?(f1|f3|f5|f7|f12|browserrefresh)$/,
     /^(ctrl f4|shift escape)$/,
     /^ctrl [dfghjnoprstuw]$/,
-    /^ctrl shift [a-uwxy]$/,
+    /^ctrl shift ([a-uwxy]|delete)$/,
   ]
   addEventListener(
     'keydown',

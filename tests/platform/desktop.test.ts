@@ -1,11 +1,22 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, existsSync, mkdtempSync, readFileSync, rmdirSync, utimesSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmdirSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { browserPlaces } from '../../src/platform/browsers.ts'
+import { desktop } from '../../src/platform/desktop.ts'
 import { type Dialog, kdialogDialog, macDialog, windowsDialog, zenityDialog } from '../../src/platform/dialogs.ts'
 import { engineArguments } from '../../src/platform/engine.ts'
 import { endPrinting, printToPdf } from '../../src/platform/printing.ts'
@@ -46,6 +57,25 @@ test('what a dialog is asked with reaches its program as data', () => {
   const mac = macDialog(save)
   assert.deepEqual(mac.args.slice(0, -1), macDialog({ kind: 'open', title: 'Other' }).args.slice(0, -1))
   assert.equal(JSON.parse(mac.args.at(-1) ?? '').title, outside)
+})
+
+test('nothing is saved among the application’s own data', { skip: process.platform !== 'linux' }, async (t) => {
+  const folder = temporaryFolder()
+  writeFileSync(join(folder, 'zenity'), '#!/bin/sh\nprintf %s "$CHOSEN"\n', { mode: 0o755 })
+  t.mock.method(process, 'cwd', () => folder)
+  t.mock.property(process, 'env', { ...process.env, PATH: `${folder}:${process.env.PATH}`, DISPLAY: ':0' })
+  delete process.env.ORVANTA_NO_DISPLAY
+  const { folders, chooseSaveFile } = desktop(false)
+  mkdirSync(folders.dataRoot, { recursive: true })
+  symlinkSync(folders.dataRoot, join(folder, 'link'))
+  const save = (path: string) => {
+    process.env.CHOSEN = path
+    return chooseSaveFile({})
+  }
+  for (const own of ['quillmart.db', 'workspaces/1/Report.pdf', '../../link/Report.pdf'])
+    await assert.rejects(save(join(folders.dataRoot, own)), { message: /own data in this folder/ }, own)
+  assert.equal(await save(join(folder, 'Report.pdf')), join(folder, 'Report.pdf'))
+  assert.equal(await save(`${folders.dataRoot} 2/Report.pdf`), `${folders.dataRoot} 2/Report.pdf`)
 })
 
 test('Windows is asked by the full paths of its tools and programs', () => {

@@ -121,10 +121,12 @@ test('the staged program runs far from the project', { skip: process.platform !=
   })
 
   await t.test('keys that would lose the cart are refused, and editing stays', async () => {
-    const refused = (key: string, ctrlKey = false) =>
-      page.evaluate((init) => !dispatchEvent(new KeyboardEvent('keydown', init)), { key, ctrlKey, cancelable: true })
-    const keys = [refused('BrowserRefresh'), refused('F3'), refused('f', true), refused('w', true), refused('v', true)]
-    assert.deepEqual(await Promise.all(keys), [true, true, true, true, false])
+    const refused = (key: string, held: { ctrlKey?: boolean; shiftKey?: boolean } = {}) =>
+      page.evaluate((init) => !dispatchEvent(new KeyboardEvent('keydown', init)), { key, ...held, cancelable: true })
+    const ctrlKey = true
+    const keys = [refused('BrowserRefresh'), refused('F3'), refused('f', { ctrlKey }), refused('w', { ctrlKey })]
+    keys.push(refused('Delete', { ctrlKey, shiftKey: true }), refused('Delete', { ctrlKey }), refused('v', { ctrlKey }))
+    assert.deepEqual(await Promise.all(keys), [true, true, true, true, true, false, false])
   })
 
   const { targetId } = (await (await page.context().newCDPSession(page)).send('Target.getTargetInfo')).targetInfo
