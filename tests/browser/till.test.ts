@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { after, before, test } from 'node:test'
+import { after, before, beforeEach, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { openShop, type TestShop } from '../support/business.ts'
 import { faultsInSight } from '../support/look.ts'
@@ -9,42 +9,54 @@ import { openWindow, type TestWindow } from '../support/window.ts'
 let shop: TestShop
 let window: TestWindow
 let page: Page
+const soda = '6001234567890'
+const oil = '6009876543210'
+const milk = '6005550001119'
 
 before(async () => {
   shop = await openShop()
-  for (const [name, barcode, sellingPrice, openingStock] of [
-    ['Soda', '6001234567890', 500, 24],
-    ['Milk', '6009876543210', 1200, 2],
-    ['Bread', '', 800, 10],
-    ['Sample', '', 0, 5],
+  for (const [name, barcode, sellingPrice, openingStock, unit] of [
+    ['Soda', soda, 500, 240, 'pcs'],
+    ['Oil', oil, 15000, 50, 'pcs'],
+    ['Milk', milk, 1200, 2.5, 'litre'],
+    ['Bread', '', 800, 50, 'pcs'],
+    ['Sample', '', 0, 5, 'pcs'],
   ])
     await shop.asOwner('products', 'create', {
       name,
       barcode,
       sellingPrice,
       openingStock,
+      unit,
       costPrice: 0,
       category: 'Food',
     })
-  shop.sql('UPDATE business_settings SET debts_enabled = 1')
+  shop.sql("UPDATE business_settings SET debts_enabled = 1, salesperson_price_override_policy = 'owner_approval'")
+  shop.sql('UPDATE products SET min_sell_price = 400')
   await shop.staff('salesperson', 'eric')
   window = await openWindow(shop, { width: 1100, height: 700 })
   page = window.page
-  window.delay('catalog', 'listSellable', 400)
-  await signIn(page, 'eric')
-  await page.getByRole('searchbox').waitFor()
 })
 after(async () => {
   await window.close()
   await shop.stop()
 })
 
+/** A fresh till, as after a break: nothing is left of the last customer. */
+const openTill = async () => {
+  await page.reload()
+  await signIn(page, 'eric')
+  await page.getByRole('searchbox').waitFor()
+}
+beforeEach(openTill)
+
 const scan = async (code: string) => {
   await page.keyboard.type(code, { delay: 5 })
   await page.keyboard.press('Enter')
 }
 const cart = () => page.getByRole('region', { name: 'Current sale' })
-const salesSoFar = () => shop.sql('SELECT COUNT(*) AS sales, MAX(total) AS highest FROM sales')[0]
+const salesSoFar = () =>
+  shop.sql('SELECT COUNT(*) AS sales, (SELECT total FROM sales ORDER BY id DESC) AS last FROM sales')[0]
 
 test('a sale from the first scan to the printed receipt takes no mouse', async () => {
   const { keyboard } = page
@@ -52,20 +64,24 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
   page.on('console', (message) => noise.push(message.text()))
   page.on('pageerror', (error) => noise.push(error.message))
   // The first customer is served before the products are there.
-  for (const code of ['6001234567890', '6001234567890', '6009876543210']) await scan(code)
+  window.delay('catalog', 'listSellable', 400)
+  await openTill()
+  for (const code of [soda, soda, milk]) await scan(code)
   window.delay('catalog', 'listSellable', 0)
   await scan('123')
   await page.getByText('No item matches that barcode or SKU.').waitFor()
-  // The code that was not found is overwritten, not prolonged.
-  await scan('6009876543210')
-  await scan('6009876543210')
-  await page.getByText('Quantity cannot exceed the available limit (2).').waitFor()
+  // The code that was not found is overwritten, not prolonged. A carton is one litre, not a tenth more.
+  await scan(milk)
+  await cart().getByText('1,200 RWF × 2 litres').waitFor()
+  await scan(milk)
+  await page.getByText('Quantity cannot exceed the available limit (2.5).').waitFor()
 
   await keyboard.type('brea')
   await page.getByRole('button', { name: 'Soda' }).waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: 'Bread' }).waitFor()
   for (const _ of ['All categories', 'Food', 'Bread']) await keyboard.press('Tab')
   await keyboard.press('Enter')
-  await cart().getByText('4,200 RWF').waitFor()
+  await cart().getByText('4,800 RWF').waitFor()
   assert.deepEqual(await faultsInSight(page), [])
 
   await keyboard.press('Shift+Tab')
@@ -77,9 +93,9 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
   await keyboard.press('Enter')
   const receipt = page.getByRole('dialog', { name: 'Sales receipt' })
   await receipt.waitFor()
-  // The next customer's first item must not press a button of this one.
-  await scan('6001234567890')
-  await receipt.waitFor()
+  // The next customer's first item must not press a button of this one, and the cashier must know that it isn't sold.
+  await scan(soda)
+  await receipt.getByText('Soda was not added.').waitFor()
 
   // What the printer would get: the sheet is taken away again once it is printed.
   await page.evaluate(() => {
@@ -98,40 +114,66 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
   await page.emulateMedia({ media: 'print' })
   // biome-ignore lint/performance/useDomNodeTextContent: only what is drawn gets onto paper
   const printed = await page.evaluate(() => document.body.innerText.replace(/\s+/g, ' '))
-  assert.match(printed, /^Kigali Corner Shop Sales .* Soda RWF 1,000 .* Total RWF 4,200 .* ORVANTA$/)
+  assert.match(printed, /^Kigali Corner Shop Sales .* Soda RWF 1,000 .* Total RWF 4,800 .* ORVANTA$/)
   await page.emulateMedia({ media: 'screen' })
 
-  // Nor must it print once more.
-  await scan('6001234567890')
+  // Nor must it print once more, or close the receipt.
+  await scan(oil)
+  await receipt.getByText('Oil was not added.').waitFor()
   await keyboard.press('Tab')
+  await scan(soda)
+  await receipt.getByText('Soda was not added.').waitFor()
   await keyboard.press('Enter')
   await cart().getByText('Cart is empty').waitFor()
-  await page.getByRole('button', { name: 'Soda Food · 22 pcs' }).waitFor()
-  await scan('6001234567890')
+  await page.getByRole('button', { name: 'Soda Food · 238 pcs' }).waitFor()
+  await scan(soda)
   await cart().getByText('500 RWF × 1').waitFor()
   assert.deepEqual(noise, ['printed'])
 })
 
-test('a scan finds its way into the cart wherever the cursor stands', async () => {
+test('a scan finds its way into the cart wherever the cursor stands, and leaves what was typed there', async () => {
+  const { keyboard } = page
+  await scan(soda)
   await cart().getByRole('button', { name: '+' }).click()
-  await scan('6001234567890')
+  await scan(soda)
   await cart().getByText('500 RWF × 3').waitFor()
   await cart().getByLabel('Quantity: Soda').click()
-  await page.keyboard.type('3')
-  await scan('6001234567890')
-  await cart().getByText('500 RWF × 4').waitFor()
+  await keyboard.type('5')
+  await scan(soda)
+  await cart().getByText('500 RWF × 6').waitFor()
   await page.getByRole('button', { name: 'Food', exact: true }).click()
-  await scan('6001234567890')
-  await cart().getByText('500 RWF × 5').waitFor()
+  await scan(soda)
+  await cart().getByText('500 RWF × 7').waitFor()
+  await page.getByRole('button', { name: 'Change sale price' }).click()
+  await scan(oil)
+  assert.equal(await page.getByLabel('Actual selling price').inputValue(), '500')
+  await keyboard.press('Escape')
+
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await page.getByLabel('Customer credit').check()
+  const debtor = page.getByLabel('Customer name')
+  await debtor.fill('Jean Mugabo')
+  for (const [start, end] of [
+    [4, 4],
+    [0, 4],
+  ] as const) {
+    await debtor.evaluate((field: HTMLInputElement, range) => field.setSelectionRange(...range), [start, end] as const)
+    await scan(oil)
+  }
+  await cart().getByText('15,000 RWF × 3').waitFor()
+  await keyboard.type('Anne')
+  assert.equal(await debtor.inputValue(), 'Anne Mugabo')
 })
 
 test('every one of a cashier’s quick presses counts', async () => {
   for (const [control, quantity] of [
-    [page.getByRole('button', { name: /^Soda/ }), '8'],
-    [cart().getByRole('button', { name: '−' }), '5'],
-    [cart().getByRole('button', { name: '+' }), '8'],
+    [page.getByRole('button', { name: /^Soda/ }), '3'],
+    [cart().getByRole('button', { name: '+' }), '6'],
+    [cart().getByRole('button', { name: '−' }), '3'],
   ] as const) {
     await control.click({ clickCount: 3 })
+    // An Enter behind them changes nothing more.
+    await page.keyboard.press('Enter')
     assert.equal(await cart().getByLabel('Quantity: Soda').inputValue(), quantity)
   }
 })
@@ -139,12 +181,14 @@ test('every one of a cashier’s quick presses counts', async () => {
 test('impatience, typing errors and free items each make one right sale', async () => {
   window.delay('sales', 'complete', 300)
   const { sales } = salesSoFar()
+  await scan(soda)
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await page.getByRole('button', { name: 'Record sale' }).dblclick()
-  // Scanned too early: it must not vanish into the sale that is being recorded.
-  await scan('6009876543210')
+  // Scanned too early: it must not vanish into the sale that is being recorded, nor without a word.
+  await scan(oil)
+  await page.getByRole('dialog').getByText('Oil was not added.').waitFor()
   await page.getByRole('button', { name: 'New sale' }).click()
-  assert.deepEqual(salesSoFar(), { sales: sales + 1, highest: 4200 })
+  assert.deepEqual(salesSoFar(), { sales: sales + 1, last: 500 })
   window.delay('sales', 'complete', 0)
 
   await page.getByRole('button', { name: 'Sample' }).click()
@@ -178,14 +222,9 @@ test('impatience, typing errors and free items each make one right sale', async 
 })
 
 test('the owner’s password is never shown at the till, and goes with the prices that it was typed for', async () => {
-  await page.getByRole('button', { name: 'New sale' }).click()
-  shop.sql("UPDATE business_settings SET salesperson_price_override_policy = 'owner_approval'")
-  shop.sql('UPDATE products SET min_sell_price = 400')
-  await page.getByRole('button', { name: 'Logout' }).click()
-  await signIn(page, 'eric')
   const password = page.getByLabel('Password', { exact: true })
   const changePrice = () => page.getByRole('button', { name: 'Change sale price' }).first().click()
-  await scan('6001234567890')
+  await scan(soda)
   await changePrice()
   await page.getByLabel('Actual selling price').fill('450')
   await page.getByLabel('Reason').fill('Regular customer')
@@ -200,32 +239,39 @@ test('the owner’s password is never shown at the till, and goes with the price
   await cart().getByRole('button', { name: '−' }).first().click()
   await changePrice()
   assert.equal(await password.inputValue(), '')
-  await page.keyboard.press('Escape')
 })
 
+const vatProfile = { name: 'VAT', ratePercent: 18, effectiveFrom: '2020-01-01', isDefault: true }
+
 test('a default tax that has run out is missed until the cashier has chosen', async () => {
-  const ended = {
-    name: 'VAT',
-    ratePercent: 18,
-    effectiveFrom: '2020-01-01',
-    effectiveTo: '2020-12-31',
-    isDefault: true,
-  }
-  await shop.asOwner('tenders', 'saveTaxProfile', ended)
-  await page.getByRole('button', { name: 'Logout' }).click()
-  await signIn(page, 'eric')
-  await scan('6001234567890')
+  await shop.asOwner('tenders', 'saveTaxProfile', { ...vatProfile, effectiveTo: '2020-12-31' })
+  await openTill()
+  await scan(soda)
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   const notice = cart().getByText('No default tax applies today.')
   await notice.waitFor()
   await cart().getByRole('button', { name: 'Currency & tax' }).click()
   await page.getByLabel('Tax treatment').selectOption('No tax')
   await notice.waitFor({ state: 'hidden' })
-  await page.getByRole('button', { name: 'Record sale' }).click()
 })
 
-test('a refused sale can be tried again at once, at the taxes of now', async () => {
-  await page.getByRole('button', { name: 'New sale' }).click()
+test('what one customer chose holds for no other, also when he leaves without buying', async () => {
+  await shop.asOwner('tenders', 'saveTaxProfile', vatProfile)
+  await openTill()
+  await scan(soda)
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await page.getByRole('button', { name: 'Mobile Money' }).click()
+  await cart().getByRole('button', { name: 'Currency & tax' }).click()
+  await page.getByLabel('Tax treatment').selectOption('No tax')
+  await page.getByRole('button', { name: 'Back to sale' }).click()
+  await cart().getByRole('button', { name: '−' }).click()
+  await scan(soda)
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await cart().getByText('VAT 18%').waitFor()
+  await page.getByRole('button', { name: 'Cash', pressed: true }).waitFor()
+})
+
+test('a refused sale can be tried again at once, at the taxes and prices of now', async () => {
   const vat = (rateBps: number) => ({
     name: 'VAT',
     treatment: 'STANDARD_RATED',
@@ -236,7 +282,7 @@ test('a refused sale can be tried again at once, at the taxes of now', async () 
   })
   const { id, revision } = await shop.asOwner('taxPolicy', 'saveGroup', vat(1800))
   await shop.asOwner('taxPolicy', 'assign', { scope: 'business', scopeId: 0, groupId: id })
-  await scan('6001234567890')
+  await scan(soda)
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await cart().getByText('590 RWF').waitFor()
   await shop.asOwner('taxPolicy', 'saveGroup', { ...vat(1000), id, expectedRevision: revision })
@@ -244,17 +290,19 @@ test('a refused sale can be tried again at once, at the taxes of now', async () 
   await record.click()
   await page.getByText('The tax policy or cart changed after preview. Review the checkout and retry.').waitFor()
   await cart().getByText('550 RWF').waitFor()
+  shop.sql("UPDATE products SET selling_price = 600 WHERE name = 'Soda'")
   await record.click()
-  await page.getByRole('dialog').getByText('RWF 550').first().waitFor()
-  await page.getByRole('button', { name: 'New sale' }).click()
+  await page.getByText('New price: Soda 600 RWF.').waitFor()
+  await cart().getByText('660 RWF').waitFor()
+  await record.click()
+  await page.getByRole('dialog').getByText('RWF 660').first().waitFor()
 })
 
 test('without its tax profiles the till says what to do, however often they fail', async () => {
   window.fail('tenders', 'taxProfiles', 'database is locked')
-  await page.getByRole('button', { name: 'Logout' }).click()
-  await signIn(page, 'eric')
+  await openTill()
   await page.getByRole('alert').getByText('database is locked').waitFor()
-  await scan('6001234567890')
+  await scan(soda)
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   const record = page.getByRole('button', { name: 'Record sale' })
   await record.click()
@@ -271,10 +319,9 @@ test('a long catalogue shows its first cards ahead, and a code from its end is s
   for (let number = 10; number < 75; number++) await create(`Apple ${number}`, 'Apples')
   await create('Zinc', 'Tools', '6005550001112')
   window.delay('catalog', 'listSellable', 400)
-  await page.reload()
-  await signIn(page, 'eric')
+  await openTill()
   await page.getByRole('button', { name: 'Apple 10' }).click()
   await scan('6005550001112')
   for (const name of ['Apple 10', 'Zinc']) await cart().getByText(name).waitFor()
-  await page.getByRole('button', { name: 'Tools' }).waitFor()
+  await page.getByRole('button', { name: 'Tools', exact: true }).waitFor()
 })

@@ -63,6 +63,9 @@ test('quantities move in steps of what can be sold, and never beyond the stock',
   assert.equal(quantity(withQuantity(soap, 1, 31)), 30)
   assert.deepEqual(withQuantity(soap, 1, 0), [])
 
+  const milk = withProduct([], product({ unit: 'litre' }))
+  assert.deepEqual([quantity(withProduct(milk, product())), quantity(withProduct(milk, product(), 1))], [1.1, 2])
+
   const flour = withProduct([], product({ unit: 'kg', stockQuantity: 0.4 }))
   assert.equal(quantity(flour), 0.4, 'less than one kilo is left')
   assert.equal(quantity(withProduct(withQuantity(flour, 1, 0.2), product())), 0.3, 'not 0.30000000000000004')
@@ -78,9 +81,13 @@ test('quantities move in steps of what can be sold, and never beyond the stock',
   const [pieces] = soap
   const [kilos] = flour
   assert.ok(pieces && kilos)
-  const typed = ['2.5', ' 3 ', '0.5', '1,5', '-1', '1e2', '0', ''].map((text) => typedQuantity(text, pieces))
-  assert.deepEqual(typed, [2, 3, ...Array(6).fill(undefined)])
-  assert.equal(typedQuantity('0.5', kilos), 0.5)
+  const typed = (texts: string[], line: CartLine) => texts.map((text) => Number(typedQuantity(text, line)))
+  assert.deepEqual(typed([' 3 ', '1,250', '5.000', '2.5', '-1', '1e2', '0', ''], pieces), [
+    3,
+    1250,
+    ...Array(6).fill(NaN),
+  ])
+  assert.deepEqual(typed(['0.5', '1,5', '1,250'], kilos), [0.5, 1.5, NaN])
 })
 
 test('a changed price stays in the range of the product and has a reason', () => {
@@ -131,16 +138,39 @@ test('the catalogue is searched by name, code and scanner', () => {
     [scanned(goods, 'ABC123')?.id, scanned(goods, 'XABC1')?.id, scanned(goods, 'abc')],
     [3, 2, undefined],
   )
-  const soap = product({ barcode: '6001234567890' })
-  for (const [typed, quantity] of [
-    ['6001234567890', ''],
-    ['36001234567890', '3'],
-    ['12', undefined],
-  ] as const)
-    assert.equal(scannedBehind([...goods, soap], typed)?.quantity, quantity)
+  const basket = product({ id: 9, name: 'Basket', sku: '6001234567890' })
+  const soap = product({ id: 10, barcode: '6001234567890', sku: 'ORVA-000010' })
+  assert.equal(scanned([basket, soap], '6001234567890')?.name, 'Soap', 'a barcode comes before a code of our own')
   assert.equal(matching(Array(100).fill(goods[0]), 'all', '', '').length, 60)
   const sold = refreshed(goods, [2, 3], [product({ id: 3, stockQuantity: 2 }), product({ id: 4, available: false })])
   assert.deepEqual([ids(sold), sold[1]?.stockQuantity, sold[2]?.available], [[1, 3, 4], 2, false])
+})
+
+test('a scanner’s code is told from what a hand has typed', () => {
+  const goods = [product({ barcode: '6001234567890', sku: 'ORVA-000010' }), product({ sku: 'MILK' })]
+  const byHand = 90
+  const byScanner = 15
+  const cases: [typed: string, scanned: string, gap: number, found: boolean][] = [
+    ['Jean', '6001234567890', byScanner, true],
+    ['3', '6001234567890', byScanner, true],
+    ['', '6001234567890', 200, true], // a slow computer
+    ['Jean', 'orva-000010', byScanner, true],
+    ['Jean', 'orva-000010', byHand, false],
+    ['Jean', '5449000000996', byScanner, true], // not ours: worth a word
+    ['', '5449000000996', byHand, false],
+    ['', '0788123456', byScanner, false], // a telephone number, heard late by a computer that was busy
+    ['', 'Milk', byScanner, false],
+  ]
+  for (const [typed, code, gap, found] of cases) {
+    const before = [...typed].map((key, place) => ({ key, at: byHand * place }))
+    const start = 10_000
+    const keys = [...before, ...[...code].map((key, place) => ({ key, at: start + gap * place }))]
+    assert.equal(
+      scannedBehind(goods, keys, start + gap * code.length),
+      found ? code : undefined,
+      `${typed} ${code} ${gap}`,
+    )
+  }
 })
 
 test('a sale is settled by one payment, by several, or later', () => {

@@ -8,6 +8,7 @@ export interface CartActions {
   readonly typeQuantity: (line: CartLine, text: string) => void
   readonly setUnit: (productId: number, unitId: number | null) => void
   readonly changePrice: (line: CartLine) => void
+  readonly focusSearch: () => void
 }
 
 interface CartLinesProps {
@@ -23,7 +24,10 @@ export function CartLines({ lines, actions }: CartLinesProps) {
   const session = useSession()
   const { money } = session
   return (
-    <ul className={actions ? 'cart-lines' : 'cart-lines brief'}>
+    <ul
+      className={actions ? 'cart-lines' : 'cart-lines brief'}
+      onKeyDown={({ key, target }) => key === 'Enter' && target instanceof HTMLInputElement && actions?.focusSearch()}
+    >
       {lines.map((line) => (
         <li key={line.orderLineId ?? line.product.id} id={lineId(line.product.id)}>
           <div>

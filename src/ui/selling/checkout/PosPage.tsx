@@ -16,14 +16,13 @@ import { useScannerKeys } from './useScannerKeys.ts'
 
 /** The till. Whatever the cashier does, the next key goes to the search field, which is also the scanner's. */
 export function PosPage(handedOver: HandedOver) {
-  const { t, user } = useSession()
+  const { t, l, user } = useSession()
   const { setError } = usePageError()
   const sale = useSale(handedOver)
   const [search, setSearch] = useState('')
   const [pricing, setPricing] = useState<number>()
   const [sending, setSending] = useState(false)
   const searchField = useRef<HTMLInputElement>(null)
-  useScannerKeys(searchField)
   /** At once, when the change that asks for it is drawn: by the next frame a scanner has sent three keys. */
   const focusSearch = () => {
     flushSync(() => {})
@@ -41,9 +40,21 @@ export function PosPage(handedOver: HandedOver) {
   useHotkey('F2', focusSearch)
   useHotkey('Escape', () => (sale.settling ? settle(false) : setSearch('')))
 
-  const sell = (product: SellableProduct): boolean => {
-    if (!product.available) setError(`${product.name}: ${t('outOfStock')}`)
-    if (!product.available || !sale.add(product)) return false
+  const sell = (product: SellableProduct, quantity?: number): boolean => {
+    const { name } = product
+    if (!product.available) {
+      setError(`${name}: ${t('outOfStock')}`)
+      return false
+    }
+    if (!sale.add(product, quantity)) {
+      setError(
+        l(
+          `${name} was not added. Add it after “${t('newSale')}”.`,
+          `${name} ntiyongeweho. Yongereho nyuma ya “${t('newSale')}”.`,
+        ),
+      )
+      return false
+    }
     flushSync(() => {})
     const line = document.getElementById(lineId(product.id))
     line?.scrollIntoView({ block: 'nearest' })
@@ -53,7 +64,7 @@ export function PosPage(handedOver: HandedOver) {
   const sellCode = (code: string): boolean => {
     const product = scanned(sale.products ?? [], code)
     if (!product) setError(t('barcodeNotFound'))
-    return product !== undefined && sell(product)
+    return product !== undefined && sell(product, 1)
   }
   const add = (product: SellableProduct) => {
     if (sell(product)) clearSearch()
@@ -63,18 +74,29 @@ export function PosPage(handedOver: HandedOver) {
   latest.current = { add, sellCode }
   const addCard = useCallback((product: SellableProduct) => latest.current.add(product), [])
 
-  const scan = async () => {
-    const code = search.trim()
+  const sellOnceLoaded = async (code: string) => {
+    await sale.productsLoaded
+    flushSync(() => latest.current.sellCode(code))
+  }
+  const scan = (code: string) => {
     if (!code) return
     if (!sale.products) {
       // The first customer does not wait for fifty thousand products, and the scanner's next code needs the field.
       setSearch('')
-      await sale.productsLoaded
-      flushSync(() => latest.current.sellCode(code))
+      sellOnceLoaded(code)
     } else if (sellCode(code)) clearSearch()
     // What is scanned next takes the place of a code that led to nothing.
     else searchField.current?.select()
   }
+  useScannerKeys(searchField, {
+    find: (keys, enteredAt) => scannedBehind(sale.products ?? [], keys, enteredAt),
+    sell(code, place) {
+      if (place === searchField.current) return scan(code)
+      // A quantity counts once it is left. In any other text the cashier goes on.
+      if (place instanceof Element && place.closest('.cart-lines')) focusSearch()
+      sellOnceLoaded(code)
+    },
+  })
 
   const priced = sale.cart.find((line) => line.product.id === pricing)
   const closePricing = () => {
@@ -106,19 +128,18 @@ export function PosPage(handedOver: HandedOver) {
           focusSearch={focusSearch}
           sendOrder={() => setSending(true)}
           actions={{
-            setQuantity: sale.setQuantity,
-            typeQuantity(line, text) {
-              const scan = scannedBehind(sale.products ?? [], text)
-              if (!scan) return sale.typeQuantity(line, text)
-              if (scan.quantity) sale.typeQuantity(line, scan.quantity)
-              flushSync(() => {})
-              latest.current.add(scan.product)
+            setQuantity(productId, quantity) {
+              sale.setQuantity(productId, quantity)
+              // An Enter would press the same button again. Who came to it by keys wants that.
+              if (!document.activeElement?.matches(':focus-visible')) focusSearch()
             },
+            typeQuantity: sale.typeQuantity,
             setUnit(productId, unitId) {
               sale.setUnit(productId, unitId)
               focusSearch()
             },
             changePrice: (line) => setPricing(line.product.id),
+            focusSearch,
           }}
         />
         <fieldset disabled={sale.order !== undefined}>
@@ -127,7 +148,7 @@ export function PosPage(handedOver: HandedOver) {
             first={sale.firstProducts}
             search={search}
             onSearch={setSearch}
-            onScan={scan}
+            onScan={() => scan(search.trim())}
             searchField={searchField}
             onAdd={addCard}
           />

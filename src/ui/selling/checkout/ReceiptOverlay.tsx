@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import { Button, Overlay, printOnly, useSession } from '../../kit/index.ts'
+import { Button, Notice, Overlay, printOnly, usePageError, useSession } from '../../kit/index.ts'
 import { CustomerReceipt } from './CustomerReceipt.tsx'
 import type { ReceiptSale } from './receipt.ts'
 
@@ -14,6 +14,7 @@ interface ReceiptOverlayProps {
  */
 export function ReceiptOverlay({ sale, onNewSale }: ReceiptOverlayProps) {
   const { t } = useSession()
+  const { error } = usePageError()
   const paper = useRef<HTMLDivElement>(null)
   const print = async () => {
     const receipt = paper.current?.firstElementChild
@@ -26,6 +27,7 @@ export function ReceiptOverlay({ sale, onNewSale }: ReceiptOverlayProps) {
         <div ref={paper} className="dialog-body" tabIndex={-1} data-focus>
           <CustomerReceipt sale={sale} />
         </div>
+        <Notice message={error} />
         <footer className="dialog-foot">
           <Button look="primary" size="large" onClick={onNewSale}>
             {t('newSale')}

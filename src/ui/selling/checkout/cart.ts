@@ -1,7 +1,9 @@
 import { lineTotal } from '../../../shared/lineTotal.ts'
 import { countsWholePieces } from '../../../shared/units.ts'
 import type { Answer } from '../../bridge.ts'
+import { readFigure } from '../../kit/format/figures.ts'
 import { isCountUnit } from '../../kit/format/units.ts'
+import type { Bilingual } from '../../text/texts.ts'
 
 export type SellableProduct = Answer<'catalog', 'listSellable'>[number]
 type SaleUnit = SellableProduct['unitOptions'][number]
@@ -60,10 +62,10 @@ export function sellableLimit(product: SellableProduct, unit: Pick<SaleUnit, 'di
   return Math.floor(units * steps + 1e-6) / steps
 }
 
-/** One more of the product, or a first line of it. Unchanged when nothing more can be sold. */
-export function withProduct(cart: readonly CartLine[], product: SellableProduct): readonly CartLine[] {
+/** A step more of the product, or `more` of it, or a first line. Unchanged when nothing more can be sold. */
+export function withProduct(cart: readonly CartLine[], product: SellableProduct, more?: number): readonly CartLine[] {
   const known = cart.find((line) => line.product.id === product.id)
-  if (known) return withQuantity(cart, product.id, known.quantity + quantityStep(known))
+  if (known) return withQuantity(cart, product.id, known.quantity + (more ?? quantityStep(known)))
   const unit = baseUnit(product)
   const quantity = Math.min(1, sellableLimit(product, unit))
   if (quantity <= 0) return cart
@@ -131,10 +133,13 @@ export function withPrice(
   )
 }
 
-/** The quantity that was typed, if it is one: digits with an optional decimal part. Half a bottle is none. */
-export function typedQuantity(text: string, line: CartLine): number | undefined {
-  const quantity = /^\d+(\.\d+)?$/.test(text.trim()) ? rounded(Number(text), line) : 0
-  return quantity > 0 ? quantity : undefined
+/** The quantity that was typed, or what is wrong with it. Half a bottle is none. */
+export function typedQuantity(text: string, { product, displayUnit }: CartLine): number | Bilingual {
+  const { number, problem } = readFigure(text, isWhole(product, displayUnit) ? 0 : 3)
+  if (problem) return problem
+  return Number(number) > 0
+    ? Number(number)
+    : ['Enter a valid quantity greater than zero.', 'Shyiramo ingano irenze zeru.']
 }
 
 /** What a unit of the line may cost; a side that the product leaves open is none. */

@@ -48,28 +48,43 @@ export function matching(
   return found
 }
 
-/** The product of a scanned code, wherever it stands in the catalogue. */
+/** The product of a scanned code, wherever it stands in the catalogue. What the goods carry themselves comes first. */
 export function scanned(catalogue: readonly SellableProduct[], code: string): SellableProduct | undefined {
   const sku = code.toLowerCase()
-  return catalogue.find((product) => product.barcode === code || (product.sku !== null && wordsOf(product).sku === sku))
+  return (
+    catalogue.find((product) => product.barcode === code) ??
+    catalogue.find((product) => product.sku !== null && wordsOf(product).sku === sku)
+  )
 }
 
-/** The shortest barcode that goods carry by themselves; no quantity is as long. */
+/** A key that wrote a character, and the time of it in milliseconds. */
+export interface Keystroke {
+  readonly key: string
+  readonly at: number
+}
+
+/** The shortest barcode that goods carry by themselves. */
 const BARCODE_LENGTH = 8
+/** Between the keys of a scanner. Nobody's fingers keep this up, least of all to the Enter. */
+const SCANNER_GAP_MS = 50
 
 /**
- * What was scanned while the cursor still stood in a quantity: "3" and 6001234567890 arrive as 36001234567890, and would
- * be sold in that quantity where the seller may not see the stock.
+ * The code that a scanner has typed behind anything else, told by the keys before its Enter. The barcode of a product
+ * needs no haste: a slow computer hears its keys at any pace. Other codes are told by theirs. A word never is one, so
+ * that no fast typist loses a name, and an unknown code only where it is as long as a barcode, and no telephone number.
  */
 export function scannedBehind(
   catalogue: readonly SellableProduct[],
-  typed: string,
-): { readonly quantity: string; readonly product: SellableProduct } | undefined {
-  if (typed.length < BARCODE_LENGTH) return undefined
-  const product = catalogue.find(
-    ({ barcode }) => barcode !== null && barcode.length >= BARCODE_LENGTH && typed.endsWith(barcode),
-  )
-  return product && { quantity: typed.slice(0, -(product.barcode?.length ?? 0)), product }
+  keys: readonly Keystroke[],
+  enteredAt: number,
+): string | undefined {
+  const typed = keys.map(({ key }) => key).join('')
+  for (const { barcode } of catalogue)
+    if (barcode && barcode.length >= BARCODE_LENGTH && typed.endsWith(barcode)) return barcode
+  const pause = keys.findLastIndex(({ at }, place) => (keys[place + 1]?.at ?? enteredAt) - at > SCANNER_GAP_MS)
+  const code = typed.slice(pause + 1)
+  const isKnown = code.length >= 4 && /\d/.test(code) && scanned(catalogue, code)
+  return isKnown || /^(\d{8}|\d{12,14})$/.test(code) ? code : undefined
 }
 
 /** The catalogue after a sale: all that came as it is now, and without what was sold and didn't come. */

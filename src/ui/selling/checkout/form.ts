@@ -1,4 +1,4 @@
-import { emptySettlement, type PaymentMethodCode, type SettlementForm } from './settlement.ts'
+import { emptySettlement, type SettlementForm } from './settlement.ts'
 
 export interface OwnerApproval {
   readonly username: string
@@ -19,9 +19,9 @@ export interface SaleForm extends SettlementForm {
   readonly preparationNotes: Readonly<Record<number, string>>
 }
 
-export function emptySale(method?: PaymentMethodCode): SaleForm {
+export function emptySale(): SaleForm {
   return {
-    ...emptySettlement(method),
+    ...emptySettlement(),
     receiptName: '',
     currency: undefined,
     rate: '',

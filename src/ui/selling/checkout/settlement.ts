@@ -32,9 +32,9 @@ export interface SettlementForm {
   readonly initialReference: string
 }
 
-export function emptySettlement(method: PaymentMethodCode = 'cash'): SettlementForm {
+export function emptySettlement(): SettlementForm {
   return {
-    method,
+    method: 'cash',
     split: false,
     rows: [],
     credit: false,
@@ -43,7 +43,7 @@ export function emptySettlement(method: PaymentMethodCode = 'cash'): SettlementF
     dueDate: '',
     note: '',
     initialAmount: '0',
-    initialMethod: method,
+    initialMethod: 'cash',
     initialReference: '',
   }
 }

@@ -92,15 +92,22 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
 
   const change = (changes: Partial<SaleForm>) => setTyped({ ...form, ...changes })
 
-  /** While a sale is being recorded the cart stands still: what was added meanwhile would vanish with it. */
+  /** What the cashier chose was for one customer. Where no default taxes, it is how the business sells today. */
+  const beginAnew = () => {
+    setSettling(false)
+    setTyped(emptySale())
+    if (taxProfiles.some(({ isDefault }) => isDefault)) setProfileId(undefined)
+  }
+
+  /** While a sale is being recorded, and until its receipt is closed, what was added would vanish or go unseen. */
+  const isClosed = busy || order !== undefined || receipt !== undefined
+
   const changeCart = (next: readonly CartLine[]): void => {
-    if (busy || order) return
+    if (isClosed) return
     setCart(next)
     // The owner has approved changed prices. Once none is left, the next one needs her again.
     if (next.every((line) => line.actualUnitPrice === line.standardUnitPrice)) setApproval(noApproval)
-    if (next.length > 0) return
-    setSettling(false)
-    setTyped(emptySale(form.method))
+    if (next.length === 0) beginAnew()
   }
 
   const tellLimit = (limit: number) =>
@@ -114,7 +121,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const typeQuantity = (line: CartLine, text: string) => {
     const quantity = typedQuantity(text, line)
     const limit = sellableLimit(line.product, line)
-    if (quantity === undefined) setError(l('Enter a valid quantity greater than zero.', 'Shyiramo ingano irenze zeru.'))
+    if (typeof quantity !== 'number') setError(l(...quantity))
     else if (quantity > limit) tellLimit(limit)
     else {
       clearError()
@@ -127,20 +134,34 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   /**
    * A refusal may come from what has changed since the till opened: stock, prices, taxes, methods. The next try sees all
    * of it as it is now; the cart being a new one, its taxes are asked for again too. An order keeps its own
-   * prices, so it is read again.
+   * prices, so it is read again. What a refusal says of a price that nobody changed here helps no cashier.
    */
-  const catchUp = async () => {
+  const catchUp = async (refusal: unknown): Promise<never> => {
     const [news] = await Promise.all([catalogue.refresh(productIds).catch(() => []), reload()])
-    if (order) await order.reload()
-    else setCart(withNews(cart, news))
+    if (order) {
+      await order.reload()
+      throw refusal
+    }
+    const next = withNews(cart, news)
+    setCart(next)
+    const prices = next
+      .filter((line, index) => line.actualUnitPrice !== cart[index]?.actualUnitPrice)
+      .map((line) => `${line.product.name} ${money(line.actualUnitPrice)}`)
+      .join(', ')
+    if (!prices) throw refusal
+    throw new Error(
+      l(
+        `New price: ${prices}. Check the total and press again.`,
+        `Igiciro gishya: ${prices}. Reba igiteranyo wongere ukande.`,
+      ),
+    )
   }
 
   /** The till is free for the next customer. */
   const clear = () => {
     setCart([])
-    setSettling(false)
     setApproval(noApproval)
-    setTyped(emptySale())
+    beginAnew()
     if (order) onCheckoutOrderHandled()
   }
 
@@ -156,10 +177,12 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
             `${packed}: hitamo igipimo fatizo kugira ngo cyoherezwe aho gitegurirwa`,
           ),
         )
-      const { orderNumber } = await api.orders.create({
-        note: form.orderNote,
-        items: cart.map((line) => ({ ...asItem(line), note: form.preparationNotes[line.product.id] ?? '' })),
-      })
+      const { orderNumber } = await api.orders
+        .create({
+          note: form.orderNote,
+          items: cart.map((line) => ({ ...asItem(line), note: form.preparationNotes[line.product.id] ?? '' })),
+        })
+        .catch(catchUp)
       toast.success(`${t('commandeSent')} · ${orderNumber}`)
       clear()
     })
@@ -197,10 +220,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
           ownerApproval: approval,
           ...(order && { serviceOrderId: order.id }),
         })
-        .catch(async (refusal) => {
-          await catchUp()
-          throw refusal
-        })
+        .catch(catchUp)
       setReceipt(sale)
       toast.success(`${t('saleCompleted')} · ${sale.saleNumber} · ${money(sale.total)}`)
       clear()
@@ -242,16 +262,18 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     approval,
     setApproval,
     typeQuantity,
-    /** Answers whether the cart took it. */
-    add(product: SellableProduct): boolean {
-      if (busy || order) return false
-      const lineOf = (lines: readonly CartLine[]) => lines.find((line) => line.product.id === product.id)
-      const before = lineOf(cart)
-      const next = withProduct(cart, product)
+    /** Answers whether the cart took it, and be it less than the quantity. Without one it is the product's step. */
+    add(product: SellableProduct, quantity?: number): boolean {
+      if (isClosed) return false
+      const quantityIn = (lines: readonly CartLine[]) =>
+        lines.find((line) => line.product.id === product.id)?.quantity ?? 0
+      const next = withProduct(cart, product, quantity)
       clearError()
-      changeCart(next)
-      // Without a word the cashier would hand out one more than is paid.
-      if (lineOf(next)?.quantity === before?.quantity) tellLimit(before?.quantity ?? 0)
+      // Without `changeCart`, which would take the owner's name away that is being typed for another price.
+      setCart(next)
+      const added = Math.round((quantityIn(next) - quantityIn(cart)) * 1000) / 1000
+      // Without a word the cashier would hand out more than is paid.
+      if (added < (quantity ?? 0.001)) tellLimit(quantityIn(next))
       return true
     },
     setQuantity: (productId: number, quantity: number) => changeCart(withQuantity(cart, productId, quantity)),
