@@ -2,10 +2,15 @@ import type { OfficePackage } from './officePackage.ts'
 import type { SourceRow } from './tables.ts'
 import { childrenNamed, descendants, type XmlNode } from './xml.ts'
 
+/** Word itself makes no wider table. */
+const MOST_COLUMNS = 63
+
 export async function readWord(file: OfficePackage): Promise<void> {
   const { found } = file
   const root = await file.part('word/document.xml')
   if (root.name !== 'document') throw new Error('Invalid Word document root')
+  for (const field of descendants(root, 'sdt').filter(showsPrompt))
+    for (const run of descendants(field, 't')) run.text = ''
   const tables = descendants(root, 'tbl')
   if (tables.some((table) => holds(table, 'tbl'))) throw new Error('Nested Word tables require manual entry')
   for (const [index, table] of tables.entries()) file.addTable(`Word table ${index + 1}`, rowsOf(table, file))
@@ -25,11 +30,28 @@ const holds = (node: XmlNode, name: string) => descendants(node, name).length > 
 const paragraphsOf = (node: XmlNode, file: OfficePackage) => descendants(node, 'p').map((one) => file.textRuns(one))
 const numbered = (rows: string[][]): SourceRow[] => rows.map((cells, index) => ({ cells, number: index + 1 }))
 
-/** A merged cell would move every figure after it under another heading. */
+const settingOf = ({ attributes }: XmlNode) => attributes['w:val'] ?? attributes.val
+
+/** "Click or tap here to enter text." is no answer of the buyer's. */
+function showsPrompt(field: XmlNode): boolean {
+  const [mark] = childrenNamed(field, 'sdtPr').flatMap((properties) => childrenNamed(properties, 'showingPlcHdr'))
+  return mark !== undefined && !/^(0|false|off)$/.test(settingOf(mark) ?? '')
+}
+
+/** The fields of a form may stand around whole rows and cells. */
 function rowsOf(table: XmlNode, file: OfficePackage): SourceRow[] {
-  const spans = descendants(table, 'gridSpan').map(({ attributes }) => Number(attributes['w:val'] ?? attributes.val))
-  if (holds(table, 'vMerge') || spans.some((span) => span > 1))
+  // A merged cell would move every figure after it under another heading.
+  if (holds(table, 'vMerge') || descendants(table, 'gridSpan').some((span) => Number(settingOf(span)) > 1))
     throw new Error('Merged Word table cells require manual entry')
-  const cellsOf = (row: XmlNode) => childrenNamed(row, 'tc').map((cell) => paragraphsOf(cell, file).join('\n'))
-  return numbered(childrenNamed(table, 'tr').map(cellsOf))
+  const cellsOf = (row: XmlNode) => descendants(row, 'tc').map((cell) => paragraphsOf(cell, file).join('\n'))
+  return numbered(descendants(table, 'tr').map((row) => [...cellsBefore(row), ...cellsOf(row)]))
+}
+
+/** The columns that a row leaves out at its start. */
+function cellsBefore(row: XmlNode): string[] {
+  const [before] = childrenNamed(row, 'trPr').flatMap((properties) => childrenNamed(properties, 'gridBefore'))
+  const count = Number((before && settingOf(before)) ?? 0)
+  // A small file may ask for millions.
+  if (!Number.isInteger(count) || count < 0 || count > MOST_COLUMNS) throw new Error('Word table column limit is 63')
+  return new Array<string>(count).fill('')
 }

@@ -141,6 +141,28 @@ test('cells keep their columns, their lines and their formulas', async () => {
   ])
 })
 
+test('in a Word form every answer stays in its column, and a prompt is no answer', async () => {
+  const field = (content: string, properties = '') =>
+    `<w:sdt><w:sdtPr>${properties}</w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`
+  const cell = (text: string) => `<w:tc>${paragraph(text)}</w:tc>`
+  const row = (...cells: string[]) => `<w:tr>${cells.join('')}</w:tr>`
+  const asked = field(cell('Click or tap here to enter text.'), '<w:showingPlcHdr/>')
+  const later = '<w:trPr><w:gridBefore w:val="2"/></w:trPr>'
+  const rows = [
+    row(cell('Item'), cell('Unit'), cell('Qty'), cell('Price')),
+    row(cell('Paper'), cell('ream'), field(cell('450')), cell('5500')),
+    field(row(cell('Pens'), cell('box'), field(cell('35'), '<w:showingPlcHdr w:val="0"/>'), asked)),
+    row(later, cell('8'), cell('900')),
+  ]
+  const { tables } = await extract(word(`<w:tbl>${rows.join('')}</w:tbl>`))
+  assert.deepEqual(tables[0]?.text.replaceAll('"', '').split('\n'), [
+    'Item,Unit,Qty,Price',
+    'Paper,ream,450,5500',
+    'Pens,box,35,',
+    ',,8,900',
+  ])
+})
+
 function changed({ name, contentBase64 }: OriginalSource, change: (bytes: Buffer) => unknown): OriginalSource {
   const bytes = Buffer.from(contentBase64, 'base64')
   change(bytes)
@@ -166,6 +188,7 @@ test('a hostile or damaged file ends with its message, and the next extraction w
     [word('</w:document><w:document>'), 'Malformed XML document'],
     [word('<a>'.repeat(96)), 'XML resource limit exceeded'],
     [word(wordTable('<w:gridSpan w:val="2"/>')), 'Merged Word table cells require manual entry'],
+    [word('<w:tbl><w:tr><w:trPr><w:gridBefore w:val="400000000"/></w:trPr></w:tr></w:tbl>'), /column limit is 63$/],
     [word(wordTable(wordTable(''))), 'Nested Word tables require manual entry'],
     [word(wordTable('', 300).repeat(2)), 'Extract at most 500 requirement rows across all tables/sheets'],
     [word(wordTable(nested)), 'Extracted text is limited to 1 MiB'],
