@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { isUpToDate, type SyncStatus, syncStatusSummary } from '../../src/ui/backoffice/connected/summary.ts'
+import { adviceFor } from '../../src/ui/kit/format/advice.ts'
 import { describeJoinError } from '../../src/ui/shell/join/joinErrors.ts'
 
 test('the headline tells the gravest thing first', () => {
@@ -25,6 +26,17 @@ test('the headline tells the gravest thing first', () => {
   for (const [changes, title] of cases) assert.equal(syncStatusSummary(statusWith(changes)).title[0], title)
   assert.equal(isUpToDate(statusWith({})), true)
   assert.equal(isUpToDate(statusWith({ businessDisplayName: { reviewRequired: true } })), false)
+})
+
+test('whom a wrong clock keeps out is told of the clock, whatever the panel says before it', () => {
+  for (const refusal of [
+    'Offline staff authority expired or invalid',
+    'Staff credential publication failed: invalid_envelope',
+  ])
+    for (const message of [refusal, `Employee access needs an automatic secure retry: ${refusal}`]) {
+      const [english = '', kinyarwanda = ''] = adviceFor(message) ?? []
+      assert.match(`${english} ${kinyarwanda}`, /clock.* isaha/)
+    }
 })
 
 test('a failed join is told by the most telling of its words, and never in the machine’s own', () => {

@@ -1,12 +1,28 @@
+import { damagedDatabase } from '../../../shared/damagedDatabase.ts'
 import type { Bilingual } from '../../text/texts.ts'
 
-/** A connected desktop may turn a request away, on any screen, in words that tell nobody what to do. */
-const connectedAdvice: readonly (readonly [RegExp, Bilingual])[] = [
+/** Refusals that tell nobody what to do, or only in English. Most are a connected desktop's, and come on any screen. */
+const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
-    /^(SHARED_STAFF_REFRESH_REQUIRED$|Shared staff authority watermark|Offline staff authority (expired|requires connected)|Financial event actor authority mismatch)/,
+    /^(SHARED_STAFF_REFRESH_REQUIRED$|Shared staff authority watermark|Offline staff authority requires connected|Financial event actor authority mismatch)/,
     [
       'Staff access on this device needs renewal. Connect to the Internet and sign in again; if it continues, ask the Owner to review access.',
       'Uburenganzira bwo gukorera kuri iki gikoresho bukeneye kuvugururwa. Huza Internet wongere winjire; niba bikomeje, saba nyir’ubucuruzi gusuzuma uburenganzira.',
+    ],
+  ],
+  [
+    // The owner's panel says first what it was doing.
+    /Offline staff authority expired or invalid/,
+    [
+      'Staff access on this device needs renewal, or its clock is wrong. Turn on automatic date and time in Windows, connect to the Internet and sign in again; if it continues, ask the Owner to review access.',
+      'Uburenganzira bwo gukorera kuri iki gikoresho bukeneye kuvugururwa, cyangwa isaha yacyo si yo. Fungura uburyo Windows ihita ivugurura itariki n’isaha, uhuze Internet wongere winjire; niba bikomeje, saba nyir’ubucuruzi gusuzuma uburenganzira.',
+    ],
+  ],
+  [
+    /invalid_envelope/,
+    [
+      'The Cloud refused the staff access that this computer sent. Its clock is probably wrong: turn on automatic date and time in Windows, then try again; if it continues, contact Velkor support.',
+      'Cloud yanze konti z’abakozi iyi mudasobwa yohereje. Birashoboka ko isaha yayo atari yo: fungura uburyo Windows ihita ivugurura itariki n’isaha, wongere ugerageze; niba bikomeje, menyesha support ya Velkor.',
     ],
   ],
   [
@@ -52,13 +68,28 @@ const connectedAdvice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
+    /^Tax groups cannot be used/,
+    [
+      'Tax groups work on one computer only. The staff of this business sign in through the Cloud, so it must be connected again within a day, and then it could no longer sell.',
+      'Amatsinda y’imisoro akora kuri mudasobwa imwe gusa. Abakozi b’ubu bucuruzi binjira bakoresheje Cloud, bityo bugomba kongera guhuzwa mu munsi umwe, kandi icyo gihe ntibwakongera kugurisha.',
+    ],
+  ],
+  [
     /^This item is kept on another desktop/,
     [
       'This item is kept on another desktop. Share the inventory with the Cloud to use it here.',
       'Iki gicuruzwa kibikwa ku yindi mudasobwa. Sangira ububiko na Cloud kugira ngo ugikoreshe hano.',
     ],
   ],
+  [
+    /^The stock of this sale has not arrived/,
+    [
+      'The stock of this sale has not arrived from the other desktop yet. Connect both to the Internet and try again in a minute.',
+      'Amakuru y’ububiko y’iri gurisha ntaragera kuri iyi mudasobwa. Huza mudasobwa zombi kuri Internet wongere ugerageze nyuma y’umunota.',
+    ],
+  ],
+  [/^The business database is damaged/, damagedDatabase],
 ]
 
 /** What to say in place of such a refusal. */
-export const adviceFor = (message: string) => connectedAdvice.find(([words]) => words.test(message))?.[1]
+export const adviceFor = (message: string) => advice.find(([words]) => words.test(message))?.[1]
