@@ -29,6 +29,8 @@ export interface LoginResult {
     readonly role: UserRole
   }
   readonly settings: BusinessSettings | null
+  /** Only where the cloud keeps the staff: there a change of them counts once it is published. */
+  readonly sharedStaff?: boolean
 }
 
 interface Account extends PasswordColumns {
@@ -68,7 +70,8 @@ function openSession(db: Db, session: Session): LoginResult {
     update(db, 'users', id, { last_login_at: sqlTime() })
     audit(db, { user: id, action: 'LOGIN_SUCCESS', type: 'auth', id, details: staffId && { sharedStaffId: staffId } })
   })
-  return { token: createSession(session), user: { id, fullName, username, role }, settings: getSettings(db) }
+  const user = { id, fullName, username, role }
+  return { token: createSession(session), user, settings: getSettings(db), ...(staffId && { sharedStaff: true }) }
 }
 
 /** `refreshStaff` fetches the shared staff anew, on a desktop that has them and can't use what it holds. */

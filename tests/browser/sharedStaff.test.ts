@@ -14,6 +14,9 @@ test('the owner reviews and publishes the staff, resets a shared password, and a
   await signIn(page, 'owner')
   await page.locator('.sidebar').getByRole('button', { name: 'Staff', exact: true }).click()
 
+  await page.getByRole('button', { name: 'Add staff member' }).click()
+  await dialog.getByText('counts once you choose “Publish staff to business”').waitFor()
+  await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Publish staff to business' }).click()
   await dialog.getByLabel('Owner portal email').fill(account.email)
   for (const button of ['Confirm', 'Approve these changes and publish']) {

@@ -14,6 +14,10 @@ export const staff = {
     'This staff member’s access will change immediately on this computer.',
     'Uburenganzira bw’uyu mukozi burahita buhinduka kuri iyi mudasobwa.',
   ],
+  staffPublishWarning: [
+    'The staff of this business sign in through the Cloud. What you change here counts once you choose “Publish staff to business”.',
+    'Abakozi b’ubu bucuruzi binjira bakoresheje Cloud. Ibyo uhindura hano bizakurikizwa umaze guhitamo “Ohereza abakozi ku kigo”.',
+  ],
   searchUsers: ['Search staff…', 'Shaka umukozi…'],
   allRoles: ['All roles', 'Inshingano zose'],
   lastLogin: ['Last login', 'Aheruka kwinjira'],

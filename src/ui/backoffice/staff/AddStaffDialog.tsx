@@ -8,7 +8,7 @@ import {
   useAction,
   useApi,
   useFields,
-  useText,
+  useSession,
 } from '../../kit/index.ts'
 import { roleOptions } from './accounts.ts'
 
@@ -19,7 +19,7 @@ interface Props {
 
 export function AddStaffDialog({ onClose, onAdded }: Props) {
   const api = useApi()
-  const { t } = useText()
+  const { t, sharedStaff } = useSession()
   const [run, busy] = useAction()
   const { values, field } = useFields({
     fullName: '',
@@ -37,7 +37,7 @@ export function AddStaffDialog({ onClose, onAdded }: Props) {
   return (
     <Dialog
       title={t('addUser')}
-      description={t('userAccessWarning')}
+      description={t(sharedStaff ? 'staffPublishWarning' : 'userAccessWarning')}
       onClose={onClose}
       onSubmit={add}
       submitLabel={t('addUser')}

@@ -1,4 +1,4 @@
-import { Dialog, Field, SelectField, toast, useAction, useApi, useFields, useText } from '../../kit/index.ts'
+import { Dialog, Field, SelectField, toast, useAction, useApi, useFields, useSession } from '../../kit/index.ts'
 import { type Account, roleOptions } from './accounts.ts'
 
 interface Props {
@@ -9,7 +9,7 @@ interface Props {
 
 export function EditStaffDialog({ account, onClose, onSaved }: Props) {
   const api = useApi()
-  const { t } = useText()
+  const { t, sharedStaff } = useSession()
   const [run, busy] = useAction()
   const { values, field } = useFields({ fullName: account.fullName, role: account.role })
   const save = () =>
@@ -32,6 +32,7 @@ export function EditStaffDialog({ account, onClose, onSaved }: Props) {
         <Field label={t('fullName')} wide required maxLength={120} data-focus {...field('fullName')} />
         <SelectField label={t('role')} wide options={roleOptions(t)} {...field('role')} />
       </div>
+      {sharedStaff && <p className="muted">{t('staffPublishWarning')}</p>}
     </Dialog>
   )
 }

@@ -38,7 +38,7 @@ interface Props {
 /** The owner's list of the people who use this computer. */
 export function UsersPage({ onRenamed }: Props) {
   const api = useApi()
-  const { t, l, lang, user } = useSession()
+  const { t, l, lang, user, sharedStaff } = useSession()
   const { data: accounts, reload } = useLoad(() => api.users.list(), [])
   const { values: filters, field } = useFields<AccountFilters>({ search: '', role: '', status: '' })
   const { visible, bar } = usePaged(matchingAccounts(accounts ?? [], filters), 25, filters)
@@ -60,7 +60,7 @@ export function UsersPage({ onRenamed }: Props) {
     const disabling = account.isActive === 1
     const agreed = await askConfirm({
       title: t(disabling ? 'confirmDisableUser' : 'confirmEnableUser'),
-      message: `${account.fullName}. ${t('userAccessWarning')}`,
+      message: `${account.fullName}. ${t(sharedStaff && !disabling ? 'staffPublishWarning' : 'userAccessWarning')}`,
       confirmLabel: t(disabling ? 'disable' : 'enable'),
       danger: disabling,
     })
