@@ -107,6 +107,11 @@ export function table(
   return markup`<table><thead><tr>${head}</tr></thead><tbody>${body}</tbody>${foot}</table>`
 }
 
+/** "10 pcs". A long unit stands small under its number: beside it, it would take the room of the item's name. */
+export function measured(quantity: number, unit: string): Content {
+  return unit.length > 24 ? [quantity, markup`<small class="unit">${unit}</small>`] : `${quantity} ${unit}`
+}
+
 /** What the reader must not miss, such as that the sale was voided. */
 export function banner(content: Content): Markup {
   return markup`<p class="banner">${content}</p>`

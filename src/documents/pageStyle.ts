@@ -58,6 +58,8 @@ tfoot td { border-block: 2px solid #0f172a; font-size: 13.5px; font-weight: 600;
 .num, .amount { text-align: right; }
 :is(.num, .amount) + :not(.num, .amount) { padding-left: 24px; }
 td:is(.num, .amount, .code) { white-space: nowrap; }
+.unit { max-width: 110px; white-space: normal; }
+.amount > .unit { margin-left: auto; }
 
 .entries { font-size: 10.5px; color: #475569; }
 .entries > p:first-child { color: #0f172a; break-after: avoid; }

@@ -4,7 +4,17 @@ import { formatNames } from '../documents/commercial.ts'
 import { type Company, companyOf } from '../documents/company.ts'
 import { exportFile, safeFileName } from '../documents/export.ts'
 import { withOfficeLogo } from '../documents/logo.ts'
-import { banner, type Column, type Content, documentPage, footer, markup, pairs, table } from '../documents/page.ts'
+import {
+  banner,
+  type Column,
+  type Content,
+  documentPage,
+  footer,
+  markup,
+  measured,
+  pairs,
+  table,
+} from '../documents/page.ts'
 import { buildQuotationDocxV24, buildQuotationXlsxV24 } from '../documents/quotation.ts'
 import { asText } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
@@ -46,7 +56,7 @@ function lineRow(line: QuotationLine, at: number): Content[] {
   return [
     at + 1,
     [markup`<b>${line.product_name}</b>`, details.map((text) => text && markup`<small>${withBreaks(text)}</small>`)],
-    `${line.quantity} ${line.unit}`,
+    measured(line.quantity, line.unit),
     ...[
       line.unit_price_money_snapshot,
       line.net_money_snapshot,

@@ -61,12 +61,13 @@ test('each of the seven papers says what is stored, and none a cost', async () =
 
 test('a draft quotation says so in all five formats, whatever was pasted into it', async () => {
   const shop = await openTradingShop()
-  const pasted = { ...service, description: 'Pens <red>\u000b & blue', quotedUnitPriceMinor: 0 }
+  const unit = 'packet of 500 sheets, A4, 80 g, white'
+  const pasted = { ...service, description: 'Pens <red>\u000b & blue', unit, quotedUnitPriceMinor: 0 }
   const { id: tenderId } = await shop.draft([{ quantity: 3 }, pasted])
   for (const format of ['csv', 'xlsx', 'docx', 'doc'] as const) {
     const { title, text, bytes } = await saved(shop, { tenderId }, format)
     assert.equal(title, 'Draft Quotation')
-    assert.ok(text.includes('Pens <red> & blue'), format)
+    assert.ok(text.includes('Pens <red> & blue') && text.includes(`1 ${unit}`), format)
     if (format === 'xlsx') assert.ok(readRows(bytes).flat().includes(19_470))
     const [{ details }] = shop.sql('SELECT details FROM audit_logs ORDER BY id DESC LIMIT 1')
     assert.partialDeepStrictEqual(JSON.parse(details), {
@@ -76,7 +77,9 @@ test('a draft quotation says so in all five formats, whatever was pasted into it
     })
   }
   await shop.asOwner('tenders', 'exportPdf', { tenderId })
-  assert.match(shop.platform.printed[0] ?? '', /not submitted\.<\/b> Pricing is incomplete\./)
+  const [page = ''] = shop.platform.printed
+  assert.match(page, /not submitted\.<\/b> Pricing is incomplete\./)
+  assert.ok(page.includes(`1<small class="unit">${unit}<`), 'beside its number it would break the words of the item')
 
   shop.sql("UPDATE business_settings SET business_logo_data_url = 'data:image/webp;base64,AAAA'")
   await refuses(saved(shop, { tenderId }, 'docx'), 'Company logo could not be read')

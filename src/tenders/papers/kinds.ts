@@ -1,5 +1,5 @@
 /** The seven papers of a tender: what each is called and what stands in it. */
-import { type Content, markup, note, pairs, table } from '../../documents/page.ts'
+import { type Content, markup, measured, note, pairs, table } from '../../documents/page.ts'
 import { formatMinorExact } from '../../shared/format/numbers.ts'
 import { spaced } from '../../shared/format/spaced.ts'
 import { sumOf } from '../../shared/sumOf.ts'
@@ -131,7 +131,7 @@ function deliveryNote(tender: TenderDetail, recordId?: number): Paper {
   const sent = tender.deliveryLines.filter((line) => line.delivery_id === delivery.id)
   const rows = sent.map(({ tender_line_id, dispatched_quantity, lost_quantity, quantity, unit }) => {
     const line = tender.lines.find(({ id }) => id === tender_line_id)
-    const counts = [dispatched_quantity, lost_quantity, quantity].map((count) => `${count} ${line?.unit ?? unit}`)
+    const counts = [dispatched_quantity, lost_quantity, quantity].map((count) => measured(count, line?.unit ?? unit))
     return [line?.lineNo, nameOf(line), ...counts]
   })
   const counted = ['Dispatched quantity', 'Lost in transit', 'Surviving quantity']

@@ -1,5 +1,15 @@
 /** What several of a tender's papers show alike. They are in English, whatever the business's language. */
-import { type Column, type Content, type Markup, markup, note, type Pair, pairs, table } from '../../documents/page.ts'
+import {
+  type Column,
+  type Content,
+  type Markup,
+  markup,
+  measured,
+  note,
+  type Pair,
+  pairs,
+  table,
+} from '../../documents/page.ts'
 import { formatMinorExact } from '../../shared/format/numbers.ts'
 import type { TenderDetail, TenderLine } from '../../shared/tenders/records.ts'
 
@@ -51,7 +61,7 @@ export function requirementTable(tender: TenderDetail, titles: readonly string[]
   const rows = tender.lines.map((line) => [
     line.lineNo,
     markup`<b>${nameOf(line)}</b>${line.specification && markup`<br><small class="lines">${line.specification}</small>`}`,
-    `${line.quantity} ${line.unit}`,
+    measured(line.quantity, line.unit),
     ...[line.quotedUnitPriceMinor, line.quotedNetMinor, line.quotedTaxMinor, line.quotedGrossMinor].map((amount) =>
       inBid(amount, tender),
     ),
