@@ -123,6 +123,7 @@ const Cards = memo(function Cards({ found, isEmpty, onAdd }: CardsProps) {
           type="button"
           disabled={!product.available}
           tabIndex={index === first ? 0 : -1}
+          data-press="often"
           onClick={() => onAdd(product)}
         >
           <b>{product.name}</b>

@@ -29,7 +29,7 @@ export function ReceiptOverlay({ sale, onNewSale }: ReceiptOverlayProps) {
         </div>
         <Notice message={error} />
         <footer className="dialog-foot">
-          <Button look="primary" size="large" onClick={onNewSale}>
+          <Button look="primary" size="large" once onClick={onNewSale}>
             {t('newSale')}
           </Button>
           <Button size="large" icon="print" onClick={print}>
