@@ -121,7 +121,8 @@ function readWorkspaceRegistry(root: string = getInstallDataRoot()): WorkspaceRe
     return registry
   }
   try {
-    return validated(JSON.parse(readFileSync(path, 'utf8')), root)
+    // An editor on Windows may have put a mark before the text.
+    return validated(JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, '')), root)
   } catch (error) {
     throw new Error(`Cannot safely open the Orvanta workspace registry: ${(error as Error).message}`)
   }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { damagedDatabase } from '../../src/shared/damagedDatabase.ts'
 import { openShop, password } from '../support/business.ts'
 import { temporaryFolder } from '../support/folder.ts'
 import { faultsInSight } from '../support/look.ts'
@@ -158,8 +159,15 @@ test('the vault takes a copy, can be paused, and gives the copy back', async () 
 
 test('a local backup takes a later sale back, but only with the owner’s password', async () => {
   await openProtection()
+  const wayOut = card('Local backups').getByText(damagedDatabase[0])
+  window.fail('backup', 'create', damagedDatabase[0])
+  await press('Create backup', card('Local backups'))
+  await wayOut.waitFor()
+  await sound('damaged')
+  window.fail('backup', 'create')
   await press('Create backup', card('Local backups'))
   await card('Local backups').getByText('PROTECTED').waitFor()
+  assert.equal(await wayOut.count(), 0)
   const { token } = await shop.call('auth', 'login', { username: 'owner', password })
   const bread = { name: 'Bread', category: 'Food', costPrice: 600, sellingPrice: 900, openingStock: 5 }
   const { id: productId } = await shop.call('products', 'create', token, bread)
