@@ -18,6 +18,12 @@ export class Deductions {
   readonly #byProduct = new Map<number, Deduction>()
   readonly #servings = new Map<number, number>()
   #today: ReturnType<typeof batchFigures> | undefined
+  readonly #takesPrepared: boolean
+
+  /** Without `takesPrepared` the prepared food is of an earlier day, and today's batches aren't asked for it. */
+  constructor(takesPrepared: boolean) {
+    this.#takesPrepared = takesPrepared
+  }
 
   take(product: StockedProduct, quantity: number, reason: string, counted?: MovementUnit): void {
     const known = this.#byProduct.get(product.id)
@@ -37,6 +43,7 @@ export class Deductions {
 
   /** Servings of a batch move no stock: that left when they were prepared. But the day must have them, for all lines. */
   takePrepared(db: Db, item: StockedProduct, quantity: number): void {
+    if (!this.#takesPrepared) return
     this.#today ??= batchFigures(db)
     const { available } = this.#today(item.id)
     const taken = (this.#servings.get(item.id) ?? 0) + quantity

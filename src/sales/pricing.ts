@@ -8,7 +8,7 @@ import type { TaxParts } from '../shared/tax/policy.ts'
 import type { SaleCurrency } from './currency.ts'
 import { Deductions } from './deductions.ts'
 import { type AskedLine, type CartLine, type CheckoutLine, evaluateLine } from './lines.ts'
-import type { ServiceOrder } from './orders/detail.ts'
+import { isSentToday, type ServiceOrder } from './orders/detail.ts'
 import { type PriceRules, priceRulesFor } from './priceOverrides.ts'
 import { type CreditTerms, type Settlement, type SettlementRequest, settle } from './settlement.ts'
 import type { TaxRegime } from './taxes.ts'
@@ -67,7 +67,7 @@ export function priceSale(
   })
   // A quotation's prices were judged when it was written, and the owner has accepted them.
   const prices: PriceRules = terms.quote ? { ...own, policy: 'free' } : own
-  const stock = new Deductions()
+  const stock = new Deductions(!terms.order || isSentToday(terms.order))
   const rules = { businessType: settings.businessType, prices, taxes }
   const lines = cart.map((line) => evaluateLine(db, rules, line, stock))
   const totals = totalsOf(lines)

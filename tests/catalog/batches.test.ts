@@ -115,3 +115,55 @@ test('the closing count is saved whole, and carries leftovers into the next day 
   const [line] = await prepared('list', { from: '2026-03-01' }, owner)
   assert.deepEqual([line.businessDate, line.submittedBy, line.varianceQuantity], ['2026-03-05', 'Aline Uwase', -1])
 })
+
+test('an order paid after midnight was sold on its own day, and the count carries over what then lies there', async () => {
+  const at = async (day: number, hour: number, minute = 0) => {
+    shop.at(new Date(2026, 2, day, hour, minute))
+    owner = (await shop.call('auth', 'login', { username: 'owner', password })).token
+  }
+  const ask = (group: string, method: string, input: unknown) => shop.call(group, method, owner, input)
+  const order = async (quantity: number) =>
+    (await ask('orders', 'create', { items: itemsOf([ids.samosa, quantity]) })).id
+  const pay = (serviceOrderId: number) => ask('sales', 'complete', { serviceOrderId })
+  const carriedIn = async () => (await prepared('get', {}, owner)).lines[0].carriedInQuantity
+  const count = { menuItemId: ids.samosa, physicalRemaining: 9, disposition: 'carry_forward' }
+
+  await at(7, 21)
+  await prepared('produce', { menuItemId: ids.samosa, quantity: 10 }, owner)
+  const early = await order(1)
+  await at(7, 22)
+  await prepared('save', { lines: [count] }, owner)
+  await at(7, 22, 10)
+  const { saleId } = await ask('sales', 'complete', { items: itemsOf([ids.samosa, 2]) })
+  await prepared('produce', { menuItemId: ids.samosa, quantity: 3 }, owner)
+  const [served, changed] = [await order(4), await order(3)]
+
+  await at(8, 0, 10)
+  await pay(early)
+  await pay(served)
+  const [line] = (await ask('orders', 'get', changed)).items
+  const edit = (quantity: number) => {
+    const items = [{ lineId: line.id, quantity }, ...itemsOf([ids.tea, 1])]
+    return ask('orders', 'update', { orderId: changed, reason: 'Asked', items })
+  }
+  await refuses(edit(4), /^Samosa: this Commande was sent on an earlier day .* Send a new Commande for it\.$/)
+  await edit(2)
+  // Yesterday's count is submitted late, and sent once more as it was.
+  const yesterday = { businessDate: '2026-03-07', lines: [count] }
+  await prepared('save', yesterday, owner)
+  await prepared('submit', yesterday, owner)
+  assert.equal(await carriedIn(), 9 - 2 + 3 - 4)
+  await pay(changed)
+  assert.equal(await carriedIn(), 4)
+  await ask('control', 'voidSale', { saleId, reason: 'Entered twice', password })
+  assert.equal(await carriedIn(), 6)
+  const { soldQuantity } = (await prepared('get', { date: '2026-03-07' }, owner)).lines[0]
+  assert.equal(soldQuantity, 1 + 4 + 2)
+
+  // A count that finds another figure is a new one.
+  const { reportId } = await prepared('get', { date: '2026-03-07' }, owner)
+  await prepared('reopen', { reportId, reason: 'Recount' }, owner)
+  await prepared('save', { ...yesterday, lines: [{ ...count, physicalRemaining: 5 }] }, owner)
+  await prepared('submit', yesterday, owner)
+  assert.equal(await carriedIn(), 5)
+})

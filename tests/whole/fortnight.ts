@@ -90,6 +90,8 @@ export async function liveAFortnight(firm: Firm, auditor?: Auditor): Promise<voi
     if (day % 5 === 3) await app.restart()
     await trade(day, hour(12), hour(19))
     await turnTo(countLeftovers)
+    // What is sold from now on comes after the count.
+    firm.setClock(day, hour(19) + 1)
     // A party stays past midnight, and the day is closed on the next.
     if (oneIn(5)) await trade(day, hour(23), hour(25))
     await auditor?.beforeClosing()

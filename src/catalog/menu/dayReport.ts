@@ -1,6 +1,6 @@
 import { menuMode } from '../../business/settings/guards.ts'
 import { localDateIso, sqlTime } from '../../db/clock.ts'
-import { all, type Db, get, insert, tx, update, value } from '../../db/sql.ts'
+import { all, type Db, get, insert, tx, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asText, idOf, oneOf, optionalText, quantityForUnit, reportRange, safeText } from '../../gateway/input.ts'
 import { type Access, operation, type Request, type Untrusted } from '../../gateway/operation.ts'
@@ -157,13 +157,16 @@ function writeLine(db: Db, reportId: number, line: ReportLine, userId: number): 
     updated_by: userId,
     updated_at: sqlTime(),
   }
-  const known = value<number>(
+  const known = get<{ id: number; remaining: number; countedAt: string }>(
     db,
-    'SELECT id FROM prepared_menu_report_lines WHERE report_id = ? AND menu_item_id = ?',
+    `SELECT id, physical_remaining AS remaining, updated_at AS countedAt
+     FROM prepared_menu_report_lines WHERE report_id = ? AND menu_item_id = ?`,
     reportId,
     line.menuItemId,
   )
-  if (known) update(db, 'prepared_menu_report_lines', known, row)
+  // Whoever corrects one line sends all of them again: the others were counted when they were. 0 may be no count yet.
+  if (known && known.remaining > 0 && known.remaining === line.physicalRemaining) row.updated_at = known.countedAt
+  if (known) update(db, 'prepared_menu_report_lines', known.id, row)
   else insert(db, 'prepared_menu_report_lines', { report_id: reportId, menu_item_id: line.menuItemId, ...row })
 }
 

@@ -1,3 +1,4 @@
+import { localDateIso, readSqlTime } from '../../db/clock.ts'
 import { all, type Db, get } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { idOf } from '../../gateway/input.ts'
@@ -81,6 +82,11 @@ export function serviceOrderDetail(db: Db, orderId: unknown): ServiceOrderDetail
     items: lines.filter(({ status }) => status !== 'cancelled'),
     cancelledItems: lines.filter(({ status }) => status === 'cancelled').sort(inOrderOfSending),
   }
+}
+
+/** The prepared food of an order belongs to the day on which it was sent, however late it is changed or paid. */
+export function isSentToday({ sentAt }: ServiceOrder): boolean {
+  return localDateIso(readSqlTime(sentAt)) === localDateIso()
 }
 
 export function inOrderOfSending(one: ServiceOrderLine, other: ServiceOrderLine): number {

@@ -107,7 +107,7 @@ interface Edit {
 }
 
 function readEdit(request: Request, order: ServiceOrderDetail, items: readonly Untrusted<EditedLineInput>[]): Edit {
-  const readLine = lineReader(request)
+  const readLine = lineReader(request, order)
   const products = new Set<number>()
   const lines = items.map((item) => {
     const before = order.items.find(({ id }) => id === idOf(item.lineId))

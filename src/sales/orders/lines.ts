@@ -3,10 +3,11 @@ import { type MenuSellAvailability, menuSellAvailability } from '../../catalog/m
 import type { Db } from '../../db/sql.ts'
 import { isGiven, normalizePreparationStation, optionalText, quantityForUnit } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import { freeStock } from '../../stock/freeStock.ts'
 import { chargedPrice, priceRulesFor } from '../priceOverrides.ts'
 import { type SoldProduct, sellableProduct } from '../sellableProduct.ts'
-import type { ServiceOrderLine } from './detail.ts'
+import { isSentToday, type ServiceOrderDetail, type ServiceOrderLine } from './detail.ts'
 
 /** In the product's own unit. */
 export interface OrderLineInput {
@@ -38,17 +39,19 @@ export function readItems<Item>(items: unknown, whenEmpty: string): Untrusted<It
 }
 
 /** Reads one line of a new or edited order. One that the order has already keeps its product and its standard price. */
-export function lineReader({ db, session }: Request) {
+export function lineReader({ db, session }: Request, order?: ServiceOrderDetail) {
   const settings = requireMenuMode(db)
   // The owner's approval is asked when the order is paid.
   const prices = priceRulesFor(session, settings, () => {})
   const availabilityOf = menuSellAvailability(db)
+  const earlier = order && !isSentToday(order) ? order : undefined
   return (asked: Untrusted<OrderLineInput>, known?: ServiceOrderLine): OrderedLine => {
     const product = sellableProduct(db, settings.businessType, known?.productId ?? asked.productId)
     if (!product) throw new Error('An item in this Commande is no longer sellable')
     const isDish = product.itemType === 'menu'
     const quantity = quantityForUnit(asked.quantity, isDish ? 'pcs' : product.unit, `${product.name} quantity`)
-    requireEnough(db, product, quantity, isDish ? availabilityOf(product) : undefined)
+    if (earlier && isDish && product.productionMode === 'batch_prepared') requireNoMore(earlier, product, quantity)
+    else requireEnough(db, product, quantity, isDish ? availabilityOf(product) : undefined)
     const standardUnitPrice = known?.standardUnitPrice ?? product.sellingPrice
     const { price, reason } = chargedPrice(prices, product, standardUnitPrice, 1, {
       actualUnitPrice: isGiven(asked.actualUnitPrice) ? asked.actualUnitPrice : known?.actualUnitPrice,
@@ -66,6 +69,15 @@ export function lineReader({ db, session }: Request) {
       note: optionalText(asked.note, 250),
     }
   }
+}
+
+/** What was prepared for today can't be sold as food of the day on which the order was sent. */
+function requireNoMore({ items }: ServiceOrderDetail, { id, name }: SoldProduct, quantity: number): void {
+  const ordered = sumOf(items, (line) => (line.productId === id ? line.quantity : 0))
+  if (quantity > ordered)
+    throw new Error(
+      `${name}: this Commande was sent on an earlier day and takes no more prepared food. Send a new Commande for it.`,
+    )
 }
 
 /** Each line by itself, and without regard to other open orders: an order reserves nothing. */

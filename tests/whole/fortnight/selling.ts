@@ -52,8 +52,8 @@ function anyLine({ tally, pick, upTo, oneIn }: Firm): CartLine {
   return plainLine(item, item.isWeighed ? upTo(3500) / 1000 : upTo(4))
 }
 
-/** What leaves the shelves for these lines, and whether it is there. */
-function needs(firm: Firm, cart: readonly CartLine[]) {
+/** What leaves the shelves for these lines, and whether it is there. Prepared food is asked of the day that serves it. */
+function needs(firm: Firm, cart: readonly CartLine[], served = firm.moment()) {
   const taken = new Map<Goods, number>()
   const take = (goods: Goods, quantity: number) => taken.set(goods, clean((taken.get(goods) ?? 0) + quantity))
   for (const { item, quantity, pack } of cart) {
@@ -62,7 +62,7 @@ function needs(firm: Firm, cart: readonly CartLine[]) {
   }
   const { mandazi, tally } = firm
   const servings = sum(cart, ({ item, quantity }) => (item === mandazi ? quantity : 0))
-  const lacksServings = servings > tally.servingsLeft(mandazi, firm.day())
+  const lacksServings = served.day === firm.day() && servings > tally.servingsLeft(mandazi, served.day)
   return { taken, isShort: lacksServings || [...taken].some(([goods, quantity]) => quantity > free(goods)) }
 }
 
@@ -96,12 +96,17 @@ function settlement({ pick, upTo, oneIn, method, day }: Firm, total: number) {
 }
 
 /** `source` says where the lines come from. Answers whether there was enough to sell. */
-export async function checkOut(firm: Firm, cart: readonly CartLine[], source: object): Promise<boolean> {
+export async function checkOut(
+  firm: Firm,
+  cart: readonly CartLine[],
+  source: object,
+  served = firm.moment(),
+): Promise<boolean> {
   const { ask, tally } = firm
   const [seller, till] = await cashier(firm)
   const lines = cart.map(soldLine)
   const total = sum(lines, gross)
-  const { taken, isShort } = needs(firm, cart)
+  const { taken, isShort } = needs(firm, cart, served)
   const { payments, debt, terms } = settlement(firm, total)
   const amounts = lines.map(({ item, price, quantity }) => ({
     productId: item.id,
@@ -115,7 +120,7 @@ export async function checkOut(firm: Firm, cart: readonly CartLine[], source: ob
   const owed = total - sum(payments, 'amount')
   assert.deepEqual([sold.total, sold.taxAmount, sold.outstanding], [total, sum(lines, 'tax'), owed])
   const { saleId: id, saleNumber: number } = sold
-  tally.sales.push({ id, number, day: firm.day(), seller, lines, total, taken, till, payments, debt, owed })
+  tally.sales.push({ id, number, day: firm.day(), seller, lines, total, taken, till, served, payments, debt, owed })
   for (const [goods, quantity] of taken) move(goods, -quantity)
   if (till) till.cash += cashOf(payments)
   return true
@@ -147,8 +152,9 @@ export async function* serveATable(firm: Firm) {
   if (cart.length === 0) return
   const items = cart.map(({ item, quantity }) => ({ productId: item.id, quantity }))
   const { id: orderId } = await ask('jean', 'orders.create', { tableLabel: `Table ${upTo(6)}`, items })
+  const served = firm.moment()
   yield
-  if (firm.oneIn(6) || !(await checkOut(firm, cart, { serviceOrderId: orderId })))
+  if (firm.oneIn(6) || !(await checkOut(firm, cart, { serviceOrderId: orderId }, served)))
     await ask('grace', 'orders.cancel', { orderId, reason: 'The guests left' })
 }
 

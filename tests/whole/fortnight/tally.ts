@@ -66,6 +66,10 @@ interface Dated {
   readonly day: string
 }
 
+interface Moment extends Dated {
+  readonly time: Date
+}
+
 export interface Payment extends Dated {
   readonly method: Method
   readonly amount: number
@@ -79,6 +83,8 @@ export interface Sale extends Dated {
   readonly total: number
   readonly taken: ReadonlyMap<Goods, number>
   readonly till: Till | undefined
+  /** Its prepared food left the kitchen then: before a table pays. */
+  readonly served: Moment
   readonly payments: Payment[]
   readonly debt: { readonly customer: string; readonly due: string } | undefined
   owed: number
@@ -109,6 +115,11 @@ export interface Expense extends Payment {
   isVoided?: true
 }
 
+interface Servings extends Moment {
+  readonly dish: Dish
+  readonly quantity: number
+}
+
 /** A tender's or an order's. */
 export interface Invoice {
   billed: number
@@ -126,8 +137,9 @@ export class Tally {
   readonly expenses: Expense[] = []
   readonly losses: (Dated & { readonly type: string; readonly value: number })[] = []
   readonly countVariances: (Dated & { readonly value: number })[] = []
-  /** Prepared on that day, or carried into it. */
-  readonly servings: (Dated & { readonly dish: Dish; readonly quantity: number })[] = []
+  readonly batches: Servings[] = []
+  /** Counted on that day, to be sold on the next. */
+  readonly leftovers: (Servings & { readonly nextDay: string })[] = []
   readonly tenderInvoices: Invoice[] = []
   readonly orderInvoices: Invoice[] = []
 
@@ -144,8 +156,15 @@ export class Tally {
   }
 
   servingsLeft(dish: Dish, day: string): number {
-    const made = this.servings.filter((batch) => batch.dish === dish && batch.day === day)
-    const lines = this.standingSales.flatMap((sale) => (sale.day === day ? sale.lines : []))
+    const counted = this.leftovers.find((left) => left.dish === dish && left.nextDay === day)
+    const carried = counted ? Math.max(0, counted.quantity + this.#madeAndNotSold(dish, counted.day, counted.time)) : 0
+    return Math.max(0, carried + this.#madeAndNotSold(dish, day))
+  }
+
+  #madeAndNotSold(dish: Dish, on: string, after = new Date(0)): number {
+    const isThen = ({ day, time }: Moment) => day === on && time > after
+    const made = this.batches.filter((batch) => batch.dish === dish && isThen(batch))
+    const lines = this.standingSales.flatMap(({ served, lines }) => (isThen(served) ? lines : []))
     const sold = lines.filter(({ item }) => item === dish)
     return sum(made, 'quantity') - sum(sold, 'quantity')
   }
