@@ -69,10 +69,10 @@ function applyEarly(db: Db, entry: Entry): boolean {
 
 interface Reading {
   readonly eventId: string
-  /** Where it ended, so that a long wait doesn't download the journal every five seconds. */
-  readonly position: string
+  /** How far it came, so that a long wait doesn't download the journal every five seconds. */
+  position: string
   /** What it applied may let it apply more the next time. */
-  readonly foundSomething: boolean
+  foundSomething: boolean
 }
 
 const lastReading = new WeakMap<Db, Reading>()
@@ -81,18 +81,17 @@ const lastReading = new WeakMap<Db, Reading>()
  * What an event waits for may stand behind it: sales that were shared before the inventory are ahead of their products.
  * Takes from the rest of the journal what is new here and would have left before it. The cursor stays.
  */
-async function readAhead(link: Link, waiting: Entry): Promise<void> {
+async function readAhead(link: Link, { event, position }: Entry): Promise<void> {
   const { db } = link
-  const { event_id: eventId, entity_type } = waiting.event
   const last = lastReading.get(db)
-  let position = last?.eventId === eventId && !last.foundSomething ? last.position : waiting.position
-  let foundSomething = false
-  lastReading.delete(db)
-  for await (const entry of entriesAfter(link, position)) {
-    if (pushRank(entry.event.entity_type) < pushRank(entity_type) && applyEarly(db, entry)) foundSomething = true
-    position = later(position, entry.position)
+  const goesOn = last?.eventId === event.event_id && !last.foundSomething
+  const reading = goesOn ? last : { eventId: event.event_id, position, foundSomething: false }
+  lastReading.set(db, reading)
+  for await (const entry of entriesAfter(link, reading.position)) {
+    const leftBefore = pushRank(entry.event.entity_type) < pushRank(event.entity_type)
+    if (leftBefore && applyEarly(db, entry)) reading.foundSomething = true
+    reading.position = later(reading.position, entry.position)
   }
-  lastReading.set(db, { eventId, position, foundSomething })
 }
 
 /**
@@ -113,7 +112,7 @@ const broughtWith = (entries: readonly Entry[]) =>
 
 async function applyOrFetchAhead(link: Link, entry: Entry): Promise<InboxFailure | undefined> {
   const { db } = link
-  // One reading in vain tells for all that stand before its end: a new computer may meet hundreds.
+  // One reading in vain does for all that stand before its end: a new computer may meet hundreds.
   const waitsInVain = (failure: InboxFailure) =>
     Object.hasOwn(broughtBy, failure.reason) && BigInt(lastReading.get(db)?.position ?? 0) >= BigInt(entry.position)
   let failure = applyOrAgree(db, entry)
