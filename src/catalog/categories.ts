@@ -85,7 +85,7 @@ function deleteUnusedCategory({ db, session }: Request, input: Untrusted<{ id: n
     if (get(db, 'SELECT 1 FROM products WHERE category_id = ? LIMIT 1', id))
       throw new Error('This category is already used. Deactivate it instead.')
     if (get(db, 'SELECT 1 FROM subcategories WHERE category_id = ?', id))
-      throw new Error('This category has subcategories. Deactivate it instead.')
+      throw new Error('This category has subcategories. Archive it instead.')
     run(db, 'DELETE FROM categories WHERE id = ?', id)
     removeTaxAssignment(db, 'category', id, session.userId)
     audit(db, { user: session.userId, action: 'CATEGORY_DELETED', type: 'category', id })

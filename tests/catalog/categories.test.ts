@@ -77,7 +77,7 @@ test('products follow their subcategory into another category', async () => {
   await shop.asOwner('subcategories', 'create', { categoryId: home, name: 'BASICS' })
   await refuses(
     shop.asOwner('categories', 'deleteUnused', { id: home }),
-    'This category has subcategories. Deactivate it instead.',
+    'This category has subcategories. Archive it instead.',
   )
   const soap = (await shop.asOwner('products', 'create', { name: 'Soap', subcategoryId: id })).id
 

@@ -153,6 +153,6 @@ export function confirmClock(
 export function assertBackupFitsMarker(backup: Db): void {
   if (!hasSharedStaffMarker() || (hasTable(backup, 'offline_staff_recipient_v24') && hasRecipient(backup))) return
   throw new Error(
-    'This backup was made before shared staff access was set up on this computer and cannot be restored here',
+    'This backup was made before shared staff access was set up on this computer and cannot be restored here. Choose a newer one.',
   )
 }

@@ -7,7 +7,7 @@ export const customerCredit = {
     'Track customers who took goods now and will pay later. Record every later payment without changing the original sale.',
     'Kurikirana abakiriya batwaye ibicuruzwa bazishyura nyuma. Andika buri bwishyu butarinze guhindura igurisha ry’umwimerere.',
   ],
-  overdue: ['Overdue', 'Ryarengeje igihe'],
+  overdue: ['Overdue', 'Yarengeje igihe'],
   searchCustomerCredit: [
     'Search customer, phone, sale number or salesperson…',
     'Shaka umukiriya, telefoni, nimero y’igurisha cyangwa umugurisha…',
@@ -16,7 +16,7 @@ export const customerCredit = {
   noCustomerCredit: ['No customer-credit records found', 'Nta madeni y’abakiriya abonetse'],
   noPhone: ['No phone recorded', 'Nta telefoni yanditswe'],
   soldBy: ['Sold by', 'Byagurishijwe na'],
-  originalCredit: ['Original credit', 'Ideni ryose'],
+  originalCredit: ['Original credit', 'Ideni rya mbere'],
   creditCollected: ['Collected', 'Byishyuwe'],
   creditAdjusted: ['Adjusted by returns', 'Byagabanyijwe n’ibyagaruwe'],
   recordPayment: ['Record payment', 'Andika ubwishyu'],

@@ -51,7 +51,7 @@ export const dailyClosing = {
   supplierPayments: ['Supplier payments', 'Ubwishyu bwa suppliers'],
   netCashMovement: ['Net cash movement', 'Ikinyuranyo cy’ayinjiye n’ayasohotse'],
   controlAccountability: ['Control & accountability', 'Igenzura n’inshingano'],
-  employeeAccountability: ['Employee accountability', 'Inshingano z’abakozi'],
+  employeeAccountability: ['Employee accountability', 'Imikorere y’abakozi'],
   stockVarianceValue: ['Stock variance value', 'Agaciro k’itandukaniro rya stock'],
   outstandingReceivables: ['Outstanding receivables', 'Amadeni y’abakiriya asigaye'],
   outstandingPayables: ['Outstanding payables', 'Amadeni ya suppliers asigaye'],

@@ -22,9 +22,9 @@ export const inventory = {
   currentStock: ['Current stock', 'Stock iriho'],
   selectProduct: ['Select product…', 'Hitamo igicuruzwa…'],
   time: ['Time', 'Igihe'],
-  adjustmentType: ['Adjustment type', 'Ubwoko bw’ikosora'],
+  adjustmentType: ['Adjustment type', 'Ubwoko bw’ihinduka'],
   stockReceived: ['Stock received', 'Stock yakiriwe'],
-  adjustmentRecorded: ['Stock adjustment recorded', 'Ikosora rya stock ryanditswe'],
+  adjustmentRecorded: ['Stock adjustment recorded', 'Ihinduka rya stock ryanditswe'],
   productAdded: ['Product added', 'Igicuruzwa cyongeweho'],
   productsImported: ['Products imported', 'Ibicuruzwa byinjijwe'],
   invalidLegacyQuantity: [

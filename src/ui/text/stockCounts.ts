@@ -20,11 +20,11 @@ export const stockCounts = {
     'Fresh stock count started from current inventory',
     'Ibarura rishya ryatangiye hakurikijwe ububiko bw’ubu',
   ],
-  restartFromCurrentInventory: ['Restart from current inventory', 'Ongera utangire ku bubiko bw’ubu'],
+  restartFromCurrentInventory: ['Restart from current inventory', 'Tangira ibarura rishya'],
   cancelStockCount: ['Cancel stock count', 'Hagarika ibarura'],
   stockCountRestartHelp: [
     'If stock changed after this count began, restart it from the current inventory instead of forcing an outdated snapshot.',
-    'Niba ububiko bwarahindutse ibarura ryatangiye, ongera utangire ku bubiko bw’ubu aho gukoresha imibare ishaje.',
+    'Niba ububiko bwarahindutse ibarura ryatangiye, tangira ibarura rishya aho gukoresha imibare ishaje.',
   ],
   restartStockCountTitle: ['Restart stock count', 'Ongera utangire ibarura'],
   cancelStockCountTitle: ['Cancel stock count', 'Hagarika ibarura rya stock'],

@@ -8,7 +8,7 @@ export const suppliers = {
     'Andika ideni rya supplier igihe wakira stock mu Bubiko cyangwa mu Byazanywe na suppliers, uhitamo “Ishyura supplier nyuma”. Hanyuma ukurikirane hano amadeni atarishyurwa cyangwa yishyuwe igice, wandike buri bwishyu kuri GRN yayo.',
   ],
   searchSupplierDebt: ['Search supplier, GRN or reference…', 'Shaka supplier, GRN cyangwa reference…'],
-  originalPayable: ['Original payable', 'Ideni ryose'],
+  originalPayable: ['Original payable', 'Ideni rya mbere'],
   supplierPaid: ['Paid to supplier', 'Yishyuwe supplier'],
   partPaid: ['Part paid', 'Yishyuwe igice'],
   noSupplierDebt: ['No supplier-payable records found', 'Nta madeni ya suppliers abonetse'],

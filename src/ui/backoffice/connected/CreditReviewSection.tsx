@@ -44,7 +44,7 @@ export function CreditReviewSection({ connection }: SectionProps) {
       <p className="muted small">
         {l(
           'Review the original receipts in Control → Customer Credit and on the other devices before making a documented decision. Never take the payment again, delete it or refund it automatically. This is the balance on this PC, not proof that all devices have synchronized.',
-          'Suzuma inyemezabwishyu z’umwimerere muri Control → Customer Credit no ku bindi bikoresho mbere yo gufata icyemezo cyanditse. Ntukongere kwakira ubwo bwishyu, kubusiba cyangwa guhita ubusubiza. Uyu ni umubare uri kuri iyi mudasobwa; ntuhamya ko ibikoresho byose byahujwe.',
+          'Suzuma inyemezabwishyu z’umwimerere muri Igenzura → Ideni ry’umukiriya no ku bindi bikoresho mbere yo gufata icyemezo cyanditse. Ntukongere kwakira ubwo bwishyu, kubusiba cyangwa guhita ubusubiza. Uyu ni umubare uri kuri iyi mudasobwa; ntuhamya ko ibikoresho byose byahujwe.',
         )}
       </p>
     </Part>

@@ -151,7 +151,7 @@ function Standing({ status }: { readonly status: SyncStatus }) {
 
 const sectionNames: Readonly<Record<string, Bilingual>> = {
   currencies: ['Currencies', 'Amafaranga akoreshwa'],
-  expenseCategories: ['Expense categories', 'Ibyiciro by’amafaranga asohoka'],
+  expenseCategories: ['Expense categories', 'Ibyiciro bya dépenses'],
   expensePolicy: ['Staff spending rules', 'Amabwiriza y’amafaranga abakozi bakoresha'],
   profile: ['Business profile', 'Umwirondoro w’ubucuruzi'],
   tax: ['Taxes', 'Imisoro'],

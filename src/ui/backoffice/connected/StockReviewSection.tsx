@@ -45,7 +45,7 @@ export function StockReviewSection({
       <p className="muted small">
         {l(
           'Check the physical count and the original stock movements before recording an authorized adjustment. Never delete, repeat or silently correct sales. This is the balance recorded on this PC, not proof that every device is up to date.',
-          'Banza ubare ibicuruzwa bihari kandi usuzume impinduka za stock z’umwimerere mbere yo kwandika ikosora ryemewe. Ntusibe, ntusubiremo kandi ntukosore ibyagurishijwe bucece. Iyi ni stock yanditse kuri iyi mudasobwa; ntihamya ko ibikoresho byose bifite amakuru agezweho.',
+          'Banza ubare ibicuruzwa bihari kandi usuzume impinduka za stock z’umwimerere mbere yo kwandika ihinduka ryemewe. Ntusibe, ntusubiremo kandi ntukosore ibyagurishijwe bucece. Iyi ni stock yanditse kuri iyi mudasobwa; ntihamya ko ibikoresho byose bifite amakuru agezweho.',
         )}
       </p>
       <div className="row">

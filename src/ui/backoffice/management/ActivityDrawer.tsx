@@ -34,7 +34,7 @@ export function ActivityDrawer({ activity, onClose }: { readonly activity: Activ
       <Disclosure title={l('Technical details — for support', 'Technical details — support gusa')}>
         <p className="muted small">
           {l(
-            'These identifiers keep the audit trail for support and diagnosis, apart from the business view.',
+            'These codes are for support. Daily work does not need them.',
             'Ibi bifasha support gukurikirana audit. Si iby’akazi ka buri munsi ka Owner.',
           )}
         </p>

@@ -135,7 +135,7 @@ function Snapshots({ status, work }: VaultProps) {
     <section className="protection-part">
       <h3>{l('Available encrypted snapshots', 'Backup zishobora kugarurwa')}</h3>
       {!list && loading && <span className="bone" />}
-      {!list && !loading && <p className="muted">{l('The vault did not answer.', 'Ububiko ntibwasubije.')}</p>}
+      {!list && !loading && <p className="muted">{l('The vault did not answer.', 'Seriveri ntiyasubije.')}</p>}
       {list && snapshots.length === 0 && (
         <p className="muted">{l('No uploaded snapshots yet.', 'Nta backup yoherejwe iraboneka.')}</p>
       )}

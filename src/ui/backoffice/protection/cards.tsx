@@ -79,7 +79,7 @@ export function LocalCard({ folder, work, onOpen }: Controls & { readonly folder
       icon="backup"
       title="Local backups"
       sentence={l(
-        'Fast recovery copies on this computer. Older ones rotate out.',
+        'Fast recovery copies on this computer. The oldest are deleted.',
         'Kopi zo kugarura amakuru vuba kuri iyi mudasobwa. Iza kera zigenda zisibwa.',
       )}
       state={folder.latestAt ? 'protected' : 'ready'}
@@ -110,7 +110,7 @@ export function OffsiteCard({ status, work, onOpen }: Controls & { readonly stat
       icon="open"
       title={OFFSITE_TITLE}
       sentence={l(
-        'An encrypted backup leaves this computer automatically when the internet is available, without the Tessaran vault.',
+        'An encrypted backup leaves this computer automatically when the internet is available. It needs no Tessaran vault.',
         'Backup ifunze iva kuri iyi mudasobwa mu buryo bwikora iyo internet ihari, idakeneye ububiko bwa Tessaran.',
       )}
       state={backupEnabled ? whileOn : 'off'}

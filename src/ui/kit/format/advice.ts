@@ -57,14 +57,14 @@ const advice: readonly (readonly [RegExp, Bilingual])[] = [
     /^Offline staff too many attempts/,
     [
       'Too many sign-in attempts. Try again in half a minute.',
-      'Wagerageje kwinjira inshuro nyinshi. Ongera ugerageze nyuma y’amasegonda 30.',
+      'Kugerageza kwinjira byabaye byinshi. Ongera ugerageze nyuma y’amasegonda 30.',
     ],
   ],
   [
     /^The first download of this business is not finished/,
     [
-      'This computer cannot sell yet: prices and taxes are still arriving. First the owner or the inventory manager links the line under Inventory → Transfers.',
-      'Iyi mudasobwa ntiragurisha: ibiciro n’imisoro biracyaza. Nyir’ubucuruzi cyangwa ushinzwe ububiko abanze ahuze umurongo muri Ububiko → Transfers.',
+      'This computer cannot sell yet: prices and taxes are still arriving. First the Owner or the inventory manager must open Inventory → Transfers and choose the product of each line that lacks one.',
+      'Iyi mudasobwa ntiragurisha: ibiciro n’imisoro biracyaza. Nyir’ubucuruzi cyangwa ushinzwe ububiko abanze afungure Ububiko → Transfers, ahitemo igicuruzwa cya buri murongo utagifite.',
     ],
   ],
   [

@@ -45,7 +45,7 @@ export function DateField(props: Control<'input'>) {
         <span className="date">
           <input
             autoComplete="off"
-            placeholder="dd/mm/yyyy"
+            placeholder={l('dd/mm/yyyy', '05/11/2026')}
             {...input}
             {...ids}
             ref={text}

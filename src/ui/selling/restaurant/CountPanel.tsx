@@ -103,7 +103,7 @@ export function CountPanel({ day, lines, notes, onCount, onNotes, onMoveOn, onSa
             <p>
               {l(
                 'For same-day food, record unsellable leftovers as Waste/expired. Any unexplained difference stays visible to the Owner.',
-                'Ku biryo by’umunsi umwe, andika ibisigaye bitagurishwa nk’ibyangiritse. Ikinyuranyo kidasobanuwe gikomeza kugaragarira Owner.',
+                'Ku biryo by’umunsi umwe, andika ibisigaye bitagurishwa nk’ibyangiritse. Itandukaniro ridasobanuwe rikomeza kugaragarira Owner.',
               )}
             </p>
             <Button type="submit" disabled={busy}>
@@ -148,7 +148,7 @@ function columnsOf({ l, lang }: Session, onCount: OnCount | undefined): Column<C
   const ruleTitle = l('End-of-day rule', 'Ibisigaye bijya he')
   const rules: Option<PreparedMenuDisposition>[] = [
     ['expires_today', l('Expires today', 'Birarangira none')],
-    ['carry_forward', l('Carry forward', 'Bizagurishwa ejo')],
+    ['carry_forward', l('Carry forward', 'Bijya ku munsi ukurikiye')],
     ['manual', l('Owner decision', 'Owner azagena')],
   ]
   const known = (title: string, source: string, figure: (line: CountedLine) => number): Column<CountedLine> => ({
@@ -193,9 +193,9 @@ function columnsOf({ l, lang }: Session, onCount: OnCount | undefined): Column<C
     },
     known(l('Carried in', 'Byaraye'), l('automatic', 'byikora'), (line) => line.carriedInQuantity),
     known(l('Produced', 'Byateguwe'), l('from production', 'mu gikoni'), (line) => line.preparedQuantity),
-    known(l('POS sold', 'Byaguzwe'), l('from POS', 'kuri POS'), (line) => line.soldQuantity),
-    known(l('Expected', 'Byitezwe'), '', (line) => line.expectedRemaining),
-    counted(l('Physical remaining', 'Ibisigaye bibazwe'), 'remaining'),
+    known(l('POS sold', 'Byagurishijwe'), l('from POS', 'kuri POS'), (line) => line.soldQuantity),
+    known(l('Expected', 'Biteganyijwe'), '', (line) => line.expectedRemaining),
+    counted(l('Physical remaining', 'Ibisigaye'), 'remaining'),
     counted(l('Waste', 'Byangiritse'), 'waste'),
     {
       title: ruleTitle,
@@ -211,7 +211,7 @@ function columnsOf({ l, lang }: Session, onCount: OnCount | undefined): Column<C
           rules.find(([rule]) => rule === disposition)?.[1]
         ),
     },
-    { title: l('Variance', 'Ikinyuranyo'), number: true, cell: (line) => <Variance servings={countVariance(line)} /> },
+    { title: l('Variance', 'Itandukaniro'), number: true, cell: (line) => <Variance servings={countVariance(line)} /> },
   ]
 }
 

@@ -68,7 +68,7 @@ export function PreparedMenuClosingTab() {
             </p>
           </div>
           <DateField
-            label={l('Business date', 'Itariki y’akazi')}
+            label={l('Business date', 'Itariki y’ubucuruzi')}
             max={todayIsoDate()}
             disabled={user.role === 'salesperson'}
             value={date}
@@ -118,10 +118,10 @@ function Figures({ day, lines }: { day: PreparedDay | undefined; lines: readonly
       <div className="metrics">
         <MetricCard label={l('Produced', 'Ibyateguwe')} value={figure(totals.prepared)} />
         <MetricCard label={l('Sold by POS', 'Ibyagurishijwe')} value={figure(totals.sold)} />
-        <MetricCard label={l('Physical remaining', 'Ibisigaye bibazwe')} value={figure(totals.remaining)} />
+        <MetricCard label={l('Physical remaining', 'Ibisigaye')} value={figure(totals.remaining)} />
         <MetricCard label={l('Waste / expired', 'Ibyangiritse')} value={figure(totals.waste)} />
         <MetricCard
-          label={l('Unexplained variance', 'Ikinyuranyo kidasobanuwe')}
+          label={l('Unexplained variance', 'Itandukaniro ridasobanuwe')}
           value={figure(totals.variance)}
           {...(totals.variance > 0 && { tone: 'warn' })}
         />
