@@ -1,5 +1,7 @@
 import './kit/styles/index.css'
 import { createRoot } from 'react-dom/client'
+import { guardClicks } from './kit/clicks.ts'
 import { App } from './shell/App.tsx'
 
+guardClicks()
 createRoot(document.getElementById('root') as HTMLElement).render(<App />)

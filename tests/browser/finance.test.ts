@@ -45,6 +45,8 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
 
     const utilities = page.getByRole('listitem').filter({ hasText: 'Utilities' })
     await press('Disable', utilities)
+    // What takes the place of a command waits for the mouse.
+    await page.mouse.move(0, 0)
     await press('Enable', utilities)
     await utilities.getByText('Active').waitFor()
     const marketing = page.getByRole('listitem').filter({ hasText: 'Marketing' })

@@ -187,6 +187,40 @@ test('a double click or a held Enter that opens a question does not answer it', 
   await page.locator('.toast', { hasText: 'Day closed' }).getByRole('button', { name: 'Close' }).click()
 })
 
+test('what moves under a resting mouse gets no press before it can have been seen', async () => {
+  const other = await browser.newPage()
+  await other.clock.install()
+  await other.goto(page.url())
+  await other.clock.pauseAt(Date.now() + 60_000)
+  await other.evaluate(() => {
+    document.body.innerHTML = ['A', 'B', 'C', 'D']
+      .map((name) => `<button data-press="once">${name}</button><br>`)
+      .join('')
+    document.body.addEventListener('click', ({ target }) => {
+      document.title += (target as Element).textContent
+      ;(target as Element).nextElementSibling?.remove()
+      ;(target as Element).remove()
+    })
+    document.title = ''
+  })
+  const press = async () => {
+    await other.mouse.down()
+    await other.mouse.up()
+    return other.title()
+  }
+  await other.getByText('A').hover()
+  assert.equal(await press(), 'A')
+  assert.equal(await press(), 'A')
+  await other.clock.fastForward(2000)
+  assert.equal(await press(), 'AB', 'a second look is enough')
+  await other.mouse.move(300, 300)
+  await other.getByText('C').hover()
+  assert.equal(await press(), 'ABC', 'and so is a move')
+  await other.getByText('D').press('Enter')
+  assert.equal(await other.title(), 'ABCD', 'keys always count')
+  await other.close()
+})
+
 test('only what is to be printed reaches the paper', async () => {
   await page.evaluate(() => {
     window.print = () =>

@@ -5,6 +5,7 @@
 import { useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { BusinessSettings } from '../bridge.ts'
+import { guardClicks } from '../kit/clicks.ts'
 import { Badge, Page, PageErrorProvider, Questions, SessionProvider, Tabs, ToastViewport } from '../kit/index.ts'
 import { Controls } from './Controls.tsx'
 import { Icons } from './Icons.tsx'
@@ -40,6 +41,7 @@ function Gallery() {
 const settings = { shopName: 'Corner Café', language: 'en', currency: 'RWF' } as BusinessSettings
 const user = { id: 1, fullName: 'Aline Uwase', username: 'owner', role: 'owner' } as const
 
+guardClicks()
 createRoot(document.getElementById('root') as HTMLElement).render(
   <SessionProvider session={{ token: '', user, settings }}>
     <PageErrorProvider>

@@ -112,8 +112,9 @@ function PulseInsightItem({ item, dismissing, onDismiss, navigate }: PulseInsigh
             size="small"
             busy={dismissing}
             busyLabel="…"
-            // By the second half of a double click the next insight has moved under the pointer.
-            onClick={({ detail }) => detail < 2 && onDismiss()}
+            // The next insight moves under the pointer.
+            once
+            onClick={onDismiss}
           >
             {l('Dismiss 7 days', 'Hisha iminsi 7')}
           </Button>

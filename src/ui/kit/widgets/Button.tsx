@@ -13,8 +13,8 @@ interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   /** As wide as its place. */
   readonly full?: boolean
   /**
-   * Ignores the second half of a double click, which may find the next step in its place already. A row's action always
-   * does: the next row may have moved up.
+   * A command: it ignores the second half of a double click, and waits when it has just come under the resting mouse in
+   * the place of another one. A row's action always does: the next row may have moved up.
    */
   readonly once?: boolean
   readonly children: ReactNode
@@ -29,7 +29,6 @@ export function Button({
   busyLabel,
   full,
   once = look.startsWith('text'),
-  onClick,
   className,
   disabled,
   children,
@@ -40,12 +39,14 @@ export function Button({
   const iconSize = size === 'small' || look.startsWith('text') ? 15 : 17
   return (
     <button
+      // The next step is another button, in the place of the last one.
+      key={once && typeof children === 'string' ? children : undefined}
       {...rest}
       type={type}
       className={classes.filter(Boolean).join(' ')}
       disabled={disabled || busy}
       aria-busy={busy || undefined}
-      onClick={(event) => (once && event.detail > 1 ? event.preventDefault() : onClick?.(event))}
+      data-press={once ? 'once' : undefined}
     >
       {icon && <Icon name={icon} size={iconSize} />}
       {busyLabel === undefined ? (

@@ -28,7 +28,7 @@ export function QuantityField({
   const selection = useWholeSelection()
   return (
     <span className={large ? 'quantity large' : 'quantity'}>
-      <button type="button" aria-label="−" onClick={onLess}>
+      <button type="button" aria-label="−" data-press="often" onClick={onLess}>
         <Icon name="less" size={16} />
       </button>
       <input
@@ -45,7 +45,7 @@ export function QuantityField({
           setTyped(undefined)
         }}
       />
-      <button type="button" aria-label="+" disabled={moreDisabled} onClick={onMore}>
+      <button type="button" aria-label="+" data-press="often" disabled={moreDisabled} onClick={onMore}>
         <Icon name="add" size={16} />
       </button>
     </span>

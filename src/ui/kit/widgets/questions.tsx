@@ -53,16 +53,14 @@ function QuestionBox({
             <p id={words}>{message}</p>
             {children}
           </div>
-          {/* The question may open under the second half of a double click. */}
           <footer className="dialog-foot">
-            <Button once onClick={onCancel} data-focus={danger || undefined}>
+            <Button onClick={onCancel} data-focus={danger || undefined}>
               {cancelLabel}
             </Button>
             <Button
               type="submit"
               look={danger ? 'danger' : 'primary'}
               disabled={confirmDisabled}
-              once
               data-focus={(!danger && !children) || undefined}
             >
               {confirmLabel}

@@ -1,0 +1,67 @@
+/** How long a control that has come under the resting mouse waits: time enough to see what lies there now. */
+const WAIT = 1500
+/** A hand on a mouse is never quite still. */
+const TREMBLING = 4
+
+/** The last press on a command, a card or a stepper, for as long as the mouse rests there. */
+interface Rest {
+  readonly pressed: Element
+  readonly x: number
+  readonly y: number
+  under: Element
+  since: number
+}
+
+function controlUnder({ target }: Event): Element {
+  const element = target as Element
+  const control = element.closest('button, a, input, select, textarea, summary, label') ?? element
+  return control instanceof HTMLLabelElement ? (control.control ?? control) : control
+}
+
+/**
+ * Lets a click count only where it was meant. What a press has brought under the mouse gets neither the second half of a
+ * double click nor, among what bears `data-press`, a second press that comes before anybody can have read it: the next
+ * employee's expense was approved that way, and the next product sold. Keys always count.
+ */
+export function guardClicks(): void {
+  let first: Element | undefined
+  let rest: Rest | undefined
+
+  window.addEventListener(
+    'mousemove',
+    ({ screenX, screenY }) => {
+      if (rest && Math.hypot(screenX - rest.x, screenY - rest.y) > TREMBLING) rest = undefined
+    },
+    true,
+  )
+  // The engine also tells when something else comes to lie under a mouse that rests.
+  window.addEventListener(
+    'mouseover',
+    (event) => {
+      const under = controlUnder(event)
+      if (rest && rest.under !== under) Object.assign(rest, { under, since: performance.now() })
+    },
+    true,
+  )
+  window.addEventListener(
+    'click',
+    (event) => {
+      const { detail, screenX: x, screenY: y } = event
+      if (detail === 0) return
+      const now = performance.now()
+      const control = controlUnder(event)
+      const press = control.getAttribute('data-press')
+      if (detail === 1) first = control
+      if (rest && rest.under !== control) Object.assign(rest, { under: control, since: now })
+      const isElsewhere = detail > 1 && (control !== first || press === 'once')
+      const isNew = press && rest && control !== rest.pressed && now - rest.since < WAIT
+      if (isElsewhere || isNew) {
+        event.preventDefault()
+        event.stopImmediatePropagation()
+      } else {
+        rest = press ? { pressed: control, x, y, under: control, since: now } : undefined
+      }
+    },
+    true,
+  )
+}
