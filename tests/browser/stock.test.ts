@@ -73,14 +73,16 @@ test('the inventory manager receives goods, but never as a gift by mistake', asy
   assert.deepEqual(stock(shop.oil), [27, 18_125])
 })
 
-test('a double click pays a part of a debt once, and the rest is offered', async () => {
+test('a part of a debt is paid once, by its button alone', async () => {
   await openTab('Supplier payables')
   await button('View').click()
   await field('Amount (USD)').fill('40')
   await field('Payment FX: 1 USD = ? RWF').fill('1450')
+  await page.keyboard.press('Enter')
   await button('Record payment').click()
   await sees('58,000 RWF actual')
-  assert.equal(await field('Amount (USD)').inputValue(), '60.00')
+  assert.equal(await field('Amount (USD)').inputValue(), '')
+  await field('Amount (USD)').fill('60')
   // The second click of a slow hand comes when the form stands ready again.
   await button('Record payment').hover()
   await page.mouse.down({ clickCount: 2 })
@@ -133,7 +135,7 @@ test('no figure of a count is lost to a slow back end, and none that was refused
   await button('Previous').click()
   await first.fill('2.5')
   await button('Submit count').click()
-  await sees('Drink 10: Physical count must be a whole number for pcs')
+  await sees('Drink 10: Correct this count first.')
   await sound()
   await first.fill('2')
   await button('Submit count').click()

@@ -9,6 +9,7 @@ import { summarizeTenderPipeline, upcomingTenderDeadlines } from '../../src/ui/t
 import { availableTenderDocuments } from '../../src/ui/trading/tenders/printable.ts'
 import {
   edited,
+  spent,
   suggestCollection,
   suggestDelivery,
   suggested,
@@ -84,6 +85,9 @@ test('a suggestion spares what was typed, until that was meant for another line'
   }
   assert.deepEqual(after([{ ...line, deliveredQuantity: 1 }, second]), ['1', '4', 'By road'])
   assert.deepEqual(after([{ ...line, deliveredQuantity: 10 }, second]), ['2', '0.2', 'By road'])
+  const sent = spent(typed, 'quantity', ['notes'])
+  const next = suggested(sent, suggestDelivery(tender({ lines: [line, second] }), sent.values))
+  assert.deepEqual([next.values.quantity, next.values.notes], ['', ''], 'a second Enter would deliver the rest')
 })
 
 test('no amount is suggested in a currency that it was not counted in', () => {

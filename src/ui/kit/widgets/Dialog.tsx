@@ -14,6 +14,8 @@ interface DialogProps {
   readonly onClose: () => void
   /** Makes it a form: the main button and Enter submit it. */
   readonly onSubmit?: () => void
+  /** Enter in a field does not submit it, only the main button does. */
+  readonly sentByButton?: boolean
   readonly submitLabel?: string
   readonly submitDisabled?: boolean
   readonly busy?: boolean
@@ -54,6 +56,7 @@ function Sheet({
   description,
   onClose,
   onSubmit,
+  sentByButton = false,
   submitLabel,
   submitDisabled = false,
   busy = false,
@@ -117,6 +120,10 @@ function Sheet({
     event.preventDefault()
     onSubmit?.()
   }
+  const press = (event: KeyboardEvent) => {
+    ignoreHeldEnter(event)
+    if (sentByButton && event.key === 'Enter' && event.target instanceof HTMLInputElement) event.preventDefault()
+  }
   return (
     <Overlay onClose={onClose} busy={busy} closeOnBackdrop={closeOnBackdrop} atSide={drawer}>
       <div
@@ -127,7 +134,7 @@ function Sheet({
         className={['dialog', drawer ? 'drawer' : size].filter(Boolean).join(' ')}
       >
         {onSubmit ? (
-          <form onSubmit={submit} onKeyDown={ignoreHeldEnter}>
+          <form onSubmit={submit} onKeyDown={press}>
             {content}
           </form>
         ) : (

@@ -63,7 +63,7 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
     try {
       onCaptured((await request.send(() => validateCustomerOrderDraft(draft, precision, baseCurrency))).id)
     } catch (cause) {
-      if (!(cause as Error).message.includes('request replay')) throw cause
+      if (!(cause as Error).message.includes('Customer PO request replay')) throw cause
       const saved = l(
         'This order was already saved as it stood before your changes. Cancel the draft and open the order from the list.',
         'Iyi komande yamaze kubikwa uko yari imeze mbere y’impinduka zawe. Hagarika ibyandikwa maze uyifungure ku rutonde.',
@@ -102,6 +102,7 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
             key={[draft.originKind, draft.originId, intake.imports].join()}
             form={form}
             products={sources.products}
+            precision={precision}
             onImport={() => setImporting(true)}
           >
             {importing && (

@@ -11,6 +11,7 @@ import {
   TextAreaField,
   type useFields,
 } from '../../kit/index.ts'
+import { smallestAmount } from '../precision.ts'
 import { FormLines, type LineRow } from '../tables.tsx'
 import { type CustomerOrderDraft, type CustomerOrderDraftLine, emptyOrderLine, MOST_LINES } from './draft.ts'
 import type { OrderSources } from './records.ts'
@@ -19,6 +20,8 @@ import { useOrderText } from './words.tsx'
 interface Props {
   readonly form: ReturnType<typeof useFields<CustomerOrderDraft>>
   readonly products: OrderSources['products']
+  /** The decimals of the draft's currency. */
+  readonly precision: number
   readonly onImport: () => void
   /** The import, while it is open. */
   readonly children: ReactNode
@@ -26,10 +29,10 @@ interface Props {
 
 type Row = LineRow<CustomerOrderDraftLine>
 
-export function CaptureLines({ form, products, onImport, children }: Props) {
+export function CaptureLines({ form, products, precision, onImport, children }: Props) {
   const { l, say } = useOrderText()
   const { lines, originKind, sourceDocument } = form.values
-  const columns = useColumns({ form, products })
+  const columns = useColumns({ form, products, precision })
   return (
     <FormLines
       title={say('lines')}
@@ -74,7 +77,11 @@ export function CaptureLines({ form, products, onImport, children }: Props) {
   )
 }
 
-function useColumns({ form: { values, set }, products }: Pick<Props, 'form' | 'products'>): Column<Row>[] {
+function useColumns({
+  form: { values, set },
+  products,
+  precision,
+}: Pick<Props, 'form' | 'products' | 'precision'>): Column<Row>[] {
   const { l, say } = useOrderText()
   const { lines, currencyCode } = values
   // An offer's lines stand as they were offered: only how much of each is ordered is open.
@@ -154,7 +161,12 @@ function useColumns({ form: { values, set }, products }: Pick<Props, 'form' | 'p
     {
       title: `${say('unitPrice')} · ${currencyCode}`,
       number: true,
-      cell: (row) => <NumberField {...field(row, 'unitPrice', l('Unit price line ', 'Igiciro umurongo '))} />,
+      cell: (row) => (
+        <NumberField
+          step={smallestAmount(precision)}
+          {...field(row, 'unitPrice', l('Unit price line ', 'Igiciro umurongo '))}
+        />
+      ),
     },
   ]
 }

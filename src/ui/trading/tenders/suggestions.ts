@@ -6,6 +6,8 @@ import { amountText, remainingOf, standingInvoices, tenderRateText } from './amo
 export interface Draft<Values> {
   readonly values: Values
   readonly edited: readonly (keyof Values)[]
+  /** Was sent, and is proposed no more: a second Enter would pay the rest. */
+  readonly spent?: keyof Values | undefined
 }
 
 interface Suggestion<Values> {
@@ -19,12 +21,28 @@ export type Suggest<Values> = (tender: TenderDetail, present?: Values) => Sugges
 
 export function edited<Values extends object>(draft: Draft<Values>, changes: Partial<Values>): Draft<Values> {
   const changed = (Object.keys(changes) as (keyof Values)[]).filter((name) => changes[name] !== draft.values[name])
-  return { values: { ...draft.values, ...changes }, edited: [...new Set([...draft.edited, ...changed])] }
+  const edited = [...new Set([...draft.edited, ...changed])]
+  return {
+    values: { ...draft.values, ...changes },
+    edited,
+    spent: changed.some((name) => name === draft.spent) ? undefined : draft.spent,
+  }
+}
+
+export function spent<Values>(
+  draft: Draft<Values>,
+  figure: keyof Values,
+  names: readonly (keyof Values)[],
+): Draft<Values> {
+  const others = draft.edited.filter((name) => name !== figure && !names.includes(name))
+  return { ...draft, edited: others, spent: figure }
 }
 
 export function suggested<Values>(draft: Draft<Values>, { values, forced = [] }: Suggestion<Values>): Draft<Values> {
   const kept = draft.edited.filter((name) => !forced.includes(name))
-  return { values: { ...values, ...Object.fromEntries(kept.map((name) => [name, draft.values[name]])) }, edited: kept }
+  const typed = Object.fromEntries(kept.map((name) => [name, draft.values[name]]))
+  const { spent } = draft
+  return { values: { ...values, ...typed, ...(spent && { [spent]: '' }) }, edited: kept, spent }
 }
 
 export interface CurrencyValues {

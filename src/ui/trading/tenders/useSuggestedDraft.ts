@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { TenderDetail } from '../../../shared/tenders/records.ts'
-import { type Draft, edited, type Suggest, suggested } from './suggestions.ts'
+import { type Draft, edited, type Suggest, spent, suggested } from './suggestions.ts'
 
 /** Like `useFields`, but each new reading of the tender fills in the fields that nobody has typed into. */
 export function useSuggestedDraft<Values extends object>(tender: TenderDetail, suggest: Suggest<Values>) {
@@ -19,8 +19,7 @@ export function useSuggestedDraft<Values extends object>(tender: TenderDetail, s
       value: draft.values[name],
       onChange: (value: Values[Name]) => set({ [name]: value } as unknown as Partial<Values>),
     }),
-    /** Call it before the changed tender is shown, or an amount that was just paid stays in the form. */
-    clearEdits: (...names: (keyof Values)[]) =>
-      setDraft((old) => ({ ...old, edited: old.edited.filter((name) => !names.includes(name)) })),
+    /** Call it before the changed tender is shown: the amount or quantity stays empty then, and the others start anew. */
+    sent: (figure: keyof Values, ...names: (keyof Values)[]) => setDraft((old) => spent(old, figure, names)),
   }
 }

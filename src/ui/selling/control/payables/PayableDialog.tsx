@@ -63,9 +63,9 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
         ...tillRequest(values, offersTill),
       })
       toast.success(`${t('supplierPaymentRecorded')} · ${paid.originalAmount} ${paid.paymentCurrency}`)
-      // A form that stayed filled with the old balance would invite paying twice: without the new one it closes.
+      // A form that is filled, be it with the rest, would invite paying twice. Without the new balance it closes.
       const after = await api.payables.get(receiptId).catch(() => undefined)
-      if (after) set(paymentFormFor(after, choices))
+      if (after) set({ ...paymentFormFor(after, choices), amount: '' })
       await onPaid(after)
     })
 
@@ -86,6 +86,8 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
       size="wide"
       onClose={onClose}
       {...(outstanding > 0 && { onSubmit: pay })}
+      // It can't be taken back, and Enter is a habit at the end of a field.
+      sentByButton
       submitLabel={t('recordPayment')}
       submitDisabled={!isReady}
       busy={busy}

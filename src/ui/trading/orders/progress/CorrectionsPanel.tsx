@@ -1,6 +1,7 @@
 import { dotted } from '../../../../shared/format/joined.ts'
 import { todayIsoDate } from '../../../kit/format/dates.ts'
 import { Field, NumberField, SelectField, toast, useApi, useFields } from '../../../kit/index.ts'
+import { smallestAmount } from '../../precision.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
 import { parseInvoiceAmountMinor } from '../amounts.ts'
 import { choices, Form, Task } from '../parts.tsx'
@@ -91,6 +92,7 @@ export function CustomerOrderCorrectionsPanel({ order, invoices, refresh }: Prog
         <div className="fields">
           <NumberField
             label={dotted(l('Actual bank refund amount', 'Amafaranga yasubijwe kuri banki'), invoice?.currencyCode)}
+            step={smallestAmount(order.currencyPrecision)}
             {...field('amount')}
           />
           <Field

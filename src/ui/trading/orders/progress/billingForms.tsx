@@ -2,6 +2,7 @@ import { dotted } from '../../../../shared/format/joined.ts'
 import { minorToDecimalStringV24 } from '../../../../shared/money.ts'
 import { todayIsoDate } from '../../../kit/format/dates.ts'
 import { Checkbox, DateField, Field, NumberField, SelectField, toast, useApi, useFields } from '../../../kit/index.ts'
+import { smallestAmount } from '../../precision.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
 import { parseInvoiceAmountMinor } from '../amounts.ts'
 import { choices, Form, Task } from '../parts.tsx'
@@ -13,7 +14,7 @@ export function InvoiceForm({ order, lines, refresh }: Progress & Pick<OrderBill
   const api = useApi()
   const { l } = useOrderText()
   const request = useRetainedRequest(api.customerOrders.issueInvoice)
-  const { values, field } = useFields(() => ({
+  const { values, field, set } = useFields(() => ({
     issueDate: todayIsoDate(),
     dueDate: '',
     whole: true,
@@ -31,6 +32,7 @@ export function InvoiceForm({ order, lines, refresh }: Progress & Pick<OrderBill
         ? billable.map(({ id, billableQuantity }) => ({ lineId: id, quantity: billableQuantity }))
         : [{ lineId: Number(values.lineId), quantity: Number(values.quantity) }],
     }))
+    set({ quantity: '' })
     await refresh()
     toast.success(l('Commercial invoice recorded locally.', 'Fagitire yanditswe kuri iki gikoresho.'))
   }
@@ -42,7 +44,7 @@ export function InvoiceForm({ order, lines, refresh }: Progress & Pick<OrderBill
     >
       <Form
         submitLabel={l('Issue invoice', 'Andika fagitire')}
-        ready={billable.length > 0}
+        ready={billable.length > 0 && (values.whole || Boolean(values.lineId && values.quantity))}
         onSubmit={issue}
         retained={{
           ...droppedByReading(request, refresh),
@@ -150,6 +152,7 @@ export function PaymentForm({ order, invoices, refresh }: Progress & Pick<OrderB
               l('Amount in invoice currency', 'Amafaranga mu ifaranga rya fagitire'),
               invoice?.currencyCode,
             )}
+            step={smallestAmount(order.currencyPrecision)}
             {...field('amount')}
           />
           <DateField label={l('Payment date', 'Itariki y’ubwishyu')} {...field('paymentDate')} />

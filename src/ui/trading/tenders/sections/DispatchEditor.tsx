@@ -1,6 +1,7 @@
 import { formatQuantity } from '../../../../shared/format/numbers.ts'
 import type { Dispatch } from '../../../../tenders/supply/deliveries.ts'
 import { Field, NumberField, type Option, SelectField, useApi } from '../../../kit/index.ts'
+import { smallestAmount } from '../../precision.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
 import { parseTenderAmountMinor, remainingOf } from '../amounts.ts'
 import { linesToDeliver, suggestDelivery, withId } from '../suggestions.ts'
@@ -13,7 +14,7 @@ export function DispatchEditor() {
   const api = useApi()
   const { l, say } = useTenderText()
   const { tender, offers, change, reloadProducts } = useWorkspace()
-  const { values, field, set, clearEdits } = useSuggestedDraft(tender, suggestDelivery)
+  const { values, field, set, sent } = useSuggestedDraft(tender, suggestDelivery)
   const request = useRetainedRequest((dispatch: Dispatch) => api.tenders.dispatch(dispatch))
   const open = linesToDeliver(tender)
   // A request whose answer was lost stays in reach, even where it turns out to have been the last delivery.
@@ -27,8 +28,8 @@ export function DispatchEditor() {
     const lines = [{ lineId: line.id, quantity: Number(values.quantity), actualUnitCostBase }]
     return { requestId, tenderId: tender.id, recipientName, notes, lines }
   }
-  const sent = () => {
-    clearEdits('quantity', 'notes')
+  const dispatched = () => {
+    sent('quantity', 'notes')
     reloadProducts()
   }
   const chooseLine = (lineId: string) => {
@@ -40,7 +41,7 @@ export function DispatchEditor() {
       title={say('Record delivery')}
       submitLabel={request.locked ? l('Retry delivery', 'Ongera ugerageze itangwa') : say('Record delivery')}
       locked={request.locked}
-      onSubmit={() => change(say('Delivery dispatched'), () => request.send(build), sent)}
+      onSubmit={() => change(say('Delivery dispatched'), () => request.send(build), dispatched)}
       actions={
         request.locked && (
           <Command onClick={request.drop}>{l('Edit delivery details', 'Hindura amakuru y’itangwa')}</Command>
@@ -59,9 +60,13 @@ export function DispatchEditor() {
           value={values.lineId}
           onChange={chooseLine}
         />
-        <NumberField label={say('Quantity')} {...field('quantity')} />
+        <NumberField label={say('Quantity')} required {...field('quantity')} />
         {line?.lineKind === 'service' && (
-          <NumberField label={`${say('Actual unit cost (')}${tender.baseCurrency})`} {...field('actualUnitCost')} />
+          <NumberField
+            label={`${say('Actual unit cost (')}${tender.baseCurrency})`}
+            step={smallestAmount(tender.basePrecision)}
+            {...field('actualUnitCost')}
+          />
         )}
         <Field label={say('Recipient')} {...field('recipientName')} />
         <Field label={say('Delivery note')} {...field('notes')} />

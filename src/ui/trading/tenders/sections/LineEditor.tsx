@@ -12,6 +12,7 @@ import {
   useApi,
   type useFields,
 } from '../../../kit/index.ts'
+import { smallestAmount } from '../../precision.ts'
 import { withId } from '../suggestions.ts'
 import { NON_CATALOG, tenderFulfilmentLabels, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
@@ -74,6 +75,7 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
         <Field label={say('Unit')} {...field('unit')} />
         <NumberField
           label={`${say('Quoted unit price (')}${tender.currencyCode})`}
+          step={smallestAmount(tender.currencyPrecision)}
           disabled={!access.canPrice}
           {...field('quotedUnitPrice')}
         />
@@ -140,7 +142,12 @@ function SupplyPlan({ form: { values, field } }: Props) {
       {isOwner && (
         <div className="fields three">
           {costs.map(([name, label]) => (
-            <NumberField key={name} label={`${say(label)}${tender.baseCurrency})`} {...field(name)} />
+            <NumberField
+              key={name}
+              label={`${say(label)}${tender.baseCurrency})`}
+              step={smallestAmount(tender.basePrecision)}
+              {...field(name)}
+            />
           ))}
         </div>
       )}

@@ -13,7 +13,7 @@ import {
   SelectField,
   useApi,
 } from '../../../kit/index.ts'
-import { precisionOf } from '../../precision.ts'
+import { precisionOf, smallestAmount } from '../../precision.ts'
 import { PagedTable } from '../../tables.tsx'
 import { parseTenderAmountMinor } from '../amounts.ts'
 import { goodsLines, quantityToBuy, suggestQuote, withId } from '../suggestions.ts'
@@ -77,6 +77,7 @@ function QuoteEditor() {
     set({ supplierId })
     if (usual && usual.code !== values.currencyCode) chooseCurrency(usual.code)
   }
+  const precision = precisionOf(choices, values.currencyCode)
   const record = async () => {
     const line = withId(tender.lines, values.lineId)
     if (!line) throw new Error('Choose a tender requirement')
@@ -85,7 +86,7 @@ function QuoteEditor() {
       supplierId: Number(values.supplierId) || null,
       supplierName: (!values.supplierId && values.supplierName) || null,
       quantity: Number(values.quantity),
-      unitCostMinor: parseTenderAmountMinor(values.unitCost, precisionOf(choices, values.currencyCode)),
+      unitCostMinor: parseTenderAmountMinor(values.unitCost, precision),
       ...currencyTerms(choices, values),
       logisticsBase: parseTenderAmountMinor(values.logistics, tender.basePrecision),
       leadTimeDays: values.leadTimeDays ? Number(values.leadTimeDays) : null,
@@ -122,10 +123,14 @@ function QuoteEditor() {
       </div>
       <div className="fields three">
         <NumberField label={say('Quantity')} {...field('quantity')} />
-        <NumberField label={say('Unit cost')} {...field('unitCost')} />
+        <NumberField label={say('Unit cost')} step={smallestAmount(precision)} {...field('unitCost')} />
         <CurrencyFields values={values} set={set} onCurrency={chooseCurrency} />
-        <NumberField label={`${say('Logistics (')}${tender.baseCurrency})`} {...field('logistics')} />
-        <NumberField label={say('Lead time (days)')} {...field('leadTimeDays')} />
+        <NumberField
+          label={`${say('Logistics (')}${tender.baseCurrency})`}
+          step={smallestAmount(tender.basePrecision)}
+          {...field('logistics')}
+        />
+        <NumberField label={say('Lead time (days)')} step={1} {...field('leadTimeDays')} />
         <DateField label={say('Valid until')} {...field('validityDate')} />
       </div>
       <Checkbox label={say('Use this option for expected tender cost')} {...field('selected')} />

@@ -8,7 +8,7 @@ import {
   useFields,
   useRequestId,
 } from '../../../kit/index.ts'
-import { precisionOf } from '../../precision.ts'
+import { precisionOf, smallestAmount } from '../../precision.ts'
 import { parseTenderAmountMinor } from '../amounts.ts'
 import { settlementOf, suggestCollection, suggestInvoice, unpaidInvoices, withId } from '../suggestions.ts'
 import { useSuggestedDraft } from '../useSuggestedDraft.ts'
@@ -22,18 +22,19 @@ export function InvoiceEditor() {
   const { l, say } = useTenderText()
   const workspace = useWorkspace()
   const { tender, choices, offers, change } = workspace
-  const { values, field, set, clearEdits } = useSuggestedDraft(tender, suggestInvoice)
+  const { values, field, set, sent } = useSuggestedDraft(tender, suggestInvoice)
   const isBilled = Number.parseFloat(suggestInvoice(tender).values.gross) === 0
   // A tender may be closed once the first part of its bill is paid.
   const canBill = tender.status === 'won' || (tender.status === 'closed' && !isBilled)
   if (!canBill || !offers('invoice')) return null
 
+  const precision = precisionOf(choices, values.currencyCode)
   const create = async () => {
     // An invoice can't be taken back, and one of nothing would let the tender be closed unbilled.
     if (!values.gross.trim()) throw new Error('Enter a valid amount')
     return api.tenders.invoice({
       tenderId: tender.id,
-      grossMinor: parseTenderAmountMinor(values.gross, precisionOf(choices, values.currencyCode)),
+      grossMinor: parseTenderAmountMinor(values.gross, precision),
       ...currencyTerms(choices, values),
       dueDate: values.dueDate || null,
     })
@@ -47,10 +48,10 @@ export function InvoiceEditor() {
       )}
       submitLabel={say('Create invoice')}
       aside={isBilled}
-      onSubmit={() => change(say('Tender invoice created'), create, () => clearEdits('gross'))}
+      onSubmit={() => change(say('Tender invoice created'), create, () => sent('gross'))}
     >
       <div className="fields three">
-        <NumberField label={say('Gross amount')} {...field('gross')} />
+        <NumberField label={say('Gross amount')} step={smallestAmount(precision)} {...field('gross')} />
         <CurrencyFields
           values={values}
           set={set}
@@ -66,15 +67,16 @@ export function CollectionEditor() {
   const api = useApi()
   const { l, say } = useTenderText()
   const { tender, choices, offers, baseMoney, change } = useWorkspace()
-  const { values, field, set, clearEdits } = useSuggestedDraft(tender, suggestCollection)
+  const { values, field, set, sent } = useSuggestedDraft(tender, suggestCollection)
   if (tender.invoices.length === 0 || !offers('collection')) return null
 
+  const precision = precisionOf(choices, values.currencyCode)
   const record = async () => {
     const invoice = withId(tender.invoices, values.invoiceId)
     if (!invoice) throw new Error('Choose an invoice')
     return api.tenders.collection({
       invoiceId: invoice.id,
-      amountMinor: parseTenderAmountMinor(values.amount, precisionOf(choices, values.currencyCode)),
+      amountMinor: parseTenderAmountMinor(values.amount, precision),
       ...currencyTerms(choices, values),
       paymentMethod: values.paymentMethod,
       reference: values.reference,
@@ -94,7 +96,7 @@ export function CollectionEditor() {
         'Hasabwe umwenda usigaye mu ifaranga ry’ubucuruzi. Andika amafaranga yakiriwe koko.',
       )}
       submitLabel={say('Record payment')}
-      onSubmit={() => change(say('Collection recorded'), record, () => clearEdits('amount', 'reference'))}
+      onSubmit={() => change(say('Collection recorded'), record, () => sent('amount', 'reference'))}
     >
       <div className="fields three">
         <SelectField
@@ -104,7 +106,7 @@ export function CollectionEditor() {
           value={values.invoiceId}
           onChange={(invoiceId) => set(settlementOf(tender, withId(tender.invoices, invoiceId)))}
         />
-        <NumberField label={say('Amount')} {...field('amount')} />
+        <NumberField label={say('Amount')} required step={smallestAmount(precision)} {...field('amount')} />
         <CurrencyFields
           values={values}
           set={set}
@@ -140,9 +142,9 @@ export function CorrectionEditor() {
 
   const { kind, reason, reference } = values
   const invoice = withId(tender.invoices, values.invoiceId)
+  const precision = (kind === 'credit' ? invoice?.currency_precision : invoice?.base_precision) ?? 0
   const record = async () => {
     if (!invoice) throw new Error('Choose an invoice')
-    const precision = kind === 'credit' ? invoice.currency_precision : invoice.base_precision
     const amountMinor = parseTenderAmountMinor(values.amount, precision)
     return api.tenders.correctInvoice({ invoiceId: invoice.id, kind, amountMinor, reason, reference, requestId })
   }
@@ -177,6 +179,7 @@ export function CorrectionEditor() {
         <NumberField
           label={say('Amount')}
           help={kind === 'credit' ? invoice?.currency_code : invoice?.base_currency}
+          step={smallestAmount(precision)}
           {...field('amount')}
         />
         <Field label={say('Reason')} {...field('reason')} />
