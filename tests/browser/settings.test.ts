@@ -65,8 +65,13 @@ test('a save keeps what has changed since the sign-in, and a refused one shows w
   await button('Expand all').click()
   assert.equal(await page.getByLabel('Business name').inputValue(), 'Kigali Corner Shop')
 
-  await page.getByLabel('Stock variance alert threshold').fill('12.7')
-  await page.getByLabel('Cash variance tolerance').fill('-5')
+  const { stockVarianceApprovalThreshold } = await stored()
+  await page.getByLabel('Cash variance tolerance').fill('45 000')
+  // What can't be read holds up the whole form, and once its section is closed it was never typed.
+  await page.getByLabel('Stock variance alert threshold').fill('12,500 F')
+  await button('Save').click()
+  await page.getByText('Enter a number.').waitFor()
+  await toggle('inventory')
   await button('Cash & payments').dblclick()
   // Arrives from another desktop while the page is open.
   shop.sql('UPDATE business_settings SET refund_approval_threshold = 15000')
@@ -75,7 +80,7 @@ test('a save keeps what has changed since the sign-in, and a refused one shows w
   const now = await stored()
   assert.deepEqual(
     [now.refundApprovalThreshold, now.stockVarianceApprovalThreshold, now.cashVarianceTolerance],
-    [15000, 12, 0],
+    [15000, stockVarianceApprovalThreshold, 45000],
   )
   assert.deepEqual(now.closingReportSections, ['performance', 'purchases', 'control', 'staff', 'cash'])
 })

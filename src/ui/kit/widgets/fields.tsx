@@ -169,7 +169,7 @@ export function NumberField(props: Control<'input'>) {
     onChange(number)
   }
   return (
-    <FieldFrame {...frame} error={frame.error ?? (left ? objection : undefined)}>
+    <FieldFrame {...frame} error={(left && objection) || frame.error}>
       {(ids) => (
         <input
           autoComplete="off"

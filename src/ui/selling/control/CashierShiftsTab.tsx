@@ -80,7 +80,7 @@ function OpenShift({ send, busy }: Commands) {
         description={t('openShiftHelp')}
         action={
           <form className="desk-form shift-opening" onSubmit={open}>
-            <NumberField label={t('openingFloat')} min={0} value={float} onChange={setFloat} />
+            <NumberField label={t('openingFloat')} step={1} value={float} onChange={setFloat} />
             <Button type="submit" look="primary" busy={busy}>
               {t('openShift')}
             </Button>
@@ -120,7 +120,7 @@ function ActiveShift({ till, send, busy }: Commands & { readonly till: Till }) {
           </p>
         )}
         <h3>{t('tillMovement')}</h3>
-        <form className="desk-form" noValidate onSubmit={record}>
+        <form className="desk-form" onSubmit={record}>
           <SelectField
             label={t('type')}
             options={[
@@ -129,7 +129,7 @@ function ActiveShift({ till, send, busy }: Commands & { readonly till: Till }) {
             ]}
             {...field('movementType')}
           />
-          <NumberField label={t('amount')} min={1} {...field('amount')} />
+          <NumberField label={t('amount')} min={1} step={1} {...field('amount')} />
           <Field wide label={t('reason')} {...field('reason')} />
           <Button type="submit" disabled={busy || !values.amount || !values.reason}>
             {t('record')}
@@ -144,14 +144,15 @@ function CloseShift({ till, send, busy }: Commands & { readonly till: Till }) {
   const api = useApi()
   const { t, money } = useSession()
   const { values, field } = useFields({ counted: '', reason: '' })
-  const countedCash = Math.trunc(Number(values.counted))
-  const variance = values.counted ? <SignedAmount amount={countedCash - till.expectedCash} /> : '—'
+  const countedCash = Number(values.counted)
+  const variance =
+    values.counted && !Number.isNaN(countedCash) ? <SignedAmount amount={countedCash - till.expectedCash} /> : '—'
   const close = send('shiftClosed', () => api.control.closeShift({ countedCash, reason: values.reason }))
   return (
     <Panel title={t('closeShift')}>
       <form className="stack" onSubmit={close}>
         <Facts rows={[[t('expectedCash'), money(till.expectedCash)]]} />
-        <NumberField label={t('countedCash')} min={0} {...field('counted')} />
+        <NumberField label={t('countedCash')} step={1} {...field('counted')} />
         <Facts rows={[[t('cashVariance'), variance]]} />
         <Field label={t('varianceReason')} help={t('varianceReasonHelp')} {...field('reason')} />
         <Button type="submit" look="primary" disabled={busy || !values.counted}>

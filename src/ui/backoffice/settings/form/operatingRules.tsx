@@ -1,6 +1,5 @@
 /** The sections of the form that rule the day's work. Most settings bear the name of their text. */
-import { type KeyboardEvent, useState } from 'react'
-import { toNumber } from '../../../../shared/format/numbers.ts'
+import { useState } from 'react'
 import { Notice, NumberField, SelectField, Switch, ToggleChips, useText } from '../../../kit/index.ts'
 import type { SettingsForm } from '../useSettingsForm.ts'
 import { SubHeading } from './SubHeading.tsx'
@@ -16,35 +15,30 @@ function RuleSwitch({ form, name }: Props & { readonly name: Flag }) {
   return <Switch label={t(name)} help={t(`${name}Help`)} {...form.field(name)} />
 }
 
-/** What an arrow key adds or takes. It is not the field's own step, which would refuse every amount in between. */
-const steps = { cashVarianceTolerance: 1, stockVarianceApprovalThreshold: 100, refundApprovalThreshold: 100 }
-const arrows: Readonly<Record<string, number>> = { ArrowUp: 1, ArrowDown: -1 }
+type ThresholdName = 'cashVarianceTolerance' | 'stockVarianceApprovalThreshold' | 'refundApprovalThreshold'
 
-/** Never below 0. It may stand empty while the owner types, and counts as 0 then. */
-function Threshold({ form, name }: Props & { readonly name: keyof typeof steps }) {
+/**
+ * It may stand empty while the owner types, and counts as 0 then. For what is refused the form keeps the amount from
+ * before: the section may be closed over it, and is not checked then.
+ */
+function Threshold({ form, name }: Props & { readonly name: ThresholdName }) {
   const { t } = useText()
   const { value, onChange } = form.field(name)
-  const [typed, setTyped] = useState<string>()
+  const [typed, setTyped] = useState<{ readonly text: string; readonly before: number }>()
   const enter = (text: string) => {
-    setTyped(text)
-    onChange(Math.max(0, toNumber(text)))
-  }
-  const step = (event: KeyboardEvent) => {
-    const direction = arrows[event.key]
-    if (!direction) return
-    event.preventDefault()
-    enter(String(value + direction * steps[name]))
+    const before = typed?.before ?? value
+    setTyped({ text, before })
+    onChange(Number(text) >= 0 ? Number(text) : before)
   }
   return (
     <div className="fields">
       <NumberField
         label={t(name)}
         help={t(`${name}Help`)}
-        min={0}
-        value={typed !== undefined && toNumber(typed) === value ? typed : String(value)}
+        step={1}
+        value={typed?.text ?? String(value)}
         onChange={enter}
-        onKeyDown={step}
-        onBlur={() => setTyped(undefined)}
+        onBlur={() => Number(typed?.text) >= 0 && setTyped(undefined)}
       />
     </div>
   )

@@ -9,6 +9,7 @@ import {
   Facts,
   Field,
   Notice,
+  NumberField,
   Panel,
   PasswordField,
   Select,
@@ -80,17 +81,15 @@ function Lines({ sale, desk }: Props) {
     {
       title: t('returnQuantity'),
       cell: (line) => (
-        <input
-          type="number"
-          className="input"
-          aria-label={`${t('returnQuantity')}: ${line.productName}`}
+        <NumberField
+          label={`${t('returnQuantity')}: ${line.productName}`}
+          labelHidden
           placeholder="0"
-          min={0}
           max={line.returnableQuantity}
           step={line.itemType === 'menu' || countsWholePieces(line.unit) ? 1 : 0.001}
           disabled={isSpent(line)}
           value={desk.entryOf(line).quantity}
-          onChange={(event) => desk.enter(line, { quantity: event.target.value })}
+          onChange={(quantity) => desk.enter(line, { quantity })}
         />
       ),
     },

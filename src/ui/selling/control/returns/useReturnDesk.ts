@@ -39,7 +39,7 @@ export function useReturnDesk() {
     replaceEntries({ ...entries, [line.saleItemId]: { ...entryOf(line), ...change } })
   const items = (sale?.items ?? [])
     .map((line) => ({ ...entryOf(line), saleItemId: line.saleItemId, quantity: Number(entryOf(line).quantity) }))
-    .filter(({ quantity }) => quantity > 0)
+    .filter(({ quantity }) => quantity !== 0)
   const preview = useRefundPreview(sale, items)
 
   const lookUp = async (saleNumber: string) => {

@@ -1,6 +1,6 @@
 import { useReducer, useRef, useState } from 'react'
 import type { StockCountLine } from '../../../../stock/countViews.ts'
-import { messageOf, useApi, usePageError } from '../../../kit/index.ts'
+import { messageOf, useApi, usePageError, useText } from '../../../kit/index.ts'
 
 /** What has happened to a line since the count was read. */
 interface Entry {
@@ -19,6 +19,7 @@ export type CountEntries = ReturnType<typeof useCountEntries>
  */
 export function useCountEntries() {
   const api = useApi()
+  const { l } = useText()
   const { setError, forgetError } = usePageError()
   const [entries] = useState(() => new Map<number, Entry>())
   const queue = useRef<Promise<unknown>>(Promise.resolve())
@@ -28,6 +29,7 @@ export function useCountEntries() {
     const { line, typed, refusal } = entry
     if (typed === undefined) return
     try {
+      if (Number.isNaN(Number(typed))) throw new Error(l('Correct this count first.', 'Banza ukosore iyi mibare.'))
       // An emptied field changes nothing: it shows the stored figure again.
       if (typed !== '') {
         const change = { itemId: line.id, countedQty: typed, reason: line.reason ?? '' }
