@@ -50,6 +50,7 @@ export {
 export { Menu } from './widgets/Menu.tsx'
 export { messageOf, Notice } from './widgets/Notice.tsx'
 export { Overlay } from './widgets/Overlay.tsx'
+export { showRefused } from './widgets/objections.ts'
 export { PeriodFilter } from './widgets/PeriodFilter.tsx'
 export { ProductField, ProductPicker } from './widgets/ProductPicker.tsx'
 export { Avatar, Badge, Disclosure, Facts, MetricCard, MetricCardWithHelp, Page, Panel } from './widgets/page.tsx'

@@ -13,3 +13,11 @@ export function objectionTo(control: FormControl, l: Text['l']): string {
   }
   return validationMessage
 }
+
+/** For fields without a form that would check them: shows the first one that is refused, and answers whether there is one. */
+export function showRefused(fields: Element | null | undefined): boolean {
+  const refused = fields?.querySelector<HTMLInputElement>('input:invalid')
+  refused?.focus()
+  refused?.reportValidity()
+  return Boolean(refused)
+}

@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react'
-import { Badge, Button, EmptyState, Field, Notice, useSession } from '../../kit/index.ts'
+import { Badge, Button, EmptyState, Field, Notice, showRefused, useSession } from '../../kit/index.ts'
 import { type CartActions, CartLines } from './CartLines.tsx'
 import { PaymentFields } from './PaymentFields.tsx'
 import { OwnerApprovalFields } from './PriceDialog.tsx'
@@ -186,15 +186,9 @@ function Breakdown({ sale }: { sale: Sale }) {
 function RecordButton({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | 'focusSearch'>) {
   const { t } = useSession()
   const record = async ({ currentTarget }: MouseEvent) => {
-    // "5000-" is no number, and the field would be read as empty.
-    const wrong = currentTarget.closest('.cart')?.querySelector<HTMLInputElement>('input:invalid')
-    if (wrong) {
-      wrong.focus()
-      wrong.reportValidity()
-    } else if (!(await sale.complete())) {
-      // A disabled button loses the focus, and the next key of a scanner with it.
-      focusSearch()
-    }
+    if (showRefused(currentTarget.closest('.cart'))) return
+    // A disabled button loses the focus, and the next key of a scanner with it.
+    if (!(await sale.complete())) focusSearch()
   }
   return (
     <Button

@@ -1,10 +1,11 @@
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useRef, useState } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import {
   Button,
   Field,
   IconButton,
   NumberField,
+  showRefused,
   TwoLines,
   useAction,
   useApi,
@@ -26,9 +27,11 @@ export function ProductUnits({ product, reload }: { product: Product; reload: (i
   const { data: stored } = useLoad(() => api.products.unitConversions({ productId: product.id }), [], { silent: true })
   const [changed, setChanged] = useState<Units>()
   const units = changed ?? stored ?? product.unitOptions
+  const fields = useRef<HTMLDivElement>(null)
   const complete = values.displayUnit.trim() !== '' && Number(values.factorToBase) !== 0
 
   const save = () =>
+    !showRefused(fields.current) &&
     run(async () => {
       setChanged(await api.products.saveUnitConversion({ productId: product.id, ...values }))
       set(emptyUnit)
@@ -66,10 +69,10 @@ export function ProductUnits({ product, reload }: { product: Product; reload: (i
         ))}
       </ul>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the fields inside have the focus */}
-      <div className="new-unit" onKeyDown={saveOnEnter}>
+      <div ref={fields} className="new-unit" onKeyDown={saveOnEnter}>
         <Field label={t('unit')} placeholder="carton" maxLength={30} {...field('displayUnit')} />
         <NumberField label={`1 = … ${product.unit}`} placeholder="24" min={0.000001} {...field('factorToBase')} />
-        <NumberField label={t('sellingPrice')} min={0} {...field('sellingPrice')} />
+        <NumberField label={t('sellingPrice')} step={1} {...field('sellingPrice')} />
         <Button disabled={!complete} busy={busy} onClick={save}>
           {t('save')}
         </Button>

@@ -90,7 +90,6 @@ interface LineProps {
 function Line({ line, onChange, onRemove }: LineProps) {
   const { t, money } = useSession()
   const { productName, quantity } = line
-  const setQuantity = (wanted: number | string) => onChange({ quantity: editedQuantity(wanted) })
   return (
     <li>
       <TwoLines title={productName} detail={`${line.preparationStation} · ${money(line.actualUnitPrice)}`} />
@@ -106,9 +105,9 @@ function Line({ line, onChange, onRemove }: LineProps) {
       <QuantityField
         label={`${t('quantity')}: ${productName}`}
         value={quantity}
-        onCommit={setQuantity}
-        onLess={() => setQuantity(quantity - 1)}
-        onMore={() => setQuantity(quantity + 1)}
+        onCommit={(typed) => onChange({ quantity: editedQuantity(typed, quantity) })}
+        onLess={() => onChange({ quantity: Math.max(1, quantity - 1) })}
+        onMore={() => onChange({ quantity: quantity + 1 })}
       />
       <Button look="text danger" aria-label={`${t('remove')}: ${productName}`} onClick={onRemove}>
         {t('remove')}

@@ -1,6 +1,7 @@
 import { lineTotal } from '../../../shared/lineTotal.ts'
 import { sumOf } from '../../../shared/sumOf.ts'
 import type { Answer } from '../../bridge.ts'
+import { readFigure } from '../../kit/format/figures.ts'
 import type { CartLine, SellableProduct } from '../checkout/cart.ts'
 import { defaultStation } from './menuChoices.ts'
 
@@ -72,10 +73,10 @@ export function addedLine(product: SellableProduct): EditLine {
   }
 }
 
-/** Whole, and never nothing: a line leaves the order by its own button. */
-export function editedQuantity(wanted: number | string): number {
-  const quantity = Math.trunc(Number(wanted))
-  return Number.isFinite(quantity) ? Math.max(1, quantity) : 1
+/** Whole, and never nothing: a line leaves the order by its own button. What can't be read changes nothing. */
+export function editedQuantity(typed: string, present: number): number {
+  const quantity = Number(readFigure(typed, 0).number)
+  return Number.isNaN(quantity) ? present : Math.max(1, quantity)
 }
 
 /** What the back end is told of the lines. */
