@@ -60,7 +60,9 @@ async function copyPages(target: string): Promise<void> {
 
 /** In a thread, since it takes some twenty seconds a gigabyte. */
 async function refuseDamaged(copy: string): Promise<void> {
-  const thread = new Worker(new URL('./checkThread.ts', import.meta.url), { workerData: copy })
+  // Without the program's own flags: not all are for a thread.
+  const options = { workerData: copy, execArgv: [] }
+  const thread = new Worker(new URL('./checkThread.ts', import.meta.url), options)
   const [isSound] = await once(thread, 'message')
   if (!isSound) throw new Error(damagedDatabase[0])
 }
