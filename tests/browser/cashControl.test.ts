@@ -208,6 +208,9 @@ test('a past sale is found, and its copy reads as on its day', async () => {
   await enter('owner', 'sales')
   await sees(`Eric · ${t('voided')}`)
   await looksRight()
+  // Days that were typed and not applied don't count.
+  await field('from').fill('01/01/2020')
+  await field('to').fill('02/01/2020')
   await page.getByRole('searchbox').fill('jean')
   await page.getByText('Eric').waitFor({ state: 'hidden' })
   await sees(`Jean · ${t('outstanding')}: 3,500 RWF`)

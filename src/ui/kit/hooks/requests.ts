@@ -5,10 +5,14 @@ import { usePageError } from './pageError.tsx'
 interface Loaded<Data> {
   /** The last answer; a later failure keeps it. */
   readonly data: Data | undefined
+  /** Whether `data` answers the present question, and not the one from before a dependency changed. */
+  readonly current: boolean
   readonly loading: boolean
   readonly reload: () => Promise<void>
   /** Takes what a command answered, in the place of any answer that is still on its way. */
   readonly show: (data: Data) => void
+  /** Puts what a command changed into the answer, and into one that is on its way: that may have been read before. */
+  readonly amend: (change: (data: Data) => Data) => void
 }
 
 /**
@@ -21,20 +25,24 @@ export function useLoad<Data>(
   options?: { silent?: boolean },
 ): Loaded<Data> {
   const { setError } = usePageError()
-  const [data, setData] = useState<Data>()
+  const [answer, setAnswer] = useState<{ readonly data: Data; readonly question: DependencyList }>()
   const [loading, setLoading] = useState(true)
   const newest = useRef(0)
-  const asked = useRef(request)
-  asked.current = request
+  const asked = useRef({ request, question: dependencies })
+  asked.current = { request, question: dependencies }
+  const changes = useRef<((data: Data) => Data)[]>([])
   const silent = options?.silent === true
 
   const reload = useCallback(async () => {
     newest.current += 1
     const turn = newest.current
+    changes.current = []
     setLoading(true)
+    const { request, question } = asked.current
     try {
-      const answer = await asked.current()
-      if (turn === newest.current) setData(answer)
+      const data = await request()
+      if (turn === newest.current)
+        setAnswer({ data: changes.current.reduce<Data>((changed, change) => change(changed), data), question })
     } catch (error) {
       if (turn === newest.current && !silent) setError(error)
     } finally {
@@ -49,13 +57,18 @@ export function useLoad<Data>(
     }
   }, [reload, ...dependencies])
 
-  const show = useCallback((answer: Data) => {
+  const show = useCallback((data: Data) => {
     newest.current += 1
-    setData(answer)
+    setAnswer({ data, question: asked.current.question })
     setLoading(false)
   }, [])
+  const amend = useCallback((change: (data: Data) => Data) => {
+    changes.current.push(change)
+    setAnswer((old) => old && { ...old, data: change(old.data) })
+  }, [])
 
-  return { data, loading, reload, show }
+  const current = answer?.question.every((value, index) => Object.is(value, dependencies[index])) ?? false
+  return { data: answer?.data, current, loading, reload, show, amend }
 }
 
 /**

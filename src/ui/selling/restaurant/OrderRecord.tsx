@@ -38,15 +38,13 @@ export function OrderRecord({ id, onChanged, onCheckout }: Props) {
   const api = useApi()
   const { t, money } = useSession()
   const [run, busy] = useAction()
-  const { data: loaded } = useLoad(() => api.orders.get(id), [api, id])
-  const [answered, setAnswered] = useState<Order>()
+  const { data: order, show: showOrder } = useLoad(() => api.orders.get(id), [api, id])
   const [task, setTask] = useState<Task>()
-  const order = answered ?? loaded
   if (!order) return <Panel fill>{null}</Panel>
 
   const close = () => setTask(undefined)
   const show = (changed: Order) => {
-    setAnswered(changed)
+    showOrder(changed)
     return onChanged()
   }
   const change = (work: () => Promise<Order>, done: TextKey) =>

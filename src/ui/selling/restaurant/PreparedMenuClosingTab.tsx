@@ -31,9 +31,9 @@ export function PreparedMenuClosingTab() {
   const [typedNotes, setTypedNotes] = useState<string>()
   // Kept here, so that a batch that is being typed at midnight goes along to the new day.
   const batch = useBatchFields()
-  const { data, reload } = useLoad(() => api.preparedMenu.get({ date }), [api, date])
+  const { data, current, reload } = useLoad(() => api.preparedMenu.get({ date }), [api, date])
   // The last answer stays while another day is asked for: its counts must not be saved under that one.
-  const day = data?.businessDate === date ? data : undefined
+  const day = current ? data : undefined
   const lines = day && countedLines(day, typed)
   const choose = (chosen: string) => {
     const next = chosen || todayIsoDate()

@@ -33,14 +33,14 @@ export function SalesHistoryPage() {
   const { t, lang, money } = useSession()
   const { clearError } = usePageError()
   const [period, setPeriod] = useState(() => ({ from: todayIsoDate(), to: todayIsoDate() }))
-  const [timesApplied, setTimesApplied] = useState(0)
+  const [applied, setApplied] = useState(period)
   const [typed, setTyped] = useState('')
   const search = useDebounced(typed)
-  const { page, pageSize, bar } = usePages(25, [search, timesApplied])
+  const { page, pageSize, bar } = usePages(25, [search, applied])
   const { data: sales, loading } = useLoad(() => {
     clearError()
-    return api.sales.list({ ...period, search, page, pageSize })
-  }, [search, timesApplied, page, pageSize])
+    return api.sales.list({ ...applied, search, page, pageSize })
+  }, [search, applied, page, pageSize])
   const [shown, setShown] = useState<SaleDetail>()
   const [run] = useAction()
   const open = ({ id }: Sale) => run(async () => setShown(await api.sales.get(id)))
@@ -96,12 +96,7 @@ export function SalesHistoryPage() {
       eyebrow={t('ownerOnly')}
       title={t('sales')}
       actions={
-        <PeriodFilter
-          period={period}
-          onChange={setPeriod}
-          onApply={() => setTimesApplied(timesApplied + 1)}
-          busy={loading}
-        />
+        <PeriodFilter period={period} onChange={setPeriod} onApply={() => setApplied({ ...period })} busy={loading} />
       }
     >
       <Panel fill>

@@ -31,10 +31,10 @@ export function DailyClosingTab() {
   const { t, l, settings } = useSession()
   const { error, clearError } = usePageError()
   const [date, setDate] = useState(todayIsoDate)
-  const { data: shown, reload } = useLoad(() => api.control.closingPreview({ date }), [date])
+  const { data: shown, current, reload } = useLoad(() => api.control.closingPreview({ date }), [date])
   const [run, busy] = useAction()
   // The figures of the day before stay in sight for a while, but only a day that was seen is closed or saved.
-  const day = shown?.businessDate === date ? shown : undefined
+  const day = current ? shown : undefined
 
   const choose = (next: string) => {
     clearError()

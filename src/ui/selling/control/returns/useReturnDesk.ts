@@ -80,14 +80,13 @@ function useRefundPreview(
 ): Preview | undefined {
   const api = useApi()
   const items = lines.map(({ saleItemId, quantity }) => ({ saleItemId, quantity }))
-  const question = JSON.stringify(items)
-  const { data } = useLoad(async (): Promise<(Preview & { question: string }) | undefined> => {
+  const { data, current } = useLoad(async (): Promise<Preview | undefined> => {
     if (!sale || items.length === 0) return undefined
     return api.control.previewReturn({ saleId: sale.id, items }).then(
-      (refund) => ({ question, refund }),
-      (refusal) => ({ question, refusal }),
+      (refund) => ({ refund }),
+      (refusal) => ({ refusal }),
     )
-  }, [sale, question])
+  }, [sale, JSON.stringify(items)])
   if (items.length === 0) return undefined
-  return data?.question === question ? data : {}
+  return current ? data : {}
 }
