@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { Badge, Button, Dialog, PageErrorProvider, toast, useAction, useApi, useSession } from '../../kit/index.ts'
 import type { TextKey } from '../../text/index.ts'
 import type { Category } from './products.ts'
@@ -99,12 +99,16 @@ function CategoryRow({ category, isOwner, busy, change }: RowProps) {
   const api = useApi()
   const { t } = useSession()
   const { id, isActive } = category
-  const [name, setName] = useState(category.name)
-  useEffect(() => setName(category.name), [category])
+  const [typed, setTyped] = useState<string>()
+  const name = typed ?? category.name
   const isRenamed = name.trim() !== '' && name.trim() !== category.name
   const isUsed = category.productCount > 0
   const rename = () => {
-    if (isRenamed) change(() => api.categories.update({ id, name: name.trim() }), 'categoryUpdated')
+    if (!isRenamed) return
+    change(async () => {
+      await api.categories.update({ id, name: name.trim() })
+      setTyped(undefined)
+    }, 'categoryUpdated')
   }
   return (
     <li className={isActive ? undefined : 'set-aside'}>
@@ -114,7 +118,7 @@ function CategoryRow({ category, isOwner, busy, change }: RowProps) {
           aria-label={t('categoryName')}
           maxLength={100}
           value={name}
-          onChange={(event) => setName(event.target.value)}
+          onChange={(event) => setTyped(event.target.value)}
           onKeyDown={(event) => {
             if (event.key === 'Enter') rename()
           }}
