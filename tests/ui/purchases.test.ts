@@ -52,6 +52,8 @@ test('a delivery says what keeps it from being sent', () => {
     )
     assert.equal(preview.lacks, lacks, JSON.stringify(changes))
   }
+  const unpaid = previewDelivery(emptyTerms(), [{ quantity: '2', unitCost: '500' }], choices, '')
+  assert.equal(unpaid.lacks, 'method', 'where the methods fail to load, nothing is booked as cash')
 })
 
 test('a tax rate has at most two decimals, and a standard-rated group some tax', () => {

@@ -52,6 +52,7 @@ export function DeliverySheet(props: Props) {
       'Amount paid now cannot exceed the received purchase value.',
       'Amafaranga yishyuwe ubu ntashobora kurenga agaciro k’ibyakiriwe.',
     ),
+    method: l('Choose the payment method.', 'Hitamo uburyo bwo kwishyura.'),
     till: l('Choose the till that pays.', 'Hitamo till yishyura.'),
   }
   return (

@@ -70,7 +70,7 @@ export interface DeliveryPreview {
   readonly outstanding: number
   readonly offersTill: boolean
   /** What keeps it from being sent. */
-  readonly lacks: 'supplier' | 'rate' | 'smallerPayment' | 'till' | undefined
+  readonly lacks: 'supplier' | 'rate' | 'smallerPayment' | 'method' | 'till' | undefined
 }
 
 const atLeastZero = (typed: string) => Math.max(0, toNumber(typed))
@@ -104,6 +104,7 @@ export function previewDelivery(
     ['supplier', isDebt && !terms.supplierId],
     ['rate', rate === 0],
     ['smallerPayment', paidNow > baseValue],
+    ['method', paidNow > 0 && !method],
     ['till', offersTill && terms.fromTill && !terms.shiftId],
   ] as const
   return {
@@ -140,6 +141,7 @@ export function deliveryRequest(
     rateSource: terms.rateSource,
     acquisitionCosts: costs.filter(([, amount]) => toNumber(amount) > 0).map(([type, amount]) => ({ type, amount })),
     paymentMode: terms.mode,
+    // Without one nothing is paid now.
     paymentMethod: method || 'cash',
     initialPaymentAmount: preview.paidNow,
     initialPaymentReference: terms.paymentReference,

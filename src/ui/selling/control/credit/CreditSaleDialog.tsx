@@ -36,13 +36,16 @@ export function CreditSaleDialog({ sale, method, onPaid, onClose }: Props) {
   const { saleId, outstanding } = sale
   const payable = isPayable(values.amount, outstanding)
 
-  const record = () =>
+  const record = () => {
+    const paymentMethod = method.value
+    if (!paymentMethod) return
     run(async () => {
-      const { amount } = await api.credit.recordPayment({ saleId, ...values, paymentMethod: method.value || 'cash' })
+      const { amount } = await api.credit.recordPayment({ saleId, ...values, paymentMethod })
       toast.success(`${t('creditPaymentRecorded')} · ${money(amount)}`)
       set(emptyPayment)
       await onPaid()
     })
+  }
 
   const columns: Column<CreditPayment>[] = [
     { title: t('date'), cell: ({ createdAt }) => formatDateTime(createdAt, lang) },
@@ -63,7 +66,7 @@ export function CreditSaleDialog({ sale, method, onPaid, onClose }: Props) {
       onClose={onClose}
       {...(outstanding > 0 && { onSubmit: record })}
       submitLabel={t('recordPayment')}
-      submitDisabled={!payable}
+      submitDisabled={!payable || !method.value}
       busy={busy}
       busyLabel={t('processing')}
     >

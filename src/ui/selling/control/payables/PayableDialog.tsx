@@ -49,7 +49,9 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
     !(isForeign && toNumber(values.exchangeRate) <= 0) &&
     !(offersTill && values.fromTill && !values.shiftId)
 
-  const pay = () =>
+  const pay = () => {
+    const paymentMethod = method.value
+    if (!paymentMethod) return
     run(async () => {
       const paid = await api.payables.recordPayment({
         receiptId,
@@ -57,7 +59,7 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
         paymentCurrency: currency.code,
         paymentExchangeRate: isForeign ? values.exchangeRate : '1',
         rateSource: values.rateSource,
-        paymentMethod: method.value || 'cash',
+        paymentMethod,
         reference: values.reference,
         note: values.note,
         ...tillRequest(values, offersTill),
@@ -68,6 +70,7 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
       if (after) set({ ...paymentFormFor(after, choices), amount: '' })
       await onPaid(after)
     })
+  }
 
   const invoiced = foreignTotal(payable)
   const total = money(payable.totalPurchaseValue)
@@ -89,7 +92,7 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
       // It can't be taken back, and Enter is a habit at the end of a field.
       sentByButton
       submitLabel={t('recordPayment')}
-      submitDisabled={!isReady}
+      submitDisabled={!isReady || !method.value}
       busy={busy}
       busyLabel={t('processing')}
     >
