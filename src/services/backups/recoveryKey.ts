@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { localDateIso, now, sqlTime } from '../../db/clock.ts'
 import { writeWhole } from '../../db/files.ts'
@@ -43,6 +43,7 @@ export async function exportRecoveryKey({ db, session, hold }: Request): Promise
   // Read only now: what is marked as exported is what the file holds, whatever happened behind the dialog.
   const vaultId = ensureContinuityVaultId(db)
   const key = ensureBackupKey()
+  refuseOverAnother(path, key)
   const fingerprint = keyFingerprint(key)
   const file = {
     format: FORMAT,
@@ -61,6 +62,18 @@ export async function exportRecoveryKey({ db, session, hold }: Request): Promise
     auditContinuity(db, session.userId, 'CONTINUITY_RECOVERY_KEY_EXPORTED', details)
   })
   return { canceled: false, path, fingerprint, vaultId }
+}
+
+/** Once a new key is exported, the usual name is proposed again, and under it may lie the only file of a lost one. */
+function refuseOverAnother(path: string, key: Buffer): void {
+  let held: Buffer
+  try {
+    held = readKeyFile(JSON.parse(readFileSync(path, 'utf8'))).key
+  } catch {
+    return
+  }
+  if (!held.equals(key))
+    throw new Error('This file holds another recovery key, which may open earlier backups. Choose another name')
 }
 
 export function readKeyFile(file: Untrusted): { key: Buffer; vaultId: string } {
