@@ -68,15 +68,18 @@ function decoded(bytes: Uint8Array): string {
 function csvPreview(text: string): ProductCsvRow[] {
   const [header = [], ...records] = parseCsv(text)
   if (records.length === 0) throw new Error('CSV must contain a header row and at least one product')
-  const heads = header.map((head) => head.toLowerCase().replace(/[\s-]+/g, '_'))
+  const written = header.map((head) => head.toLowerCase())
+  const heads = written.map((head) => head.replace(/[\s-]+/g, '_'))
+  // Beside "selling_price", people keep a "Selling price" of their own.
+  const placeOf = (head: string) => (written.includes(head) ? written : heads).indexOf(head)
   if (!heads.includes('name')) throw new Error('CSV is missing required column: name')
   const width = heads.findLastIndex(Boolean) + 1
   const wider = records.findIndex((record) => record.slice(width).some(Boolean))
   if (wider >= 0)
     throw new Error(
-      `Row ${wider + 2} (${records[wider]?.[heads.indexOf('name')]}) has more cells than the heading. Write amounts without commas, as 1500`,
+      `Row ${wider + 2} (${records[wider]?.[heads.indexOf('name')]}) has more cells than the heading. Write amounts without commas, as 1500, and give every column a heading`,
     )
-  const fields = Object.entries(columns).map(([field, [head, empty]]) => ({ field, place: heads.indexOf(head), empty }))
+  const fields = Object.entries(columns).map(([field, [head, empty]]) => ({ field, place: placeOf(head), empty }))
   return records.map((record, index) => ({
     row: index + 2,
     ...Object.fromEntries(fields.map(({ field, place, empty }) => [field, record[place] || empty])),

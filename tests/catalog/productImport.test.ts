@@ -16,11 +16,19 @@ test('a file is read as spreadsheets write it', async () => {
   const shop = await openShop()
   assert.deepEqual(await shop.asOwner('products', 'selectCsv'), { canceled: true, rows: [] })
   const text =
-    '\ufeff Unit ,colour,NAME,name,Low-stock  threshold\r\nkg,red,"Rice, 5"" bag",x,7,\r\n,,\r\n\r\n,,"Two\nlines",\r\n,,a"b,"c"d'
+    '\ufeff Unit ,Selling price,NAME,name,Low-stock  threshold,selling_price\r\nkg,red,"Rice, 5"" bag",x,7,900,\r\n,,\r\n\r\n,,"Two\nlines",\r\n,,a"b,"c"d'
   const { fileName, rows } = await choose(shop, text)
   assert.equal(fileName, 'products.csv')
   assert.partialDeepStrictEqual(rows, [
-    { row: 2, name: 'Rice, 5" bag', unit: 'kg', sku: '', itemType: 'retail', costPrice: '0', lowStockThreshold: '7' },
+    {
+      row: 2,
+      name: 'Rice, 5" bag',
+      unit: 'kg',
+      sku: '',
+      itemType: 'retail',
+      sellingPrice: '900',
+      lowStockThreshold: '7',
+    },
     { row: 3, name: 'Two\nlines', unit: 'pcs', lowStockThreshold: '5' },
     { row: 4, name: 'ab,cd' },
   ])
