@@ -5,7 +5,7 @@ import { sumOf } from '../shared/sumOf.ts'
 export const MILLION = 1_000_000
 
 /** The one millionth by which all deliveries, or all invoices, of a line together may exceed it. */
-export const SLACK = 1
+export const ALLOWED_EXCESS = 1
 
 export const millionths = (quantity: number): number => Math.round(quantity * MILLION)
 

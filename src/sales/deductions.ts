@@ -1,8 +1,9 @@
 import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { batchFigures } from '../catalog/menu/batchFigures.ts'
 import type { Db } from '../db/sql.ts'
+import { FRACTION_NOISE, QUANTITY_TOLERANCE } from '../shared/quantities.ts'
 import { freeStock } from '../stock/freeStock.ts'
-import { type MovementUnit, moveStock, STOCK_TOLERANCE, type StockedProduct } from '../stock/ledger.ts'
+import { type MovementUnit, moveStock, type StockedProduct } from '../stock/ledger.ts'
 
 interface Deduction {
   readonly product: StockedProduct
@@ -47,7 +48,7 @@ export class Deductions {
     this.#today ??= batchFigures(db)
     const { available } = this.#today(item.id)
     const taken = (this.#servings.get(item.id) ?? 0) + quantity
-    if (available + 1e-9 < taken)
+    if (available + FRACTION_NOISE < taken)
       throw new Error(
         `${item.name}: only ${available} prepared ${item.unit || 'serving'} available. Record preparation before selling more.`,
       )
@@ -58,7 +59,7 @@ export class Deductions {
   check(db: Db, tellsStock: boolean): void {
     for (const { product, quantity } of this.#byProduct.values()) {
       const { available } = freeStock(db, product.id)
-      if (available + STOCK_TOLERANCE >= quantity) continue
+      if (available + QUANTITY_TOLERANCE >= quantity) continue
       throw new Error(
         tellsStock
           ? `${product.name}: only ${available} ${product.unit} available after tender commitments`

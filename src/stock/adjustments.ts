@@ -15,8 +15,9 @@ import {
   safeText,
 } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
+import { QUANTITY_TOLERANCE } from '../shared/quantities.ts'
 import type { Session } from '../shared/session.ts'
-import { type InventoryMovementType, recordMovement, STOCK_TOLERANCE, type StockedProduct } from './ledger.ts'
+import { type InventoryMovementType, recordMovement, type StockedProduct } from './ledger.ts'
 import { readSupplier } from './suppliers.ts'
 
 export interface AdjustmentInput {
@@ -54,7 +55,7 @@ function movementType(value: unknown): InventoryMovementType {
 function countedChange(product: StockedProduct, countedStock: unknown): Change {
   const counted = quantityForUnit(countedStock, product.unit, 'Counted stock', true)
   const delta = roundBaseQuantityV3(counted - product.stockQuantity)
-  if (Math.abs(delta) < STOCK_TOLERANCE) throw new Error('Counted stock is already equal to system stock')
+  if (Math.abs(delta) < QUANTITY_TOLERANCE) throw new Error('Counted stock is already equal to system stock')
   return { delta, displayQuantity: delta }
 }
 
@@ -99,7 +100,7 @@ export function adjustInventoryLocal(db: Db, session: Session, input: Untrusted<
       corrects && isGiven(input.countedStock)
         ? countedChange(product, input.countedStock)
         : enteredChange(type, unit, input)
-    if (product.stockQuantity + delta < -STOCK_TOLERANCE)
+    if (product.stockQuantity + delta < -QUANTITY_TOLERANCE)
       throw new Error(`Insufficient stock. Available: ${product.stockQuantity} ${product.unit}`)
 
     const unitCost =

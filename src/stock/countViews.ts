@@ -1,6 +1,7 @@
 import { all, type Db, get } from '../db/sql.ts'
 import { idOf } from '../gateway/input.ts'
 import type { Request } from '../gateway/operation.ts'
+import { FRACTION_NOISE } from '../shared/quantities.ts'
 
 export type StockCountStatus = 'draft' | 'submitted' | 'reconciled' | 'cancelled' | 'superseded'
 
@@ -61,7 +62,8 @@ export function stockMovedSince(db: Db, countId: number, most: number): string[]
   return all<{ name: string }>(
     db,
     `SELECT p.name FROM stock_count_items i JOIN products p ON p.id = i.product_id
-     WHERE i.count_id = ? AND ABS(p.stock_quantity - i.expected_qty) > 1e-9 ORDER BY p.name COLLATE NOCASE LIMIT ?`,
+     WHERE i.count_id = ? AND ABS(p.stock_quantity - i.expected_qty) > ${FRACTION_NOISE}
+     ORDER BY p.name COLLATE NOCASE LIMIT ?`,
     countId,
     most,
   ).map(({ name }) => name)

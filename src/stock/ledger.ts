@@ -71,9 +71,6 @@ export function migrateStockLedger(db: Db): void {
   addColumns(db, 'inventory_movements', ['moved_for TEXT', 'awaited_sale TEXT', 'moved_before REAL'])
 }
 
-/** Two stock figures that differ by less are the same. */
-export const STOCK_TOLERANCE = 0.000001
-
 /**
  * Writes one line of the stock ledger. Whoever changes a product's stock calls this in the same transaction with the
  * same difference: the ledger's lines add up to the stock. Lines are never changed; a correction is a new line.

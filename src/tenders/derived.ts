@@ -1,9 +1,9 @@
 /** The two things that are worked out and stored: how ready a line is, and what the whole bid comes to. */
 import { sqlTime } from '../db/clock.ts'
 import { type Db, get, update } from '../db/sql.ts'
+import { FRACTION_NOISE } from '../shared/quantities.ts'
 import type { TenderReadiness } from '../shared/tenders/vocabulary.ts'
 import { openQuantity } from '../stock/freeStock.ts'
-import { SLACK } from './values.ts'
 
 interface Supply {
   readonly kind: string
@@ -16,9 +16,9 @@ interface Supply {
 
 /** It goes by what is promised and bought, not by the stock on hand. */
 function readinessOf({ kind, remaining, serviceCost, reserved, received }: Supply): TenderReadiness {
-  if (remaining <= SLACK) return 'fulfilled'
+  if (remaining <= FRACTION_NOISE) return 'fulfilled'
   if (kind === 'service') return serviceCost > 0 ? 'ready_for_delivery' : 'awaiting_supplier'
-  if (reserved + SLACK >= remaining) return 'ready_for_delivery'
+  if (reserved + FRACTION_NOISE >= remaining) return 'ready_for_delivery'
   if (reserved > 0 || received) return 'partially_available'
   return received === null ? 'fully_available' : 'awaiting_supplier'
 }

@@ -9,9 +9,6 @@ import { asNumber, asText, plausibleAmount } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import { FX_RATE_SCALE_V24, isMinorAmount } from '../shared/money.ts'
 
-/** Two quantities that differ by less are the same. */
-export const SLACK = 1e-9
-
 /** What is left of a quantity: to six decimals, and never less than nothing. */
 export function leftOf(whole: number, taken: number): number {
   return Math.max(0, roundBaseQuantityV3(whole - taken))

@@ -5,7 +5,8 @@ import { all, type Db, insert, tx, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { optionalText, quantityForUnit } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
-import { moveStock, STOCK_TOLERANCE } from '../../stock/ledger.ts'
+import { QUANTITY_TOLERANCE } from '../../shared/quantities.ts'
+import { moveStock } from '../../stock/ledger.ts'
 import { batchPreparedSnapshot } from './batchFigures.ts'
 import { activeMenuItem } from './items.ts'
 import { type Ingredient, recipeCost, recipeOf } from './recipes.ts'
@@ -86,7 +87,7 @@ function ingredientsFor(db: Db, batch: Omit<Batch, 'id' | 'productionNumber'>): 
   return recipe.map((ingredient) => {
     const { name, stockQuantity, unit, perServing } = ingredient
     const consumed = roundBaseQuantityV3(perServing * batch.quantity)
-    if (stockQuantity + STOCK_TOLERANCE < consumed)
+    if (stockQuantity + QUANTITY_TOLERANCE < consumed)
       throw new Error(
         `${name}: only ${stockQuantity} ${unit} available; ${consumed} ${unit} required to prepare ${batch.quantity} ${batch.unit} of ${batch.menuItemName}`,
       )

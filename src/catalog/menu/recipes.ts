@@ -1,5 +1,6 @@
 import { roundBaseQuantityV3 } from '../../business/units/quantities.ts'
 import { all, type Db } from '../../db/sql.ts'
+import { FRACTION_NOISE } from '../../shared/quantities.ts'
 import { sumOf } from '../../shared/sumOf.ts'
 import type { StockedProduct } from '../../stock/ledger.ts'
 
@@ -40,7 +41,7 @@ export function servingsInStock(recipe: Recipe): number {
   if (recipe.length === 0) return 0
   const servings = Math.min(...recipe.map(({ stockQuantity, perServing }) => stockQuantity / perServing))
   // A hair more, because 0.3 / 0.1 is 2.9999999999999996.
-  return Math.max(0, Math.floor(servings + 1e-9))
+  return Math.max(0, Math.floor(servings + FRACTION_NOISE))
 }
 
 /** Each large unit with the one that is a thousandth of it. */

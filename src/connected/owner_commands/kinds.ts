@@ -7,9 +7,9 @@ import { ensureEntityGlobalIdV24, localId } from '../../db/globalIds.ts'
 import { type Db, get, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { masterVersion } from '../../journal/masterVersions.ts'
+import { QUANTITY_TOLERANCE } from '../../shared/quantities.ts'
 import type { Session } from '../../shared/session.ts'
 import { adjustInventoryLocal } from '../../stock/adjustments.ts'
-import { STOCK_TOLERANCE } from '../../stock/ledger.ts'
 import { boundedText, integer, matching, type Rules, uuid } from './rules.ts'
 
 interface OfProduct {
@@ -143,7 +143,7 @@ const priceChange: Kind<'price_change'> = {
 }
 
 function isStockChange(change: unknown): change is number {
-  if (typeof change !== 'number' || Math.abs(change) <= STOCK_TOLERANCE || Math.abs(change) > 1e6) return false
+  if (typeof change !== 'number' || Math.abs(change) <= QUANTITY_TOLERANCE || Math.abs(change) > 1e6) return false
   return Math.abs(change * 1e6 - Math.round(change * 1e6)) <= 0.000001
 }
 
@@ -157,7 +157,7 @@ const inventoryAdjustment: Kind<'inventory_adjustment'> = {
   target: productTarget,
   check(db, payload) {
     const left = productAsSeen(db, payload).stockQuantity + payload.quantity_delta
-    rejectUnless(Number.isFinite(left) && left >= -STOCK_TOLERANCE, 'stock_validation_failed')
+    rejectUnless(Number.isFinite(left) && left >= -QUANTITY_TOLERANCE, 'stock_validation_failed')
   },
   apply(db, session, { id, payload }) {
     const { product_id, quantity_delta } = payload

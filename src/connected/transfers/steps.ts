@@ -7,8 +7,8 @@ import { type Db, tx, update } from '../../db/sql.ts'
 import { asNumber, asText, idOf, plausibleAmount, recordOf } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { identity, insertOutbox } from '../../journal/outbox.ts'
+import { QUANTITY_TOLERANCE } from '../../shared/quantities.ts'
 import { countsWholePieces } from '../../shared/units.ts'
-import { STOCK_TOLERANCE } from '../../stock/ledger.ts'
 import {
   findTransfer,
   insertTransfer,
@@ -185,7 +185,7 @@ export function dispatchTransferV4(request: Request, input: Untrusted<OfTransfer
         localProductId,
         `${productName}: product is unavailable`,
       )
-      if (stockQuantity + STOCK_TOLERANCE < quantity) throw new Error(`${name}: insufficient stock for transfer`)
+      if (stockQuantity + QUANTITY_TOLERANCE < quantity) throw new Error(`${name}: insufficient stock for transfer`)
     }
   }
   return takeStep(request, input.transferId, 'dispatched', { check })

@@ -4,7 +4,16 @@ import { sqlTime } from '../../db/clock.ts'
 import { insert } from '../../db/sql.ts'
 import { isGiven, plausibleAmount, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
-import { amountColumns, apportion, baseValue, exceeds, remainder, SLACK, totalQuantity, totalsOf } from '../amounts.ts'
+import {
+  ALLOWED_EXCESS,
+  amountColumns,
+  apportion,
+  baseValue,
+  exceeds,
+  remainder,
+  totalQuantity,
+  totalsOf,
+} from '../amounts.ts'
 import {
   type AtOrder,
   logChange,
@@ -92,7 +101,10 @@ function readInvoiceLines(at: AtOrder, entries: unknown) {
     open.delete(lineId)
     const quantity = readQuantity(recordOf(entry).quantity, refusal)
     // The slack would let a millionth through also of a line that was amended to nothing.
-    if (!exceeds(0, [line.quantity]) || exceeds(billing.deliveredQuantity, [...spokenFor(billing), quantity], SLACK))
+    if (
+      !exceeds(0, [line.quantity]) ||
+      exceeds(billing.deliveredQuantity, [...spokenFor(billing), quantity], ALLOWED_EXCESS)
+    )
       throw new Error(refusal)
     return { line, quantity, ...apportion(line, { whole: line.quantity, before: billing.invoicedQuantity, quantity }) }
   })

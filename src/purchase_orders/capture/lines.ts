@@ -9,7 +9,7 @@ import type { Untrusted } from '../../gateway/operation.ts'
 import { isMinorAmount } from '../../shared/money.ts'
 import { taxPartsV24 } from '../../shared/tax/flat.ts'
 import type { AssignedTaxPolicy } from '../../shared/tax/policy.ts'
-import { type Amounts, exceeds, MILLION, millionths, type Portion, SLACK, shareOf } from '../amounts.ts'
+import { ALLOWED_EXCESS, type Amounts, exceeds, MILLION, millionths, type Portion, shareOf } from '../amounts.ts'
 import { isAmong, namedId, readQuantity, readText } from '../input.ts'
 import type { CustomerOrderTerms } from '../orders.ts'
 import type { OfferedLine, Origin } from './origins.ts'
@@ -123,7 +123,7 @@ function sourcedLine({ origin, named }: Pricing, draft: Untrusted<LineDraft>, qu
   named.add(sourceLineId)
   const { line, accepted } = origin.lines.get(sourceLineId) ?? {}
   if (!line) throw new Error(`Source line does not belong to selected ${origin.snapshot.kind}`)
-  if (accepted && exceeds(accepted.quantity, [accepted.ordered, quantity], SLACK))
+  if (accepted && exceeds(accepted.quantity, [accepted.ordered, quantity], ALLOWED_EXCESS))
     throw new Error('Ordered quantity exceeds the remaining accepted Devis line quantity across Customer POs')
   for (const [field, refusal] of overrides)
     if (!isAbsent(draft[field]) && draft[field] !== line[field]) throw new Error(refusal)

@@ -4,7 +4,7 @@ import { type Db, get, insert } from '../../db/sql.ts'
 import { isAbsent } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { isCalendarDay } from '../../shared/format/dates.ts'
-import { SLACK } from '../amounts.ts'
+import { ALLOWED_EXCESS } from '../amounts.ts'
 import { type AtOrder, logChange, type OrderRequest } from '../commands.ts'
 import { activeSupplier, readId, readQuantity, readText } from '../input.ts'
 import { type CustomerOrderLine, convertedSaleOf, lineOf } from '../orders.ts'
@@ -128,7 +128,7 @@ export function recordCustomerOrderAcceptanceV24(at: AtOrder, input: Untrusted<A
 const dispatchRules: StockRules = {
   unstocked: 'PO unit must match an active retail inventory base unit',
   short: 'Insufficient free warehouse stock after Tender reservations',
-  slack: SLACK,
+  slack: ALLOWED_EXCESS,
 }
 
 function readDispatch(at: AtOrder, input: Untrusted<SignedDraft>) {

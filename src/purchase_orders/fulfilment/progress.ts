@@ -7,7 +7,7 @@ import type { SaleStatus } from '../../sales/balance.ts'
 import type { TenderInvoiceBalance } from '../../shared/tenders/records.ts'
 import { invoiceBalances } from '../../tenders/billing/balances.ts'
 import { inCamelCase } from '../../tenders/rows.ts'
-import { exceeds, remainder, SLACK, totalQuantity } from '../amounts.ts'
+import { ALLOWED_EXCESS, exceeds, remainder, totalQuantity } from '../amounts.ts'
 import type { CustomerOrder, CustomerOrderLine } from '../orders.ts'
 
 export interface Delivered {
@@ -133,7 +133,7 @@ export function deliveredOf({ lines }: Deliveries, line: CustomerOrderLine): num
 
 /** Goes by the totals, so the slack serves once: other devices refuse an order that is delivered beyond it. */
 export function overDelivers(done: Deliveries, line: CustomerOrderLine, quantity: number): boolean {
-  return exceeds(line.quantity, [deliveredOf(done, line), quantity], SLACK)
+  return exceeds(line.quantity, [deliveredOf(done, line), quantity], ALLOWED_EXCESS)
 }
 
 /** The condition names the invoice "i", and takes one id. */

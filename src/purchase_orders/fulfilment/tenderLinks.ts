@@ -2,7 +2,7 @@
 import { sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, insert, value } from '../../db/sql.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
-import { exceeds, remainder, SLACK } from '../amounts.ts'
+import { ALLOWED_EXCESS, exceeds, remainder } from '../amounts.ts'
 import { isTenderOf, tenderInStatus } from '../capture/origins.ts'
 import { type AtOrder, logChange, type OrderRequest } from '../commands.ts'
 import { readId, readQuantity } from '../input.ts'
@@ -83,7 +83,7 @@ export function allocateCustomerOrderDeliveryV24(at: AtOrder, input: Untrusted<A
   )
   if (earlier?.quantity === quantity) return
   if (earlier) throw new Error('Delivery already allocated with a different quantity')
-  if (exceeds(evidence.arrived, [evidence.allocated, quantity], SLACK))
+  if (exceeds(evidence.arrived, [evidence.allocated, quantity], ALLOWED_EXCESS))
     throw new Error('Delivery evidence quantity is already allocated or unavailable')
   if (overDelivers(done, line, quantity)) throw new Error('Delivery exceeds Customer PO remaining quantity')
   insert(db, 'customer_po_delivery_links_v24', {

@@ -5,7 +5,7 @@ import { asText, isAbsent, isRecord, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { isMinorAmount } from '../../shared/money.ts'
 import { pick } from '../../tenders/rows.ts'
-import { exceeds, SLACK } from '../amounts.ts'
+import { ALLOWED_EXCESS, exceeds } from '../amounts.ts'
 import { isAmong, isId, readLines, trimmed } from '../input.ts'
 import { originKinds } from '../orders.ts'
 import type { CustomerOrderProjection } from './projection.ts'
@@ -42,7 +42,9 @@ export function deliveredByLine(projection: Untrusted, check: (entry: Untrusted,
 export function addsUp(ordered: unknown, delivered: unknown, total = 0): boolean {
   if (!isPositive(ordered) || !isNumber(delivered) || delivered < 0) return false
   return (
-    !exceeds(ordered, [delivered], SLACK) && !exceeds(total, [delivered], SLACK) && !exceeds(delivered, [total], SLACK)
+    !exceeds(ordered, [delivered], ALLOWED_EXCESS) &&
+    !exceeds(total, [delivered], ALLOWED_EXCESS) &&
+    !exceeds(delivered, [total], ALLOWED_EXCESS)
   )
 }
 
@@ -63,7 +65,7 @@ function checkLines(lines: readonly Untrusted[], totals: ReadonlyMap<string, num
     const { line_id: id, ordered_quantity: ordered, current_quantity: current, delivered_quantity: delivered } = line
     const isReduced = isNumber(current) && current >= 0 && current <= Number(ordered)
     demand(
-      isAbsent(current) || (isReduced && !exceeds(current, [Number(delivered)], SLACK)),
+      isAbsent(current) || (isReduced && !exceeds(current, [Number(delivered)], ALLOWED_EXCESS)),
       'CUSTOMER_PO_AMENDMENT_QUANTITY_CONFLICT',
     )
     const isDescribed = trimmed(line.description) && typeof line.unit === 'string'

@@ -1,6 +1,7 @@
 /** Counts that people confirmed on other devices. They never change the stock, so a difference is the owner's to see. */
 import { now } from '../../db/clock.ts'
 import { all, type Db } from '../../db/sql.ts'
+import { QUANTITY_TOLERANCE } from '../../shared/quantities.ts'
 import { quantity, type ReportLanguage } from '../format.ts'
 import { type BusinessInsight, DAY, type Finding, insightOf } from './insight.ts'
 
@@ -18,7 +19,8 @@ export function physicalObservationInsightsV24(db: Db, language: ReportLanguage)
        o.source, o.runtime, o.model_version, o.captured_at, o.branch_id AS source_branch_id,
        o.device_id AS source_device_id, o.actor_id
      FROM v2_stock_observations o LEFT JOIN products p ON p.id = o.local_product_id
-     WHERE o.human_confirmed = 1 AND o.stock_mutation_performed = 0 AND o.captured_at >= ? AND ABS(difference) >= 0.000001
+     WHERE o.human_confirmed = 1 AND o.stock_mutation_performed = 0 AND o.captured_at >= ?
+       AND ABS(difference) >= ${QUANTITY_TOLERANCE}
        AND o.captured_at = (SELECT MAX(captured_at) FROM v2_stock_observations WHERE local_product_id = o.local_product_id)
      ORDER BY ABS(difference) DESC, o.captured_at DESC LIMIT 4`,
     new Date(now().getTime() - 7 * DAY).toISOString(),

@@ -3,6 +3,7 @@ import { type Db, insert, tx, update } from '../../db/sql.ts'
 import { idOf, optionalText, safeText } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { isOrderEditable } from '../../shared/orderStatus.ts'
+import { FRACTION_NOISE } from '../../shared/quantities.ts'
 import {
   auditOrder,
   inOrderOfSending,
@@ -126,7 +127,7 @@ function readEdit(request: Request, order: ServiceOrderDetail, items: readonly U
 
 function differs(before: OrderedLine, after: OrderedLine): boolean {
   return (
-    Math.abs(before.quantity - after.quantity) > 1e-9 ||
+    Math.abs(before.quantity - after.quantity) > FRACTION_NOISE ||
     before.actualUnitPrice !== after.actualUnitPrice ||
     (before.priceOverrideReason || null) !== after.priceOverrideReason ||
     (before.note || null) !== after.note

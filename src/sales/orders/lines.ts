@@ -3,6 +3,7 @@ import { type MenuSellAvailability, menuSellAvailability } from '../../catalog/m
 import type { Db } from '../../db/sql.ts'
 import { isGiven, normalizePreparationStation, optionalText, quantityForUnit } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
+import { FRACTION_NOISE } from '../../shared/quantities.ts'
 import { sumOf } from '../../shared/sumOf.ts'
 import { freeStock } from '../../stock/freeStock.ts'
 import { chargedPrice, priceRulesFor } from '../priceOverrides.ts'
@@ -82,7 +83,7 @@ function requireNoMore({ items }: ServiceOrderDetail, { id, name }: SoldProduct,
 
 /** Each line by itself, and without regard to other open orders: an order reserves nothing. */
 function requireEnough(db: Db, product: SoldProduct, quantity: number, dish: MenuSellAvailability | undefined): void {
-  if ((dish?.maxServings ?? freeStock(db, product.id).available) + 1e-9 >= quantity) return
+  if ((dish?.maxServings ?? freeStock(db, product.id).available) + FRACTION_NOISE >= quantity) return
   throw new Error(
     dish
       ? `${product.name}: not enough prepared quantity or ingredients for this Commande`

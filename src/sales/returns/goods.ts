@@ -1,6 +1,7 @@
 import { roundBaseQuantityV3 } from '../../business/units/quantities.ts'
 import { all, type Db } from '../../db/sql.ts'
-import { moveStock, STOCK_TOLERANCE, type StockMovement } from '../../stock/ledger.ts'
+import { QUANTITY_TOLERANCE } from '../../shared/quantities.ts'
+import { moveStock, type StockMovement } from '../../stock/ledger.ts'
 
 export interface Goods {
   readonly productId: number
@@ -28,7 +29,7 @@ export function takingBack(db: Db, saleId: number, sold: readonly Goods[]): Take
     const { productId, delta, unit } = movement
     const left = out.get(productId) ?? 0
     count({ productId, baseQuantity: -delta })
-    if (left + STOCK_TOLERANCE >= delta) moveStock(db, movement)
+    if (left + QUANTITY_TOLERANCE >= delta) moveStock(db, movement)
     else if (left > 0) {
       const baseUnit = unit && { ...unit, displayUnit: unit.baseUnit, factorToBase: 1, displayQuantity: left }
       moveStock(db, { ...movement, delta: left, unit: baseUnit })

@@ -4,6 +4,7 @@ import type { Db } from '../../db/sql.ts'
 import { asNumber, idOf } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
+import { FRACTION_NOISE } from '../../shared/quantities.ts'
 import { sumOf } from '../../shared/sumOf.ts'
 import { taxPartsV24 } from '../../shared/tax/flat.ts'
 import type { TaxParts } from '../../shared/tax/policy.ts'
@@ -17,7 +18,7 @@ export interface RefundLine {
 }
 
 export function isReturnable(line: SoldLine, quantity: number): boolean {
-  return quantity <= line.returnableQuantity + 1e-9
+  return quantity <= line.returnableQuantity + FRACTION_NOISE
 }
 
 /** What so much of a line is worth, with the tax that the sale really charged. All its returns add up to its price. */

@@ -6,7 +6,8 @@ import { all, type Db, get, insert, tx, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { idOf, safeText } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
-import { type MovementUnit, STOCK_TOLERANCE } from '../../stock/ledger.ts'
+import { QUANTITY_TOLERANCE } from '../../shared/quantities.ts'
+import type { MovementUnit } from '../../stock/ledger.ts'
 import type { SaleHead } from '../history/head.ts'
 import { requireSale } from '../history/view.ts'
 import { type Goods, takingBack } from './goods.ts'
@@ -80,7 +81,7 @@ function refuseWithoutStock(db: Db, saleId: number): void {
        WHERE sale_id = ?1 AND movement_type = 'SALE' AND product_id = i.product_id)`,
     saleId,
     mapId(db, 'sale', saleId) ?? null,
-    STOCK_TOLERANCE,
+    QUANTITY_TOLERANCE,
   )
   if (!lacking) return
   const isComing = value(

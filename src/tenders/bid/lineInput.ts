@@ -4,11 +4,12 @@ import type { Db } from '../../db/sql.ts'
 import { asText, isGiven, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
+import { FRACTION_NOISE, QUANTITY_TOLERANCE } from '../../shared/quantities.ts'
 import { taxPartsV24 } from '../../shared/tax/flat.ts'
 import type { FullTenderHead, FullTenderLine, LineCosts, QuotedAmounts } from '../../shared/tenders/records.ts'
 import { TENDER_FULFILMENT_MODES, type TenderFulfilmentMode } from '../../shared/tenders/vocabulary.ts'
 import { type ActiveProduct, type Actor, activeProduct } from '../rows.ts'
-import { convertMinor, exactAmount, leftOf, minor, nonNegQty, qty, SLACK } from '../values.ts'
+import { convertMinor, exactAmount, leftOf, minor, nonNegQty, qty } from '../values.ts'
 
 /** The whole line, also when it is edited. Costs are taken from the owner alone. */
 export interface TenderLineDraft extends Partial<LineCosts> {
@@ -90,9 +91,9 @@ function readPlan(input: Input, mode: TenderFulfilmentMode, quantity: number, pr
   const onShelf = mode === 'buy_for_tender' ? 0 : Math.max(0, Math.min(quantity, product?.stockQuantity ?? 0))
   const fromStock = nonNegQty(orElse(input.expectedStockQty, onShelf), 'Stock fulfilment quantity')
   if (!product && fromStock > 0) throw new Error('Non-catalog requirements cannot reserve warehouse stock')
-  if (fromStock > quantity + SLACK) throw new Error('Stock fulfilment cannot exceed line quantity')
+  if (fromStock > quantity + FRACTION_NOISE) throw new Error('Stock fulfilment cannot exceed line quantity')
   const toBuy = nonNegQty(orElse(input.expectedPurchaseQty, leftOf(quantity, fromStock)), 'Purchase quantity')
-  if (fromStock + toBuy > quantity + 0.000001)
+  if (fromStock + toBuy > quantity + QUANTITY_TOLERANCE)
     throw new Error('Stock plus purchase quantity cannot exceed line quantity')
   return { ...asked, lineKind: 'stock', expectedStockQty: fromStock, expectedPurchaseQty: toBuy }
 }
@@ -111,7 +112,7 @@ export function isSamePlan(plan: Plan, stored: Plan): boolean {
   return (
     plan.productId === stored.productId &&
     plan.fulfilmentMode === stored.fulfilmentMode &&
-    planQuantities.every((key) => Math.abs(plan[key] - stored[key]) <= SLACK)
+    planQuantities.every((key) => Math.abs(plan[key] - stored[key]) <= FRACTION_NOISE)
   )
 }
 

@@ -4,13 +4,13 @@ import { type Db, get, insert, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asNumber, idOf, isGiven, optionalText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
+import { FRACTION_NOISE } from '../../shared/quantities.ts'
 import type { FullTenderHead, FullTenderLine } from '../../shared/tenders/records.ts'
 import { isWithBuyer } from '../../shared/tenders/vocabulary.ts'
 import { recalcTender, refreshReadiness } from '../derived.ts'
 import { type Actor, lineRow, pick, tenderRow, touch } from '../rows.ts'
 import { planPurchase } from '../supply/requirements.ts'
 import { recountPurchase, reservationOf } from '../supply/reservations.ts'
-import { SLACK } from '../values.ts'
 import { appendTenderSubmissionV24 } from './history.ts'
 import { isSamePlan, type ReadLine, readLine, type TenderLineDraft, totalCost } from './lineInput.ts'
 
@@ -88,7 +88,7 @@ function insertLine(db: Db, tender: FullTenderHead, line: ReadLine, userId: numb
 function updateLine(db: Db, tender: FullTenderHead, line: ReadLine, userId: number, stored: FullTenderLine): number {
   const { id } = stored
   const reservation = reservationOf(db, id, stored.productId)
-  const moves = line.productId !== stored.productId || Math.abs(line.quantity - stored.quantity) > SLACK
+  const moves = line.productId !== stored.productId || Math.abs(line.quantity - stored.quantity) > FRACTION_NOISE
   if (moves && reservation?.status === 'active' && reservation.open > 0)
     throw new Error('Release this reservation before changing product or quantity')
   update(db, 'tender_lines', id, columnsOf(line, userId))

@@ -5,6 +5,7 @@ import { type Db, get, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asNumber, asText, dateOrNone, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
+import { QUANTITY_TOLERANCE } from '../../shared/quantities.ts'
 import type { FullTenderHead } from '../../shared/tenders/records.ts'
 import {
   isWithBuyer,
@@ -64,7 +65,7 @@ function checkSubmission(db: Db, tenderId: number): void {
 function checkClosing(db: Db, tender: FullTenderHead): void {
   const has = (table: string, condition: string) =>
     get(db, `SELECT 1 FROM ${table} WHERE tender_id = ? AND ${condition}`, tender.id) !== undefined
-  if (has('tender_lines', 'delivered_quantity + 0.000001 < quantity'))
+  if (has('tender_lines', `delivered_quantity + ${QUANTITY_TOLERANCE} < quantity`))
     throw new Error('Complete all tender deliveries before closing')
   if (has('tender_deliveries', "status = 'dispatched'"))
     throw new Error('Accept or reject all dispatched deliveries before closing')

@@ -7,12 +7,13 @@ import { fingerprintOf } from '../../gateway/fingerprint.ts'
 import { idOf, isRecord, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
+import { FRACTION_NOISE } from '../../shared/quantities.ts'
 import { freeStock } from '../../stock/freeStock.ts'
 import type { HandOver, MovementUnit } from '../../stock/ledger.ts'
 import { goneBefore, moveOnce } from '../../stock/movedBefore.ts'
 import { refreshReadiness } from '../derived.ts'
 import { type Actor, activeProduct, lineRow, numberOf, type StoredLine, tenderRow, touch } from '../rows.ts'
-import { leftOf, minor, qty, SLACK } from '../values.ts'
+import { leftOf, minor, qty } from '../values.ts'
 import { dispatchNote, movedForTender } from './movedBefore.ts'
 import { consume, settlePromises } from './reservations.ts'
 
@@ -72,7 +73,7 @@ function isReplay(db: Db, requestId: string, same: { userId: number; tenderId: n
 
 function readLeaving(db: Db, line: StoredLine, asked: Untrusted<DispatchLine>): Leaving {
   const quantity = qty(asked.quantity, 'Delivery quantity')
-  if (quantity > leftOf(line.quantity, line.deliveredQuantity) + SLACK)
+  if (quantity > leftOf(line.quantity, line.deliveredQuantity) + FRACTION_NOISE)
     throw new Error(`${line.description}: delivery exceeds remaining quantity`)
   if (line.lineKind === 'service')
     return { line, quantity, unitCost: minor(asked.actualUnitCostBase ?? 0, 'Actual service unit cost') }
@@ -80,7 +81,7 @@ function readLeaving(db: Db, line: StoredLine, asked: Untrusted<DispatchLine>): 
   const { tenderId } = line
   const { available } = freeStock(db, product.id, { tenderId })
   const free = roundBaseQuantityV3(available + goneBefore(movedForTender(db, tenderId, product.id)))
-  if (quantity > free + SLACK)
+  if (quantity > free + FRACTION_NOISE)
     throw new Error(`${product.name}: only ${free} is available after other tender commitments`)
   return { line, quantity, unitCost: product.costPrice, goods: { productId: product.id, free } }
 }
@@ -103,7 +104,7 @@ function checkTogether(lines: readonly Leaving[]): void {
   for (const { goods, quantity } of lines) {
     if (!goods) continue
     const sum = roundBaseQuantityV3((taken.get(goods.productId) ?? 0) + quantity)
-    if (sum > goods.free + SLACK) throw new Error('Combined delivery lines exceed free product stock')
+    if (sum > goods.free + FRACTION_NOISE) throw new Error('Combined delivery lines exceed free product stock')
     taken.set(goods.productId, sum)
   }
 }

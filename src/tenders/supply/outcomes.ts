@@ -6,10 +6,11 @@ import { audit } from '../../gateway/audit.ts'
 import { fingerprintOf } from '../../gateway/fingerprint.ts'
 import { idOf, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
+import { FRACTION_NOISE } from '../../shared/quantities.ts'
 import type { FullTenderDeliveryLine, TenderDelivery } from '../../shared/tenders/records.ts'
 import { moveOnce } from '../../stock/movedBefore.ts'
 import { type Actor, lineRow, tenderRow, touch } from '../rows.ts'
-import { leftOf, positiveMinor, qty, SLACK } from '../values.ts'
+import { leftOf, positiveMinor, qty } from '../values.ts'
 import { countDelivered, countedIn } from './deliveries.ts'
 import { movedForTender } from './movedBefore.ts'
 import { recountPurchase, reopen } from './reservations.ts'
@@ -141,7 +142,7 @@ export function recordTenderTransitLossV24(db: Db, input: Untrusted<TransitLossD
   if (isReplay(db, requestId, fingerprint, userId)) return delivery.tender_id
   if (delivery.status !== 'dispatched' || !line.stock_mutated)
     throw new Error('Only dispatched warehouse goods can be lost in transit')
-  if (quantity > surviving(line) + SLACK) throw new Error('Loss exceeds remaining dispatched quantity')
+  if (quantity > surviving(line) + FRACTION_NOISE) throw new Error('Loss exceeds remaining dispatched quantity')
 
   const recorded = { request_id: requestId, fingerprint, recorded_by: userId, created_at: sqlTime() }
   unlessTaken('This reference is already recorded', () =>

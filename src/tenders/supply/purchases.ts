@@ -3,10 +3,11 @@ import { roundBaseQuantityV3 } from '../../business/units/quantities.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { type Db, get, insert, unlessTaken, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
+import { FRACTION_NOISE } from '../../shared/quantities.ts'
 import type { TenderReadiness } from '../../shared/tenders/vocabulary.ts'
 import { refreshReadiness } from '../derived.ts'
 import { lineRow, tenderRow, touch } from '../rows.ts'
-import { leftOf, qty, SLACK } from '../values.ts'
+import { leftOf, qty } from '../values.ts'
 import { stillNeeded } from './requirements.ts'
 import { commitStock, undelivered } from './reservations.ts'
 
@@ -77,8 +78,8 @@ export function linkTenderPurchaseReceiptV24(db: Db, asked: LinkRequest, userId:
   if (item.productId !== productId || line.productId !== productId)
     throw new Error('Received product does not match the tender requirement')
   const requestedQuantity = qty(asked.quantityReceived, 'Tender received quantity')
-  if (needed <= SLACK) throw new Error('Tender purchase requirement is already fulfilled')
-  if (item.left <= SLACK) throw new Error('Supplier receipt item is already fully allocated')
+  if (needed <= FRACTION_NOISE) throw new Error('Tender purchase requirement is already fulfilled')
+  if (item.left <= FRACTION_NOISE) throw new Error('Supplier receipt item is already fully allocated')
   const quantityReceived = Math.min(requestedQuantity, item.left, needed)
 
   unlessTaken('This supplier receipt item is already linked to the tender requirement', () =>
@@ -94,7 +95,7 @@ export function linkTenderPurchaseReceiptV24(db: Db, asked: LinkRequest, userId:
       created_at: sqlTime(),
     }),
   )
-  const requirementStatus = before + quantityReceived + SLACK >= required ? 'received' : 'part_received'
+  const requirementStatus = before + quantityReceived + FRACTION_NOISE >= required ? 'received' : 'part_received'
   update(db, 'tender_purchase_requirements', asked.requirementId, {
     received_quantity: roundBaseQuantityV3(before + quantityReceived),
     status: requirementStatus,

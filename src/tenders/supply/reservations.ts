@@ -5,12 +5,13 @@ import { all, type Db, get, insert, type SqlValue, update } from '../../db/sql.t
 import { audit } from '../../gateway/audit.ts'
 import { reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
+import { FRACTION_NOISE, QUANTITY_TOLERANCE } from '../../shared/quantities.ts'
 import type { FullTenderLine, TenderReservation } from '../../shared/tenders/records.ts'
 import { freeStock, openQuantity } from '../../stock/freeStock.ts'
 import { goneBefore } from '../../stock/movedBefore.ts'
 import { refreshReadiness } from '../derived.ts'
 import { type Actor, lineRow, linesOf, type StoredLine, tenderRow, touch } from '../rows.ts'
-import { leftOf, SLACK } from '../values.ts'
+import { leftOf } from '../values.ts'
 import { movedForTender } from './movedBefore.ts'
 import { receivedFor, requireShortfall } from './requirements.ts'
 
@@ -49,12 +50,12 @@ export function commitStock(
   const before = row?.open ?? 0
   const { available } = freeStock(db, line.productId, { lineId: line.id })
   const promised = roundBaseQuantityV3(Math.max(before, Math.min(wanted(before), available)))
-  if (promised > SLACK && row)
+  if (promised > FRACTION_NOISE && row)
     change(db, row, {
       quantity_reserved: roundBaseQuantityV3(row.dispatched + row.released + promised),
       status: 'active',
     })
-  else if (promised > SLACK)
+  else if (promised > FRACTION_NOISE)
     insert(db, 'tender_stock_reservations', {
       tender_id: line.tenderId,
       tender_line_id: line.id,
@@ -72,7 +73,7 @@ export function consume(db: Db, lineId: number, productId: number, quantity: num
   const row = reservationOf(db, lineId, productId)
   if (!row) return
   const dispatched = roundBaseQuantityV3(row.dispatched + Math.min(row.open, quantity))
-  const isUsedUp = row.reserved <= dispatched + row.released + 0.000001
+  const isUsedUp = row.reserved <= dispatched + row.released + QUANTITY_TOLERANCE
   change(db, row, { quantity_dispatched: dispatched, status: isUsedUp ? 'fulfilled' : row.status })
 }
 

@@ -1,4 +1,5 @@
 /** The one thing to do next with a tender. The guided view shows what it needs and nothing else. */
+import { QUANTITY_TOLERANCE } from '../../../shared/quantities.ts'
 import type { TenderAccess } from '../../../shared/tenders/access.ts'
 import type { TenderDetail } from '../../../shared/tenders/records.ts'
 import { isWithBuyer, needsPrice, type TenderReadiness } from '../../../shared/tenders/vocabulary.ts'
@@ -159,7 +160,7 @@ const canLeave: readonly TenderReadiness[] = ['ready_for_delivery', 'fully_avail
 
 function afterWinning(tender: TenderDetail, access: TenderAccess): Step {
   if (tender.deliveries.some(({ status }) => status === 'dispatched')) return steps.acceptance
-  const open = tender.lines.filter((line) => line.quantity - line.deliveredQuantity > 0.000001)
+  const open = tender.lines.filter((line) => line.quantity - line.deliveredQuantity > QUANTITY_TOLERANCE)
   if (open.length > 0) return open.some((line) => canLeave.includes(line.readiness)) ? steps.dispatch : steps.sourcing
   if (!access.canFinancial) return steps.paymentProgress
   // Only the owner gets this figure, and only the owner can refund.
