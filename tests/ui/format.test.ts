@@ -101,6 +101,7 @@ cases('units behind a quantity', [
   ['box', () => unitLabel('box', 2, 'rw')],
   ['', () => unitLabel('  ', 2)],
   [true, () => isFractionalCountQuantity(1.5, 'pcs')],
+  [true, () => isFractionalCountQuantity(0.5, 'crate')],
   [false, () => isFractionalCountQuantity(1.5, 'kg')],
 ])
 

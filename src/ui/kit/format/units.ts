@@ -1,3 +1,5 @@
+import { countsWholePieces } from '../../../shared/units.ts'
+
 /** One and many, in English and in Kinyarwanda. */
 const unitPlurals: ReadonlyMap<string, readonly [string, string, string, string]> = new Map([
   ['serving', ['serving', 'servings', 'igaburo', 'amagaburo']],
@@ -12,11 +14,9 @@ const unitPlurals: ReadonlyMap<string, readonly [string, string, string, string]
   ['packet', ['packet', 'packets', 'ipaki', 'amapaki']],
 ])
 
-/** Units that a field steps through one by one: those of the stock and those in which a menu is served. */
-const countUnits: ReadonlySet<string> = new Set(['pcs', 'pack', 'box', 'carton', ...unitPlurals.keys()])
-
+/** Whether a field steps through the unit one by one: all that must be whole, and what a menu is served in. */
 export function isCountUnit(unit: string): boolean {
-  return countUnits.has(unit)
+  return countsWholePieces(unit) || unitPlurals.has(unit)
 }
 
 export function isFractionalCountQuantity(quantity: number, unit: string): boolean {

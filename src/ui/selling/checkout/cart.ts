@@ -1,5 +1,4 @@
 import { lineTotal } from '../../../shared/lineTotal.ts'
-import { countsWholePieces } from '../../../shared/units.ts'
 import type { Answer } from '../../bridge.ts'
 import { readFigure } from '../../kit/format/figures.ts'
 import { isCountUnit } from '../../kit/format/units.ts'
@@ -42,7 +41,7 @@ export function lineAmount(line: CartLine): number {
 }
 
 function isWhole(product: SellableProduct, unit: string): boolean {
-  return product.itemType === 'menu' || isCountUnit(unit) || countsWholePieces(unit)
+  return product.itemType === 'menu' || isCountUnit(unit)
 }
 
 export function quantityStep(line: CartLine): number {
