@@ -19,11 +19,8 @@ const sessions = new Map<string, OpenSession>()
 type AuthorityGuard = (session: Session) => Session
 let guard: AuthorityGuard | undefined
 
-/** Failures by which the guard says that a session's authority is gone, not just unavailable. */
-const endedAuthority = new Set([
-  'Shared staff access changed; sign in again',
-  'Shared staff authority expired or revoked',
-])
+/** By this the guard says that a session's authority is gone, not just unavailable. */
+export class AuthorityEnded extends Error {}
 
 /** Where the cloud manages the staff, every use of a session is checked against their current directory. */
 export function setSessionAuthorityGuardV24(check: AuthorityGuard): void {
@@ -50,7 +47,7 @@ export function requireSession(token: unknown): Session {
   try {
     if (guard) session = guard(session)
   } catch (error) {
-    if (!endedAuthority.has((error as Error).message)) throw error
+    if (!(error instanceof AuthorityEnded)) throw error
     destroySession(token as string)
     throw new Error(SESSION_EXPIRED)
   }

@@ -1,6 +1,7 @@
 import { getDb } from '../../db/connection.ts'
 import { type Db, value } from '../../db/sql.ts'
 import type { Session } from '../../shared/session.ts'
+import { AuthorityEnded } from '../sessions.ts'
 import { type LeaseRule, offlineStaffDirectoryV24, worksHere } from './authority.ts'
 import { existingManagedStaffContextV24, isManaged } from './marker.ts'
 import type { StaffMember } from './packages.ts'
@@ -74,10 +75,10 @@ function guardManagedStaffSessionV24(context: ManagedStaffContext, session: Sess
   if (!isManaged(context)) throw new Error('Shared staff workspace marker is unavailable')
   const state = readState(context)
   const { staffId, staffGrant, userId } = session
-  if (!staffId || staffGrant !== state.digest) throw new Error('Shared staff access changed; sign in again')
+  if (!staffId || staffGrant !== state.digest) throw new AuthorityEnded('Shared staff access changed; sign in again')
   const member = offlineStaffDirectoryV24(context, state).find(({ staff_id }) => staff_id === staffId)
   if (!member || !worksHere(context, member) || state.userIds?.[staffId] !== userId)
-    throw new Error('Shared staff authority expired or revoked')
+    throw new AuthorityEnded('Shared staff authority expired or revoked')
   const verified = { ...personOf(context.db, member, userId), staffGrant }
   prepareFinancialActorEventsV24(context, state, verified)
   return verified

@@ -2,7 +2,7 @@ import { damagedDatabase } from '../../../shared/damagedDatabase.ts'
 import type { Bilingual } from '../../text/texts.ts'
 
 /** Refusals that tell nobody what to do, or only in English. Most are a connected desktop's, and come on any screen. */
-const advice: readonly (readonly [RegExp, Bilingual])[] = [
+export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
     /^(SHARED_STAFF_REFRESH_REQUIRED$|Shared staff authority watermark|Offline staff authority requires connected|Financial event actor authority mismatch)/,
     [

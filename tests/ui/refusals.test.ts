@@ -1,0 +1,48 @@
+import assert from 'node:assert/strict'
+import { globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { advice } from '../../src/ui/kit/format/advice.ts'
+import { translations } from '../../src/ui/text/index.ts'
+
+const project = join(import.meta.dirname, '../..')
+const textOf = (file: string) => readFileSync(join(project, file), 'utf8')
+
+/** Beside `advice`: the screens that tell a refusal in other words, and what they know it by. */
+const knownOnScreens: Record<string, readonly string[]> = {
+  'shell/LoginScreen.tsx': ['Invalid username or password'],
+  'backoffice/connected/ConnectSection.tsx': ['tax groups', 'different business'],
+  'backoffice/connected/OwnerRequestsSection.tsx': ['command_expired', 'fresh_connected'],
+  'backoffice/connected/RecoverySection.tsx': ['The imported recovery key does not match this backup'],
+  'backoffice/connected/SharedSettingsSection.tsx': ['business_configuration_pending'],
+  'backoffice/connected/summary.ts': [
+    'MISSING_TRANSFER_PRODUCT',
+    'TENDER_SNAPSHOT_REVISION_CONFLICT',
+    'customer_quotation_capability_not_active',
+  ],
+  'trading/orders/CaptureForm.tsx': ['Customer PO request replay'],
+  'trading/tenders/texts.ts': [
+    'Tender invoice not found',
+    'Release this reservation before changing product or quantity',
+  ],
+}
+
+/** /^(A|B) c/ as /^A c/ and /^B c/. Both ends of a message are quotes where it is written. */
+function wordings({ source }: RegExp): RegExp[] {
+  const [, before = '', choices = source, after = ''] = /^(.*?)\((.*)\)(.*)$/.exec(source) ?? []
+  return choices.split('|').map((choice) => RegExp((before + choice + after).replace(/[\^$]/g, '[\'"`]')))
+}
+
+test('each refusal that the page knows by its wording is still worded so', () => {
+  const files = globSync(['src/**/*.ts', 'tests/support/cloud/*.ts'], { cwd: project })
+  const backEnd = files.filter((file) => !/^src.ui/.test(file)).map(textOf)
+  const written = backEnd.join('\n').replace(/^\s*(\/?\*|\/\/).*/gm, '')
+
+  for (const words of advice.flatMap(([known]) => wordings(known))) assert.ok(words.test(written), String(words))
+  for (const [screen, known] of Object.entries(knownOnScreens))
+    for (const words of known) {
+      assert.ok(textOf(`src/ui/${screen}`).includes(words), `${screen} no longer knows: ${words}`)
+      assert.ok(written.includes(words), `${screen} waits in vain for: ${words}`)
+    }
+  assert.ok(written.includes(translations.en.tooManyAttempts.replace('{', '${')))
+})
