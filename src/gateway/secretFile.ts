@@ -5,33 +5,32 @@ import { getDatabasePath } from '../db/open.ts'
 import { platform } from '../platform/platform.ts'
 import { isRecord } from './input.ts'
 
-interface SecretFile<Secrets> {
-  /** Empty when the file is missing, or can't be opened by this user on this computer. */
-  read(): Partial<Secrets>
+interface SecretText {
+  /** Nothing when the file is missing, or can't be opened by this user on this computer. */
+  read(): string | undefined
   /** Replaces the whole file. */
-  write(secrets: Partial<Secrets>): void
+  write(text: string): void
   /** Never fails: a file that stays is replaced by the next writing. */
   remove(): void
 }
 
-/** A record of secrets beside the database, sealed by the system for the current user. No backup holds it. */
-export function secretFile<Secrets extends object>(name: string, unavailableMessage: string): SecretFile<Secrets> {
+/** A text beside the database, sealed by the system for the current user. Each business has its own, and no backup. */
+export function secretText(name: string, unavailableMessage: string): SecretText {
   const path = () => join(dirname(getDatabasePath()), name)
   return {
     read() {
       try {
         // The file first: where nothing is stored, a locked keyring must not be woken.
         const sealed = readFileSync(path())
-        const secrets: unknown = JSON.parse(platform().protectedStorage.open(sealed))
-        return isRecord(secrets) ? (secrets as Partial<Secrets>) : {}
+        return platform().protectedStorage.open(sealed)
       } catch {
-        return {}
+        return undefined
       }
     },
-    write(secrets) {
+    write(text) {
       const storage = platform().protectedStorage
       if (!storage.available()) throw new Error(unavailableMessage)
-      const sealed = storage.seal(JSON.stringify(secrets))
+      const sealed = storage.seal(text)
       writeWhole(path(), (temporary) => writeFileSync(temporary, sealed, { mode: 0o600 }))
     },
     remove() {
@@ -41,5 +40,29 @@ export function secretFile<Secrets extends object>(name: string, unavailableMess
         // What called for the removal has happened all the same.
       }
     },
+  }
+}
+
+interface SecretFile<Secrets> {
+  /** Empty when the file holds no record, or none that can be opened. */
+  read(): Partial<Secrets>
+  write(secrets: Partial<Secrets>): void
+  remove(): void
+}
+
+/** The same for several secrets together. */
+export function secretFile<Secrets extends object>(name: string, unavailableMessage: string): SecretFile<Secrets> {
+  const { read, write, remove } = secretText(name, unavailableMessage)
+  return {
+    read() {
+      try {
+        const secrets: unknown = JSON.parse(read() ?? '{}')
+        return isRecord(secrets) ? (secrets as Partial<Secrets>) : {}
+      } catch {
+        return {}
+      }
+    },
+    write: (secrets) => write(JSON.stringify(secrets)),
+    remove,
   }
 }
