@@ -75,15 +75,15 @@ function confirmedRecipient(db: Db): string {
 }
 
 /**
- * Or on its way, from another window. What the owner asked for stands for no week or month: it may have gone out before
- * the last day was over. The oldest rows have no key, and are known by their reason.
+ * Given a time, what has been on its way since then counts too. What the owner asked for stands for no week or month: it
+ * may have gone out before the last day was over. The oldest rows have no key, and are known by their reason.
  */
-export function alreadySent(db: Db, { kind, key, to }: ReportPeriod, recipient: string): boolean {
+export function alreadySent(db: Db, { kind, key, to }: ReportPeriod, recipient: string, begunSince?: string): boolean {
   const sent = `SELECT 1 FROM report_delivery_log WHERE business_date = ?1 AND recipient = ?2
     AND (status = 'sent' OR status = 'pending' AND created_at BETWEEN ?5 AND ?6)
     AND (report_kind = ?3 AND period_key = ?4 AND (?3 = 'daily' OR reason <> 'manual')
       OR ?3 = 'daily' AND reason IN ('scheduled', 'daily_scheduled', 'closing'))`
-  return get(db, sent, to, recipient, kind, key, underWaySince(), sqlTime()) !== undefined
+  return get(db, sent, to, recipient, kind, key, begunSince, sqlTime()) !== undefined
 }
 
 /**
@@ -105,7 +105,9 @@ export function sendAutomatically(db: Db, period: ReportPeriod, reason: Automati
   return atItsTurn(db, async (recipient) => {
     if (!reportSettings(db).report_enabled) return
     const delivery = { period, recipient, reason, user: null }
-    const row = tx(db, () => (alreadySent(db, period, recipient) ? undefined : logAttempt(db, delivery)))
+    // At its turn nothing else is on its way from here, but maybe from another window.
+    const isTaken = () => alreadySent(db, period, recipient, underWaySince())
+    const row = tx(db, () => (isTaken() ? undefined : logAttempt(db, delivery)))
     if (row !== undefined) await deliver(db, delivery, row)
   })
 }
