@@ -19,6 +19,10 @@ test('a text becomes rows, each with the line where it began', () => {
     ['csv', '\ufeffP.U.;Qté;Désignation;U/M\r\n9;2;Stylo;pièce\r\n', ['2 Stylo|pièce|2|9']],
     ['csv', 'Item,Qty\n"Pipe 2""\r\nlong" ,3\n,\nTap', ['2 Pipe 2"\nlong||3|', '5 Tap|||']],
     ['paste', 'Item,Description,Qty\n1,Tap,3', ['2 Tap||3|']],
+    ['paste', 'Item,Particulars,Qty\n1,Tap,3', ['2 Tap||3|']],
+    ['paste', 'Description,Particulars,Qty\nTap,steel,3', ['2 Tap||3|']],
+    ['paste', 'Item,Goods,Unit,Qty\n1,Tap,pc,3\n2,Pipe,m,5', ['2 |pc|3|', '3 |m|5|']],
+    ['paste', 'Item,Unit,Qty,For\n4711,pc,3,Huye\n4712,m,5,Huye', ['2 4711|pc|3|', '3 4712|m|5|']],
     ['csv', '"Description"\n"Cement, 50 kg"\n', ['2 Cement, 50 kg|||']],
     [
       'paste',

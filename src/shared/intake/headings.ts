@@ -5,6 +5,7 @@ const strongDescriptions = [
   'description of goods',
   'designation',
   'description des articles',
+  'particulars',
 ]
 
 /** What buyers call their columns in English, French and Kinyarwanda, written as `normalised` leaves them. */
@@ -43,7 +44,15 @@ export function headingKeyOf(cell: string): HeadingKey | undefined {
   return headingKeys.find((key) => headings[key].includes(heading))
 }
 
-export const saysDescription = (cell: string): boolean => strongDescriptions.includes(normalised(cell))
+const saysDescription = (cell: string): boolean => strongDescriptions.includes(normalised(cell))
+
+/** Those of the headings that surely stand above the descriptions. */
+export function sureDescriptions(cells: readonly string[]): string[] {
+  const sure = cells.filter(saysDescription)
+  // Beside a "Description", the "Particulars" are further details.
+  const others = sure.filter((cell) => normalised(cell) !== 'particulars')
+  return others.length > 0 ? others : sure
+}
 
 export function isHeadingRow(cells: readonly string[]): boolean {
   const keys = cells.map(headingKeyOf).filter(Boolean)

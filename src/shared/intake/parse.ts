@@ -6,7 +6,7 @@ import {
   headingKeys,
   isHeadingRow,
   isTableHeading,
-  saysDescription,
+  sureDescriptions,
 } from './headings.ts'
 import { readQuoted, recordsOf, type TextRecord } from './records.ts'
 import { MOST_REQUIREMENTS, type RowSource, type TenderImportRow } from './rows.ts'
@@ -98,7 +98,7 @@ function parse(
   sourceType: string,
   sourceOf: (record: TextRecord) => RowSource,
 ): TenderImportParse {
-  const layout = layoutOf(records[0]?.cells ?? [], delimited, sourceType)
+  const layout = layoutOf(records, delimited, sourceType)
   const data = layout.headings ? records.slice(1) : records
   if (data.length === 0) throw new Error('No requirement rows found')
   if (data.length > MOST_REQUIREMENTS) throw new Error('Import at most 500 requested items at a time')
@@ -106,8 +106,9 @@ function parse(
   return { rows, messages: messagesFor(rows, layout), columns: [...layout.columns.keys()] }
 }
 
-function layoutOf(first: readonly string[], delimited: boolean, sourceType: string): Layout {
-  if (isHeadingRow(first)) return { columns: columnsUnder(first), headings: first }
+function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType: string): Layout {
+  const [first = [], ...data] = records.map(({ cells }) => cells)
+  if (isHeadingRow(first)) return { columns: columnsUnder(first, data), headings: first }
   if (!delimited) {
     const message = 'Plain text retained by line. Enter unit and quantity manually; no values were inferred.'
     return { columns: new Map([['description', 0]]), message }
@@ -120,17 +121,30 @@ function layoutOf(first: readonly string[], delimited: boolean, sourceType: stri
   return { columns: new Map(order.map((key, column) => [key, column])), message }
 }
 
-function columnsUnder(headings: readonly string[]): Layout['columns'] {
-  // Beside a "Description", the "Item" is a number or a short name.
-  const isNamed = headings.some(saysDescription)
-  const keys = headings.map((heading) => {
-    const key = headingKeyOf(heading)
-    return key === 'description' && isNamed && !saysDescription(heading) ? undefined : key
+function columnsUnder(headings: readonly string[], data: readonly (readonly string[])[]): Layout['columns'] {
+  const known = headings.map(headingKeyOf)
+  const sure = sureDescriptions(headings)
+  const mayDescribe = (key?: HeadingKey) => !key || key === 'description' || key === 'specification'
+  const isDescribed = known.some((key, column) => mayDescribe(key) && holdsNames(data, column))
+  const keys = known.map((key, column) => {
+    if (key !== 'description' || sure.includes(headings[column] ?? '')) return key
+    // Beside a "Description", the "Item" is a number or a short name.
+    return sure.length > 0 || (isDescribed && holdsNumbers(data, column)) ? undefined : key
   })
   const present = headingKeys.filter((key) => keys.includes(key))
   const twice = present.find((key) => keys.indexOf(key) !== keys.lastIndexOf(key))
   if (twice) throw new Error(`Duplicate column heading: ${twice}`)
   return new Map(present.map((key) => [key, keys.indexOf(key)]))
+}
+
+function holdsNumbers(data: readonly (readonly string[])[], column: number): boolean {
+  return data.filter((cells) => /^\P{L}*\d\P{L}*$/u.test(cells[column] ?? '')).length * 2 > data.length
+}
+
+/** The same few words in every row are units or places. */
+function holdsNames(data: readonly (readonly string[])[], column: number): boolean {
+  const texts = new Set(data.map((cells) => cells[column] ?? ''))
+  return [...texts].filter((text) => /^\p{L}/u.test(text)).length * 2 > data.length
 }
 
 function rowOf(cells: readonly string[], { columns, headings }: Layout, source: RowSource): TenderImportRow {
