@@ -141,6 +141,16 @@ test('a product among 50,000 is chosen by keys or by scanner, and neither sends 
   await picker.click()
   await options.first().click()
   assert.equal(await picker.inputValue(), 'Rice 1')
+  // Left, it goes by the words typed over the old choice.
+  for (const [typed, shown] of [
+    ['sugar 10', 'Sugar 10'],
+    ['suger', ''],
+  ] as const) {
+    await picker.click()
+    await page.keyboard.type(typed)
+    await page.keyboard.press('Tab')
+    assert.equal(await picker.inputValue(), shown)
+  }
   await page.keyboard.press('Escape')
   assert.equal(await dialogs(), 0)
 })

@@ -107,7 +107,11 @@ test('a file is imported, and an item of it written off', async () => {
   await sees('30 Products imported')
 
   await openTab('Adjust stock')
-  await pick('Drink 39')
+  await pick('Drink 38')
+  // The right one is typed over it, and the field left as any other.
+  await page.locator('.picker input').click()
+  await page.keyboard.type('Drink 39')
+  await page.keyboard.press('Tab')
   await field('Adjustment type').selectOption('CORRECTION')
   await field('Counted stock (pcs)').fill('1')
   await button('Adjust stock').click()

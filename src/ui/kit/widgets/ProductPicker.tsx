@@ -1,4 +1,13 @@
-import { type ComponentProps, type KeyboardEvent, useId, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  type MouseEvent,
+  useId,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { useText } from '../hooks/text.tsx'
 import { type Findable, findProducts } from '../productSearch.ts'
@@ -15,7 +24,7 @@ interface PickerProps<Product extends Findable>
   readonly words?: (product: Product) => string
   /** Small, at the end of a row: its stock, say. The SKU, unless given. */
   readonly detail?: (product: Product) => string
-  /** The words for choosing none. Without them a choice can be changed but not taken back. */
+  /** The words for choosing none, which stand first in the list. An emptied field means none too. */
   readonly emptyChoice?: string
 }
 
@@ -41,6 +50,8 @@ export function ProductPicker<Product extends Findable>({
   /** None until a key is pressed: till then the field shows the choice. */
   const [typed, setTyped] = useState<string>()
   const [active, setActive] = useState(0)
+  /** A key has been pressed since the list opened: what it points at is meant, also when the field is left. */
+  const [aimed, setAimed] = useState(false)
 
   const chosen = useMemo(() => (value ? products.find(({ id }) => id === Number(value)) : undefined), [products, value])
   const { first, total } = useMemo(
@@ -70,10 +81,12 @@ export function ProductPicker<Product extends Findable>({
   const close = () => {
     setOpen(false)
     setTyped(undefined)
+    setAimed(false)
   }
   const choose = (product: Product | undefined) => {
+    const id = product ? String(product.id) : ''
     close()
-    if (product !== chosen) onChange(product ? String(product.id) : '', product)
+    if (id !== value) onChange(id, product)
     // The frame forgets its objection at any input, and a choice by mouse makes none.
     field.current?.dispatchEvent(new Event('input', { bubbles: true }))
   }
@@ -89,8 +102,23 @@ export function ProductPicker<Product extends Findable>({
     event.preventDefault()
     if (key === 'Escape') close()
     else if (!open) show()
-    else if (key !== 'Enter') setActive(Math.max(0, Math.min(rows.length - 1, active + (key === 'ArrowDown' ? 1 : -1))))
-    else if (active < rows.length) choose(rows[active])
+    else if (key === 'Enter') active < rows.length && choose(rows[active])
+    else {
+      setActive(Math.max(0, Math.min(rows.length - 1, active + (key === 'ArrowDown' ? 1 : -1))))
+      setAimed(true)
+    }
+  }
+  // The engine would set the cursor into the old words, and the new ones would be typed between them.
+  const keepSelection = (event: MouseEvent<HTMLInputElement>) => {
+    if (event.button !== 0 || (open && event.detail === 1)) return
+    event.preventDefault()
+    event.currentTarget.focus({ preventScroll: true })
+  }
+  // Else the old choice would come back under the words typed over it. Another window may be looked at meanwhile.
+  const leave = () => {
+    if (document.activeElement === field.current) return
+    if (aimed) choose(rows[active])
+    else close()
   }
 
   const anchor = `--picker-${id.replace(/\W/g, '')}`
@@ -107,23 +135,24 @@ export function ProductPicker<Product extends Findable>({
         aria-autocomplete="list"
         aria-expanded={open}
         aria-controls={open ? id : undefined}
-        aria-activedescendant={open && active < rows.length ? `${id}-${active}` : undefined}
+        aria-activedescendant={open && rows.length > active && active >= 0 ? `${id}-${active}` : undefined}
         className={inputClass(className)}
         title={shown || undefined}
         placeholder={
           (open ? undefined : (placeholder ?? emptyChoice)) ?? l('Name, SKU or barcode', 'Izina, SKU cyangwa barcode')
         }
         value={typed ?? shown}
-        onChange={(event) => {
-          setTyped(event.target.value)
-          setActive(0)
+        onFocus={(event) => event.currentTarget.select()}
+        onMouseDown={keepSelection}
+        onChange={({ target }) => {
+          setTyped(target.value)
+          setActive(target.value.trim() || emptyChoice !== undefined ? 0 : -1)
+          setAimed(true)
           setOpen(true)
         }}
-        onFocus={(event) => event.currentTarget.select()}
         onClick={show}
         onKeyDown={press}
-        // Emptied and left, the field means none.
-        onBlur={() => (typed === '' && offersNone ? choose(undefined) : close())}
+        onBlur={leave}
       />
       {open && (
         <div

@@ -187,7 +187,7 @@ function TransferItems({ transfer: { transferId, status, items }, incoming, prod
               products={products}
               words={({ name, unit }) => `${name} · ${unit}`}
               value={String(localProductId ?? '')}
-              onChange={(productId) => link(lineNo, productId)}
+              onChange={(productId) => productId && link(lineNo, productId)}
             />
           ) : (
             incoming && localProductName && <span className="muted small">→ {localProductName}</span>
