@@ -166,6 +166,18 @@ test('no figure of a count is lost to a slow back end, and none that was refused
   assert.deepEqual(stock(shop.oil), [3, 18_125])
 })
 
+test('what has no cost yet is received as a gift only when 0 is typed', async () => {
+  await goTo('Inventory', 'Receive stock')
+  await pick('Drink 10')
+  await field('Quantity (pcs)').fill('24')
+  await field('Supplier').selectOption('Lake Farms')
+  await button('Receive stock').click()
+  await sees('Enter the purchase unit cost in the selected currency.')
+  await field('Purchase unit cost (RWF)').fill('0')
+  await button('Receive stock').click()
+  await sees('Stock received · GRN')
+})
+
 test('a bulk change of tax spares a product with a group of its own, and is reversed', async () => {
   const group = { treatment: 'EXEMPT', priceMode: 'inclusive', effectiveFrom: '2020-01-01', isActive: true }
   await shop.asOwner('taxPolicy', 'saveGroup', { ...group, name: 'Water', components: [] })

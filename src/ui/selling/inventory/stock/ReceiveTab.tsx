@@ -23,8 +23,9 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
   const unit = units.find(({ unitId }) => String(unitId ?? '') === values.unitId) ?? units[0]
 
   const priced = (unitCost: string) => previewDelivery(terms, [{ quantity, unitCost }], choices, method.value)
-  // The inventory manager is told no costs, and none is known in a foreign currency. Taking 0 would book a gift.
-  const usualCost = priced('').isForeign ? '' : String(unit?.purchaseCost ?? '')
+  // The inventory manager is told no costs, none is known in a foreign currency, and a new product has none yet. Taking
+  // 0 would book a gift: a real one is typed.
+  const usualCost = priced('').isForeign ? '' : String(unit?.purchaseCost || '')
   const unitCost = purchaseUnitCost || usualCost
   const preview = priced(unitCost)
   const goods = { productId: Number(values.productId), unitId: unit?.unitId ?? null, quantity }
