@@ -193,8 +193,11 @@ test('a bulk change of tax spares a product with a group of its own, and is reve
   await openTab('Product taxes')
   await field('Group name').fill('VAT')
   await field('Rate (%)').fill('18')
-  await button('Create tax group').click()
+  // Held a little too long: each save is another revision.
+  await page.keyboard.down('Enter')
   await sees('Tax policy saved')
+  await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
   await field('Choose approved tax group').last().selectOption('VAT · STANDARD RATED')
   await button('Preview bulk change').click()
   await sees('31 of 32 products affected')
@@ -208,6 +211,7 @@ test('a bulk change of tax spares a product with a group of its own, and is reve
   await button('Reverse this batch').click()
   await sees('Bulk assignment reversed')
   assert.equal((await shop.asOwner('taxPolicy', 'assignments')).length, 1)
+  assert.partialDeepStrictEqual(await shop.asOwner('taxPolicy', 'groups'), [{ revision: 1 }, { revision: 1 }])
 
   await field('Inventory manager').selectOption('housekeeper')
   await field('Assign approved product tax groups').check()

@@ -7,6 +7,7 @@ import {
   DateField,
   Field,
   IconButton,
+  ignoreHeldEnter,
   NumberField,
   type Option,
   Panel,
@@ -44,7 +45,7 @@ export function GroupEditor({ policy: { groups, reload } }: { readonly policy: T
   )
   return (
     <Panel title={l('Tax groups and components', 'Amatsinda y’imisoro n’amategeko yayo')}>
-      <form className="stack" onSubmit={save}>
+      <form className="stack" onSubmit={save} onKeyDown={ignoreHeldEnter}>
         <div className="fields">
           <SelectField
             label={l('Edit existing group or create new', 'Hitamo itsinda ririho cyangwa shyiraho rishya')}
