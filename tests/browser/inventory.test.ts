@@ -140,6 +140,32 @@ test('the owner keeps products from the first one to the archive', async () => {
   await shop.stop()
 })
 
+test('a category that is renamed meanwhile is neither made anew nor hides the list', async () => {
+  const shop = await openShop()
+  await shop.asOwner('products', 'create', { name: 'Soda', sellingPrice: 500, category: 'Drnks' })
+  await inInventory(shop, 'owner', async (page) => {
+    const dialog = page.getByRole('dialog')
+    await page.getByLabel('Category', { exact: true }).selectOption('Drnks')
+    await page.getByRole('button', { name: 'Add product' }).click()
+    await dialog.getByLabel('Product name').fill('Juice')
+    await dialog.getByLabel('Selling price').fill('700')
+    await dialog.getByLabel('Category').selectOption('Drnks')
+    await dialog.getByRole('button', { name: 'Manage business categories' }).click()
+    await dialog.getByLabel('Category name', { exact: true }).fill('Drinks')
+    await page.keyboard.press('Enter')
+    await page.getByText('Category updated').waitFor()
+    await dialog.getByRole('button', { name: 'Done' }).click()
+    await dialog.getByRole('button', { name: 'Save' }).click()
+    await page.getByRole('row', { name: /Juice/ }).waitFor()
+    assert.deepEqual(await names(page), ['Juice', 'Soda'])
+  })
+  assert.deepEqual(
+    (await shop.asOwner('categories', 'list')).map(({ name }: { name: string }) => name),
+    ['Drinks'],
+  )
+  await shop.stop()
+})
+
 test('the inventory manager adds products but sees no costs and edits none', async () => {
   const shop = await openShop()
   await shop.staff('housekeeper', 'eric')

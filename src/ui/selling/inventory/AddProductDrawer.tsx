@@ -59,6 +59,9 @@ export function AddProductDrawer({ categories, suppliers, onClose, onAdded, relo
     return productAssign ? await api.taxPolicy.groups() : []
   }, [])
   const taxGroups = groupOptions(tax ?? [])
+  const offered = categoryOptions(categories, t)
+  // It may have been renamed or deleted in the registry meanwhile.
+  const category = offered.some(([name]) => name === values.category) ? values.category : ''
   const isStock = values.itemType === 'stock'
   const step = isCountUnit(values.unit) ? 1 : 0.001
 
@@ -66,6 +69,7 @@ export function AddProductDrawer({ categories, suppliers, onClose, onAdded, relo
     run(async () => {
       const { id } = await api.products.create({
         ...values,
+        category,
         preferredSupplierId: Number(values.preferredSupplierId) || null,
       })
       toast.success(t('productAdded'))
@@ -78,7 +82,7 @@ export function AddProductDrawer({ categories, suppliers, onClose, onAdded, relo
         <div className="fields">
           <ScanField label={t('productName')} wide required maxLength={120} data-focus {...field('name')} />
           <SelectField label={t('itemType')} options={itemTypeOptions(t)} {...field('itemType')} />
-          <SelectField label={t('category')} options={categoryOptions(categories, t)} {...field('category')} />
+          <SelectField label={t('category')} options={offered} {...field('category')} value={category} />
           {taxGroups.length > 0 && (
             <SelectField
               label={l('Product tax treatment', 'Umusoro ku gicuruzwa')}

@@ -27,7 +27,7 @@ export function InventoryPage() {
   const { t, l, user } = useSession()
   const { inventory, reload, reloadProduct } = useInventory()
   const [tab, setTab] = useState<InventoryTab>('products')
-  const list = useProductList(inventory?.products)
+  const list = useProductList(inventory)
   const movement = useMovementForm(inventory?.products, reloadProduct)
   const movements = useMovementList()
   const transfers = useTransfers(tab === 'transfers')

@@ -28,11 +28,14 @@ import { ProductPriceDialog } from './ProductPriceDialog.tsx'
 import { matchingProducts, type Product, type ProductFilters } from './products.ts'
 import type { Inventory } from './useInventory.ts'
 
-const none: readonly Product[] = []
+const nothing: Inventory = { products: [], categories: [] }
 
 /** What the list shows and where it stands: held by the page, so that a look at another tab doesn't lose the place. */
-export function useProductList(products: readonly Product[] = none) {
-  const { values: filters, field } = useFields<ProductFilters>({ search: '', category: '', status: 'active' })
+export function useProductList({ products, categories } = nothing) {
+  const { values, field } = useFields<ProductFilters>({ search: '', category: '', status: 'active' })
+  // One that was renamed or deleted meanwhile would empty the list under "All categories".
+  const category = categories.some(({ name }) => name === values.category) ? values.category : ''
+  const filters = useMemo(() => ({ ...values, category }), [values, category])
   const matching = useMemo(() => matchingProducts(products, filters), [products, filters])
   return { search: filters.search, field, ...usePaged(matching, 25, filters) }
 }
@@ -51,8 +54,7 @@ export function ProductsTab({ inventory, suppliers, list, reload, reloadProduct 
   const { search, field, visible, bar } = list
   const api = useApi()
   const { t, l, money, user, settings } = useSession()
-  const products = inventory?.products ?? none
-  const categories = inventory?.categories ?? []
+  const { products, categories } = inventory ?? nothing
   const [task, setTask] = useState<Task>()
   const [run, busy] = useAction()
   const close = () => setTask(undefined)
