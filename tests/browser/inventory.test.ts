@@ -95,6 +95,10 @@ test('the owner keeps products from the first one to the archive', async () => {
     const newUnit = dialog.locator('.new-unit')
     await newUnit.getByLabel('Unit').fill('crate')
     await newUnit.getByLabel('1 =').fill('24')
+    // The form's own save would drop the unit.
+    const save = dialog.getByRole('button', { name: 'Save changes' })
+    assert.equal(await save.isDisabled(), true)
+    await sound('a unit that is not yet saved')
     await newUnit.getByLabel('1 =').press('Enter')
     await dialog.getByText('1 crate = 24 pcs · 13,200 RWF').waitFor()
     await sound('edit')
@@ -103,7 +107,12 @@ test('the owner keeps products from the first one to the archive', async () => {
       'Soda 300 ml',
       'a new unit leaves the form alone',
     )
-    await dialog.getByRole('button', { name: 'Save changes' }).click()
+    // An emptied price is no price of 0.
+    await dialog.getByLabel('Selling price').first().fill('')
+    await save.click()
+    await dialog.getByText('Fill this in.').waitFor()
+    await dialog.getByLabel('Selling price').first().fill('550')
+    await save.click()
     await page.getByRole('row', { name: /Soda 300 ml/ }).waitFor()
 
     const chooseMore = async (name: string) => {

@@ -18,6 +18,8 @@ interface DialogProps {
   readonly sentByButton?: boolean
   readonly submitLabel?: string
   readonly submitDisabled?: boolean
+  /** What must be done inside before the main button works. */
+  readonly submitWaitsFor?: string | undefined
   readonly busy?: boolean
   readonly busyLabel?: string
   /** Something that cannot be undone: a red button. */
@@ -59,6 +61,7 @@ function Sheet({
   sentByButton = false,
   submitLabel,
   submitDisabled = false,
+  submitWaitsFor,
   busy = false,
   busyLabel,
   danger = false,
@@ -82,6 +85,11 @@ function Sheet({
 
   const foot = actions ?? (
     <>
+      {submitWaitsFor && (
+        <p role="status" className="grow muted">
+          {submitWaitsFor}
+        </p>
+      )}
       <Button onClick={onClose} disabled={busy}>
         {onSubmit ? t('cancel') : t('close')}
       </Button>
@@ -89,7 +97,7 @@ function Sheet({
         <Button
           type="submit"
           look={danger ? 'danger' : 'primary'}
-          disabled={submitDisabled}
+          disabled={submitDisabled || submitWaitsFor !== undefined}
           onClick={ignoreSecondClick}
           busy={busy}
           {...(busyLabel !== undefined && { busyLabel })}

@@ -120,7 +120,7 @@ export function AddProductDrawer({ categories, suppliers, onClose, onAdded, relo
             value={isStock ? '0' : values.sellingPrice}
           />
           <NumberField label={t('openingStock')} min={0} step={step} {...field('openingStock')} />
-          <NumberField label={t('lowStockThreshold')} min={0} step={step} {...field('lowStockThreshold')} />
+          <NumberField label={t('lowStockThreshold')} required min={0} step={step} {...field('lowStockThreshold')} />
         </div>
         <div className="below-fields">
           <Button look="text" onClick={() => setManaging(true)}>

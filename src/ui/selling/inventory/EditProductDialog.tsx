@@ -1,3 +1,5 @@
+import { useState } from 'react'
+import { isCountUnit } from '../../kit/format/units.ts'
 import {
   Dialog,
   NumberField,
@@ -33,7 +35,7 @@ interface Props {
 
 export function EditProductDialog({ product, categories, suppliers, onClose, reload }: Props) {
   const api = useApi()
-  const { t, settings } = useSession()
+  const { t, l, settings } = useSession()
   const [run, busy] = useAction()
   const { values, field } = useFields(() => ({
     name: product.name,
@@ -50,6 +52,18 @@ export function EditProductDialog({ product, categories, suppliers, onClose, rel
   const { data: subcategories } = useLoad(() => api.subcategories.list({}), [], { silent: true })
   const archived = subcategories?.some(({ id, isActive }) => id === product.subcategoryId && !isActive)
   const isStock = values.itemType === 'stock'
+
+  // These save by their own buttons. Closing would drop them without a word.
+  const [hasUnsavedTax, setUnsavedTax] = useState(false)
+  const [hasUnsavedUnit, setUnsavedUnit] = useState(false)
+  const waitsFor = hasUnsavedTax
+    ? l(
+        'First assign the chosen product tax, or choose the old one again.',
+        'Banza wemeze umusoro wahisemo, cyangwa wongere uhitemo uwari usanzwe.',
+      )
+    : hasUnsavedUnit
+      ? l('First save the new unit, or empty its fields.', 'Banza ubike igipimo gishya, cyangwa usibe aho cyanditse.')
+      : undefined
 
   const save = () =>
     run(async () => {
@@ -71,6 +85,7 @@ export function EditProductDialog({ product, categories, suppliers, onClose, rel
       onClose={onClose}
       onSubmit={save}
       submitLabel={t('saveChanges')}
+      submitWaitsFor={waitsFor}
       busy={busy}
     >
       <div className="product-editor">
@@ -84,15 +99,22 @@ export function EditProductDialog({ product, categories, suppliers, onClose, rel
             {...field('category')}
           />
           <SelectField label={t('itemType')} options={itemTypeOptions(t)} {...field('itemType')} />
-          <NumberField label={t('costPrice')} {...field('costPrice')} />
+          <NumberField label={t('costPrice')} required step={1} {...field('costPrice')} />
           <NumberField
             label={t('sellingPrice')}
+            required
+            step={1}
             disabled={isStock}
             {...field('sellingPrice')}
             value={isStock ? '0' : values.sellingPrice}
           />
           <SelectField label={t('unit')} options={unitOptions(product.unit)} {...field('unit')} />
-          <NumberField label={t('lowStockThreshold')} {...field('lowStockThreshold')} />
+          <NumberField
+            label={t('lowStockThreshold')}
+            required
+            step={isCountUnit(values.unit) ? 1 : 0.001}
+            {...field('lowStockThreshold')}
+          />
           <SelectField
             label={t('preferredSupplier')}
             wide
@@ -100,11 +122,11 @@ export function EditProductDialog({ product, categories, suppliers, onClose, rel
             {...field('preferredSupplierId')}
           />
           <div className="wide">
-            <ProductTaxPanel productId={product.id} />
+            <ProductTaxPanel productId={product.id} onUnsaved={setUnsavedTax} />
           </div>
         </div>
         <div className="product-records">
-          <ProductUnits product={product} reload={reload} />
+          <ProductUnits product={product} reload={reload} onUnsaved={setUnsavedUnit} />
           <PurchaseHistory productId={product.id} />
         </div>
       </div>

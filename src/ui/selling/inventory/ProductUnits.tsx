@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import {
   Button,
@@ -18,8 +18,15 @@ import type { Product } from './products.ts'
 type Units = Product['unitOptions']
 const emptyUnit = { displayUnit: '', factorToBase: '', sellingPrice: '' }
 
+interface Props {
+  readonly product: Product
+  readonly reload: (id: number) => Promise<void>
+  /** Hears whether a whole unit stands in the fields that is not yet saved. */
+  readonly onUnsaved: (isUnsaved: boolean) => void
+}
+
 /** The other units in which a product is sold. They are saved at once, apart from the form around them. */
-export function ProductUnits({ product, reload }: { product: Product; reload: (id: number) => Promise<void> }) {
+export function ProductUnits({ product, reload, onUnsaved }: Props) {
   const api = useApi()
   const { t, l, money } = useSession()
   const [run, busy] = useAction()
@@ -29,6 +36,7 @@ export function ProductUnits({ product, reload }: { product: Product; reload: (i
   const units = changed ?? stored ?? product.unitOptions
   const fields = useRef<HTMLDivElement>(null)
   const complete = values.displayUnit.trim() !== '' && Number(values.factorToBase) !== 0
+  useEffect(() => onUnsaved(complete), [onUnsaved, complete])
 
   const save = () =>
     !showRefused(fields.current) &&

@@ -1,11 +1,13 @@
 import './tax.css'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { Button, Notice, PageErrorProvider, SelectField, useAction, usePageError, useText } from '../../kit/index.ts'
 import { EffectiveTax } from './EffectiveTax.tsx'
 import { groupOptions, useEffectiveTax, useTaxPolicy } from './useTaxPolicy.ts'
 
 interface Props {
   readonly productId: number
+  /** Hears whether a group is chosen that is not yet assigned. */
+  readonly onUnsaved: (isUnsaved: boolean) => void
 }
 
 /** A product's own tax group, inside its editor. It saves by itself and has its own error line. */
@@ -17,7 +19,7 @@ export function ProductTaxPanel(props: Props) {
   )
 }
 
-function ProductTax({ productId }: Props) {
+function ProductTax({ productId, onUnsaved }: Props) {
   const { l } = useText()
   const { error } = usePageError()
   const [run, busy] = useAction()
@@ -26,6 +28,8 @@ function ProductTax({ productId }: Props) {
   const own = policy.assigned('product', productId)?.groupId ?? ''
   const [chosen, setChosen] = useState<string>()
   const groupId = chosen ?? own
+  const isUnsaved = groupId !== '' && groupId !== own
+  useEffect(() => onUnsaved(isUnsaved), [onUnsaved, isUnsaved])
   const title = l('Product tax treatment', 'Umusoro ku gicuruzwa')
   return (
     <section className="product-tax" aria-label={title}>
@@ -40,7 +44,7 @@ function ProductTax({ productId }: Props) {
             onChange={setChosen}
           />
           <Button
-            disabled={!groupId || groupId === own}
+            disabled={!isUnsaved}
             busy={busy}
             onClick={() => run(() => policy.assign('product', productId, groupId))}
           >
