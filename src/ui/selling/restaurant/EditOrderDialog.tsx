@@ -13,6 +13,7 @@ import {
   useSession,
 } from '../../kit/index.ts'
 import type { SellableProduct } from '../checkout/cart.ts'
+import { noteInput } from './notes.ts'
 import { addedLine, type EditLine, editedItems, editedQuantity, editLinesOf, isEdited, type Order } from './orders.ts'
 
 interface Props {
@@ -26,12 +27,15 @@ interface Props {
 /** Quantities, notes and lines of an order that is not yet served. Every change takes a reason. */
 export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
   const api = useApi()
-  const { t } = useSession()
+  const { t, l } = useSession()
   const [run, busy] = useAction()
   const [lines, setLines] = useState<readonly EditLine[]>(() => editLinesOf(order))
+  /** Chosen, but not yet added. */
+  const [next, setNext] = useState<SellableProduct>()
   const { values, field } = useFields({ note: order.note ?? '', reason: t('customerChangedMind') })
   const changed = isEdited(order, lines, values.note)
   const hasReason = values.reason.trim() !== ''
+  const isReady = changed && hasReason && !next
   const save = () =>
     run(async () => {
       const saved = await api.orders.update({ orderId: order.id, ...values, items: editedItems(lines) })
@@ -49,7 +53,7 @@ export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
       onClose={onClose}
       onSubmit={save}
       submitLabel={t('saveCommandeChanges')}
-      submitDisabled={!changed || !hasReason || lines.length === 0}
+      submitDisabled={!isReady || lines.length === 0}
       busy={busy}
       busyLabel={t('processing')}
     >
@@ -63,9 +67,15 @@ export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
           />
         ))}
       </ul>
-      <AddLine products={products} lines={lines} onAdd={(product) => setLines([...lines, addedLine(product)])} />
+      <AddLine
+        products={products}
+        lines={lines}
+        chosen={next}
+        onChoose={setNext}
+        onAdd={(product) => setLines([...lines, addedLine(product)])}
+      />
       <div className="fields">
-        <Field label={t('orderNote')} maxLength={500} {...field('note')} />
+        <Field {...noteInput} label={t('orderNote')} maxLength={500} {...field('note')} />
         <Field
           label={t('reasonForChange')}
           placeholder={t('reasonForChangePlaceholder')}
@@ -74,8 +84,19 @@ export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
           {...field('reason')}
         />
       </div>
-      <p role="status" className={changed && hasReason ? 'good' : 'muted'}>
-        {t(changed ? (hasReason ? 'commandeChangesReadyToSave' : 'reasonRequiredToSave') : 'makeCommandeChangeToSave')}
+      <p role="status" className={isReady ? 'good' : 'muted'}>
+        {next
+          ? l(
+              'Add the chosen item first, or empty its field.',
+              'Banza wongereho icyo wahisemo, cyangwa usibe aho kiri.',
+            )
+          : t(
+              changed
+                ? hasReason
+                  ? 'commandeChangesReadyToSave'
+                  : 'reasonRequiredToSave'
+                : 'makeCommandeChangeToSave',
+            )}
       </p>
     </Dialog>
   )
@@ -94,6 +115,7 @@ function Line({ line, onChange, onRemove }: LineProps) {
     <li>
       <TwoLines title={productName} detail={`${line.preparationStation} · ${money(line.actualUnitPrice)}`} />
       <input
+        {...noteInput}
         className="input"
         autoComplete="off"
         aria-label={`${t('note')}: ${productName}`}
@@ -120,12 +142,13 @@ function Line({ line, onChange, onRemove }: LineProps) {
 interface AddLineProps {
   readonly products: readonly SellableProduct[]
   readonly lines: readonly EditLine[]
+  readonly chosen: SellableProduct | undefined
+  readonly onChoose: (product: SellableProduct | undefined) => void
   readonly onAdd: (product: SellableProduct) => void
 }
 
-function AddLine({ products, lines, onAdd }: AddLineProps) {
+function AddLine({ products, lines, chosen, onChoose, onAdd }: AddLineProps) {
   const { t, money } = useSession()
-  const [chosen, setChosen] = useState<SellableProduct>()
   const offered = useMemo(() => {
     const taken = new Set(lines.map(({ productId }) => productId))
     return products.filter(({ id }) => !taken.has(id))
@@ -138,14 +161,14 @@ function AddLine({ products, lines, onAdd }: AddLineProps) {
         products={offered}
         words={({ name, sellingPrice }) => `${name} · ${money(sellingPrice)}`}
         value={String(chosen?.id ?? '')}
-        onChange={(_, product) => setChosen(product)}
+        onChange={(_, product) => onChoose(product)}
       />
       <Button
         icon="add"
         disabled={!chosen}
         onClick={() => {
           if (chosen) onAdd(chosen)
-          setChosen(undefined)
+          onChoose(undefined)
         }}
       >
         {t('add')}

@@ -2,6 +2,7 @@ import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { unitLabel } from '../../kit/format/units.ts'
 import { Dialog, Field, useSession } from '../../kit/index.ts'
 import type { Sale } from '../checkout/useSale.ts'
+import { noteInput } from './notes.ts'
 
 interface Props {
   readonly sale: Sale
@@ -25,6 +26,7 @@ export function SendOrderDialog({ sale, onClose }: Props) {
     >
       {cart.map(({ product, quantity, displayUnit }) => (
         <Field
+          {...noteInput}
           key={product.id}
           label={`${formatQuantity(quantity)} ${unitLabel(displayUnit, quantity, lang)} × ${product.name}`}
           placeholder={t('itemPreparationNote')}
@@ -34,6 +36,7 @@ export function SendOrderDialog({ sale, onClose }: Props) {
         />
       ))}
       <Field
+        {...noteInput}
         label={t('orderNote')}
         placeholder={t('orderNotePlaceholder')}
         maxLength={500}
