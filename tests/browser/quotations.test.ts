@@ -69,6 +69,10 @@ test('a salesperson makes a draft of the customer’s own list, and gets the lis
 
 test('she takes the tax off, prints and presents it, but may not accept it', async () => {
   await press('Edit draft')
+  await field('Customer currency').selectOption('USD')
+  await press('Save draft')
+  await sees('Fill this in.')
+  await field('Customer currency').selectOption('RWF')
   await field('Tax profile').selectOption({ label: 'No tax' })
   await press('Save draft')
   await sees('Draft quotation updated')

@@ -135,7 +135,8 @@ function Terms({ form, choices }: { readonly form: DraftFields; readonly choices
       <SelectField
         label={l('Customer currency', 'Ifaranga ry’umukiriya')}
         value={values.customerCurrency}
-        onChange={(code) => set({ customerCurrency: code, ...(code === baseCurrency && { exchangeRate: '1' }) })}
+        // A rate belongs to the currency that it was given for.
+        onChange={(code) => set({ customerCurrency: code, exchangeRate: code === baseCurrency ? '1' : '' })}
         options={[
           ...currencies.map(({ code, name }) => [code, `${code} · ${name}`] as const),
           // Switched off since the draft was saved: the field must not show another one than is sent.
@@ -144,7 +145,9 @@ function Terms({ form, choices }: { readonly form: DraftFields; readonly choices
       />
       <NumberField
         label={`1 ${values.customerCurrency} = ${baseCurrency}`}
-        step="0.000001"
+        required
+        min={0.000001}
+        step={0.000001}
         disabled={values.customerCurrency === baseCurrency}
         {...field('exchangeRate')}
       />
