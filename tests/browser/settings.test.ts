@@ -147,6 +147,8 @@ test('a currency, a logo and Kinyarwanda hold as soon as they are saved', async 
   await chooseLogo('image/png', Buffer.from(logo.slice(logo.indexOf(',')), 'base64'))
   await page.getByLabel('Print logo on receipts').check()
   await page.getByRole('button', { name: /^USD/ }).click()
+  // Another desktop deals in yuan meanwhile.
+  await shop.asOwner('trading', 'configureCurrencies', { baseCurrency: 'RWF', enabledCurrencies: [{ code: 'CNY' }] })
   // Prices and tills count whole units: a dollar of 100 cents can't be their base.
   assert.deepEqual(await page.getByLabel('Base / reporting currency').locator('option').allTextContents(), [
     'RWF · Rwandan Franc',
@@ -157,8 +159,8 @@ test('a currency, a logo and Kinyarwanda hold as soon as they are saved', async 
   await page.getByRole('heading', { level: 1, name: 'Igenamiterere' }).waitFor()
   assert.equal(await page.locator('.sidebar-logo').getAttribute('src'), logo)
   assert.equal((await stored()).receiptLogoEnabled, true)
-  const currencies = await shop.asOwner('trading', 'currencies')
-  assert.deepEqual([currencies[1].code, currencies[1].isEnabled], ['USD', true])
+  const enabled = 'SELECT currency_code AS code FROM business_currencies WHERE is_enabled = 1 ORDER BY 1'
+  assert.deepEqual(shop.sql(enabled), [{ code: 'CNY' }, { code: 'RWF' }, { code: 'USD' }])
   await sound('classic in Kinyarwanda')
   await button('Mu matsinda').click()
   await page.getByRole('region', { name: 'Local backups' }).waitFor()

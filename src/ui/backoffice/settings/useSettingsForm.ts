@@ -13,7 +13,9 @@ export interface SettingsForm {
     name: Name,
   ) => { value: BusinessSettings[Name]; onChange: (value: BusinessSettings[Name]) => void }
   readonly currencies: readonly Currency[]
-  readonly setCurrencies: (currencies: Currency[]) => void
+  readonly setBase: (code: string) => void
+  /** Enables these, and no others. */
+  readonly setEnabled: (codes: readonly string[]) => void
   readonly save: () => void
   readonly saving: boolean
   /** Another device has changed the stored settings. What was typed and not yet saved stays. */
@@ -23,6 +25,19 @@ export interface SettingsForm {
 export function baseOf(currencies: readonly Currency[]): Currency | undefined {
   const enabled = currencies.filter(({ isEnabled }) => isEnabled)
   return enabled.find(({ isBase }) => isBase) ?? enabled[0]
+}
+
+/** What the owner has changed of the currencies; all others stay as they are stored by the time of the save. */
+interface CurrencyEdits {
+  readonly base?: string
+  readonly enabled?: ReadonlyMap<string, boolean>
+}
+
+function withEdits(stored: readonly Currency[], { base, enabled }: CurrencyEdits): Currency[] {
+  return stored.map((currency) => {
+    const isBase = base === undefined ? currency.isBase : currency.code === base
+    return { ...currency, isBase, isEnabled: isBase || (enabled?.get(currency.code) ?? currency.isEnabled) }
+  })
 }
 
 /**
@@ -35,21 +50,24 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
   const stored = useLoad(() => api.settings.get(), [api])
   const catalogue = useLoad(() => api.trading.currencies(), [api])
   const [edits, setEdits] = useState<Partial<BusinessSettings>>({})
+  const [currencyEdits, setCurrencyEdits] = useState<CurrencyEdits>()
   const [run, saving] = useAction()
   if (!stored.data) return undefined
 
   const values = { ...stored.data, ...edits }
-  const currencies = catalogue.data ?? []
+  const listed = catalogue.data ?? []
   const set = (changes: Partial<BusinessSettings>) => setEdits((old) => ({ ...old, ...changes }))
   const adopt = (settings: BusinessSettings) => {
     stored.show(settings)
     setEdits({})
+    setCurrencyEdits(undefined)
     onSettings(settings)
   }
 
-  const store = async () => {
-    const base = baseOf(currencies)
-    if (currencies.length > 0 && !base) {
+  const storeCurrencies = async (changes: CurrencyEdits) => {
+    const wanted = withEdits(await api.trading.currencies(), changes)
+    const base = baseOf(wanted)
+    if (!base) {
       throw new Error(
         l(
           'Enable at least one currency and choose a base currency.',
@@ -57,14 +75,16 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
         ),
       )
     }
-    const enabledCurrencies = currencies.filter(({ isEnabled }) => isEnabled)
-    if (base) await api.trading.configureCurrencies({ baseCurrency: base.code, enabledCurrencies })
+    const enabledCurrencies = wanted.filter(({ isEnabled }) => isEnabled)
+    await api.trading.configureCurrencies({ baseCurrency: base.code, enabledCurrencies })
+  }
+  const store = async () => {
+    if (currencyEdits) await storeCurrencies(currencyEdits)
     // The page may have stood open for hours: what the owner did not touch is saved as it is stored now.
     const latest = { ...values, ...(await api.settings.get()), ...edits }
-    const currency = base?.code ?? latest.currency
-    const { cloudSettingsNotice, ...saved } = await api.settings.update({ ...latest, currency })
+    const { cloudSettingsNotice, ...saved } = await api.settings.update(latest)
+    await catalogue.reload()
     adopt(saved)
-    if (base) catalogue.show(await api.trading.currencies())
     if (cloudSettingsNotice) toast.info(cloudSettingsNotice)
     else toast.success(translator(saved.language)('settingsSaved'))
   }
@@ -72,6 +92,7 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
   const storeOrReload = () =>
     store().catch(async (refusal) => {
       const settings = await api.settings.get().catch(() => null)
+      await catalogue.reload()
       if (settings) adopt(settings)
       throw refusal
     })
@@ -87,8 +108,12 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
     values,
     set,
     field: (name) => ({ value: values[name], onChange: (value) => set({ [name]: value }) }),
-    currencies,
-    setCurrencies: catalogue.show,
+    currencies: currencyEdits ? withEdits(listed, currencyEdits) : listed,
+    setBase: (base) => setCurrencyEdits((old) => ({ ...old, base })),
+    setEnabled(codes) {
+      const switched = listed.filter(({ code, isEnabled }) => codes.includes(code) !== isEnabled)
+      setCurrencyEdits((old) => ({ ...old, enabled: new Map(switched.map((row) => [row.code, !row.isEnabled])) }))
+    },
     save: () => run(storeOrReload),
     saving,
     reload,

@@ -3,7 +3,7 @@ import { baseOf, type SettingsForm } from '../useSettingsForm.ts'
 import { SubHeading } from './SubHeading.tsx'
 
 export function CurrencySettingsSection({
-  form: { values, currencies, setCurrencies },
+  form: { values, currencies, setBase, setEnabled },
 }: {
   readonly form: SettingsForm
 }) {
@@ -28,7 +28,7 @@ export function CurrencySettingsSection({
           label={l('Base / reporting currency', 'Ifaranga ry’ibanze / raporo')}
           options={bases.map(({ code, name }) => [code, `${code} · ${name}`])}
           value={baseOf(currencies)?.code ?? ''}
-          onChange={(base) => setCurrencies(currencies.map((row) => ({ ...row, isBase: row.code === base })))}
+          onChange={setBase}
         />
         <p className="level muted small">
           {l(
@@ -43,7 +43,7 @@ export function CurrencySettingsSection({
         values={enabled.map(({ code }) => code)}
         fixed={currencies.filter(({ isBase }) => isBase).map(({ code }) => code)}
         fixedHint={l('The base currency cannot be disabled', 'Ifaranga ry’ibanze ntirishobora kuzimwa')}
-        onChange={(codes) => setCurrencies(currencies.map((row) => ({ ...row, isEnabled: codes.includes(row.code) })))}
+        onChange={setEnabled}
       />
     </>
   )
