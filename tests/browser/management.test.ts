@@ -80,6 +80,7 @@ test('payment methods are renamed and switched off, but never the last one', asy
   const method = (code: string) => page.getByRole('form', { name: code })
   await openTab('Payment methods')
   await method('MOMO').getByRole('textbox').fill('Phone money')
+  await method('CARD').getByRole('textbox').fill('Bank card')
   for (const code of ['MOMO', 'CARD', 'OTHER']) {
     await method(code).getByRole('switch').click()
     await method(code).getByText('Disabled').waitFor()
@@ -87,10 +88,9 @@ test('payment methods are renamed and switched off, but never the last one', asy
   await method('CASH').getByRole('switch').click()
   await page.getByText('At least one payment method must remain enabled').waitFor()
   assert.equal(await method('CASH').getByRole('switch').isChecked(), true)
-  assert.deepEqual((await shop.asOwner('payments', 'list', true))[1], {
-    code: 'momo',
-    label: 'Phone money',
-    isActive: 0,
-  })
+  assert.deepEqual((await shop.asOwner('payments', 'list', true)).slice(1, 3), [
+    { code: 'momo', label: 'Phone money', isActive: 0 },
+    { code: 'card', label: 'Bank card', isActive: 0 },
+  ])
   await sound('payment methods')
 })

@@ -171,10 +171,10 @@ test('the owner bills what was delivered, takes one back, credits and refunds it
 
   const corrections = await task('Owner: credit notes')
   await fill(corrections, { Invoice: 1, 'Credit line': 1, 'Credit quantity': '1', Reason: 'Came back' })
+  await fill(corrections, { 'Actual bank refund amount · RWF': '5900', 'Bank transfer reference': 'BK-2' })
   await press('Record credit note')
   await row(/29,500 RWF Credited: 5,900 RWF Refund due: 5,900 RWF 35,400 RWF 0 RWF Refund due/)
   await sound()
-  await fill(corrections, { 'Actual bank refund amount · RWF': '5900', 'Bank transfer reference': 'BK-2' })
   await press('Record bank refund')
   await row(/29,500 RWF 0 RWF Paid/)
 

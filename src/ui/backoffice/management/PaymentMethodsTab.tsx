@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { Answer } from '../../bridge.ts'
 import { Button, Field, Panel, Switch, toast, useAction, useApi, useLoad, useText } from '../../kit/index.ts'
 
@@ -7,15 +8,19 @@ export function PaymentMethodsTab() {
   const api = useApi()
   const { t } = useText()
   const list = () => api.payments.list(true)
-  const { data: methods = [], show } = useLoad(list, [api], { silent: true })
+  const { data: stored = [], show } = useLoad(list, [api], { silent: true })
+  /** The names that are not yet saved. */
+  const [typed, setTyped] = useState<Partial<Record<Method['code'], string>>>({})
+  const methods = stored.map((method) => ({ ...method, label: typed[method.code] ?? method.label }))
   const [run] = useAction()
-  const rename = (code: Method['code'], label: string) =>
-    show(methods.map((method) => (method.code === code ? { ...method, label } : method)))
+  const rename = (code: Method['code'], label: string) => setTyped((old) => ({ ...old, [code]: label }))
   const save = ({ code, label }: Method, isActive: boolean) =>
     run(async () => {
       await api.payments.update({ code, label, isActive })
       toast.success(t('paymentMethodUpdated'))
       show(await list())
+      // What was typed while this one was saved stays.
+      setTyped((now) => (now[code] === label ? { ...now, [code]: undefined } : now))
     })
   return (
     <Panel title={t('paymentMethods')} description={t('paymentMethodsHelp')}>

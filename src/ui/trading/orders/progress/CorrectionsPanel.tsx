@@ -9,14 +9,19 @@ import type { OrderBilling } from '../records.ts'
 import { measured, useOrderText } from '../words.tsx'
 import { droppedByReading, type Progress } from './progress.ts'
 
-const typed = { quantity: '', reason: '', amount: '', reference: '' }
-
 export function CustomerOrderCorrectionsPanel({ order, invoices, refresh }: Progress & Pick<OrderBilling, 'invoices'>) {
   const api = useApi()
   const { l, say } = useOrderText()
   const credit = useRetainedRequest(api.customerOrders.creditInvoice)
   const refund = useRetainedRequest(api.customerOrders.refundInvoice)
-  const { values, field, set } = useFields({ ...typed, invoiceId: '', lineId: '' })
+  const { values, field, set } = useFields({
+    invoiceId: '',
+    lineId: '',
+    quantity: '',
+    reason: '',
+    amount: '',
+    reference: '',
+  })
   const { lineId, quantity, reason, amount, reference } = values
   const head = { orderId: order.id, invoiceId: Number(values.invoiceId) }
   const invoice = invoices.find(({ id }) => id === head.invoiceId)
@@ -38,8 +43,9 @@ export function CustomerOrderCorrectionsPanel({ order, invoices, refresh }: Prog
       reference,
       amountMinor: parseInvoiceAmountMinor(amount, order.currencyPrecision),
     }))
-  const recorded = async () => {
-    set(typed)
+  /** Empties what was sent, and not the other form. */
+  const recorded = (sent: Partial<typeof values>) => async () => {
+    set(sent)
     await refresh()
     toast.success(l('Correction recorded once.', 'Ikosora ryanditswe rimwe.'))
   }
@@ -64,7 +70,7 @@ export function CustomerOrderCorrectionsPanel({ order, invoices, refresh }: Prog
         submitLabel={l('Record credit note', 'Andika ikosora rya fagitire')}
         ready={Boolean(invoice && lineId && quantity && reason.trim())}
         disabled={refund.locked}
-        onSubmit={() => sendCredit().then(recorded)}
+        onSubmit={() => sendCredit().then(recorded({ quantity: '', reason: '' }))}
         retained={{ ...droppedByReading(credit, refresh), dropLabel }}
       >
         <div className="fields three">
@@ -86,7 +92,7 @@ export function CustomerOrderCorrectionsPanel({ order, invoices, refresh }: Prog
         submitLabel={l('Record bank refund', 'Andika amafaranga yasubijwe')}
         ready={Boolean(invoice && amount && reference.trim())}
         disabled={credit.locked}
-        onSubmit={() => sendRefund().then(recorded)}
+        onSubmit={() => sendRefund().then(recorded({ amount: '', reference: '' }))}
         retained={{ ...droppedByReading(refund, refresh), dropLabel }}
       >
         <div className="fields">
