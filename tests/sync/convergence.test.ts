@@ -38,6 +38,13 @@ async function openBusiness(): Promise<{ cloud: TestCloud; desktops: Desktop[] }
   return { cloud, desktops: [desktop, ...peers] }
 }
 
+/** What the server refuses now and then of the work that makes it, as if its proof had come too late. */
+const refusable: Readonly<Record<string, string>> = {
+  void: 'sale.void_posted',
+  'void an expense': 'expense.reversed',
+  'correct an expense': 'expense.reversed',
+}
+
 /** Settles a conflict as its owner would, and answers whether there was one. */
 async function useRemote(desktop: Desktop): Promise<boolean> {
   const conflict = await desktop.asOwner('syncV201', 'masterConflict')
@@ -122,6 +129,8 @@ async function liveThroughADay(cloud: TestCloud, desktops: Desktop[], chance: Di
     log.push(`${step} ${'ABC'[desktops.indexOf(desktop)]}: ${name}`)
     try {
       await act()
+      const eventType = refusable[name]
+      if (eventType && chance.oneIn(3)) refuseNewest(cloud, desktop, eventType)
     } catch (error) {
       if (error instanceof NothingToWorkOn) log.push('    nothing to work on')
       else if (error instanceof Error && error.name === 'Error' && !isFault(error.message))
@@ -157,7 +166,7 @@ function knownTo(desktop: Desktop, desktops: readonly Desktop[], { sales, collec
   return {
     sales: sales - elsewhere('total', 'sale.posted'),
     collections: collections - elsewhere('amount', 'receivable.payment_posted'),
-    expenses,
+    expenses: expenses - elsewhere('amount', 'expense.posted'),
   }
 }
 
@@ -166,8 +175,13 @@ function assertSound(desktop: Desktop, accepted: Accepted): void {
     (SELECT TOTAL(amount) FROM customer_credit_payments) AS collections, (SELECT TOTAL(amount) FROM expenses) AS expenses,
     (SELECT remote_apply FROM v2_sync_apply_context) AS isApplying,
     (SELECT COUNT(*) FROM products p WHERE ABS(stock_quantity -
-      (SELECT TOTAL(quantity_delta) FROM inventory_movements WHERE product_id = p.id)) > 0.000001) AS offTheLedger`)
-  assert.deepEqual(held, { ...accepted, isApplying: 0, offTheLedger: 0 })
+      (SELECT TOTAL(quantity_delta) FROM inventory_movements WHERE product_id = p.id)) > 0.000001) AS offTheLedger,
+    (SELECT COUNT(*) FROM expenses e JOIN expenses c ON c.correction_of_expense_id = e.id
+      WHERE e.status = 'posted') AS besideTheirCorrection,
+    (SELECT COUNT(*) FROM (SELECT 1 FROM sales s JOIN inventory_movements m ON m.sale_id = s.id
+      WHERE s.status = 'voided' AND m.movement_type IN ('SALE', 'CUSTOMER_RETURN')
+      GROUP BY s.id, m.product_id HAVING SUM(m.quantity_delta) < -0.000001)) AS notBack`)
+  assert.deepEqual(held, { ...accepted, isApplying: 0, offTheLedger: 0, besideTheirCorrection: 0, notBack: 0 })
 }
 
 describe('three desktops end with the same books', { concurrency: 2 }, () => {

@@ -106,8 +106,13 @@ function plain(row: Row, deviceIds: readonly string[]): string {
   return JSON.stringify(row).replace(new RegExp(`(-(${marks.join('|')})(-\\d)?)+"`, 'g'), '"')
 }
 
+const refusedEntities = "SELECT entity_id AS id FROM v2_sync_outbox WHERE last_error = 'financial_actor_lease_expired'"
+
+/** What was voided or corrected on its desktop alone. */
+const refusedEnds = `${refusedEntities} AND event_type IN ('sale.void_posted', 'expense.reversed')`
+
 /** The facts that never left their desktop, and the lines of those sales. */
-const refusedFacts = `SELECT entity_id AS id FROM v2_sync_outbox WHERE last_error = 'financial_actor_lease_expired'
+const refusedFacts = `${refusedEntities} AND event_type NOT IN ('sale.void_posted', 'expense.reversed')
   UNION SELECT line.value ->> 'sale_item_id' FROM v2_sync_outbox, json_each(payload_json, '$.lines') line
   WHERE event_type = 'sale.posted' AND last_error = 'financial_actor_lease_expired'`
 
@@ -115,12 +120,15 @@ const refusedFacts = `SELECT entity_id AS id FROM v2_sync_outbox WHERE last_erro
 export function assertSameBooks(desktops: readonly Desktop[]): void {
   const deviceIds = desktops.map(({ deviceId }) => deviceId)
   const ids = (desktop: Desktop, query: string) => new Set(desktop.sql(query).map(({ id }) => id))
-  const stayed = desktops.flatMap((desktop) => [...ids(desktop, refusedFacts)])
+  const everywhere = (query: string) => desktops.flatMap((desktop) => [...ids(desktop, query)])
+  const stayed = everywhere(refusedFacts)
+  const endedAlone = everywhere(refusedEnds)
   /** All desktops have the movement of the goods, but only one knows the sale. */
   function travelled(name: string, row: string): string[] {
     const sale = stayed.find((id) => row.includes(id))
-    if (!sale) return [row]
-    return name === 'movements' ? [row.replace(`"${sale}"`, 'null')] : []
+    if (sale) return name === 'movements' ? [row.replace(`"${sale}"`, 'null')] : []
+    const standsElsewhere = endedAlone.some((id) => row.startsWith(`{"key":"${id}"`))
+    return [standsElsewhere ? row.replace(/"(status|settlement|hasVoid)":[^,}]+/g, '') : row]
   }
   for (const [name, query] of Object.entries(facts)) {
     const [first = [], ...others] = desktops.map((desktop) =>
@@ -131,7 +139,7 @@ export function assertSameBooks(desktops: readonly Desktop[]): void {
   }
 
   const refused = "SELECT entity_id AS id FROM v2_sync_outbox WHERE status = 'quarantined'"
-  const hadConflict = new Set(desktops.flatMap((desktop) => [...ids(desktop, refused)]))
+  const hadConflict = new Set(everywhere(refused))
   const known = desktops.map((desktop) => ids(desktop, 'SELECT global_id AS id FROM sync_entity_map'))
   for (const [name, query] of Object.entries(records)) {
     const rows: Row[] = desktops.flatMap((desktop) => desktop.sql(query))

@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict'
 import { password } from '../../support/business.ts'
 import type { Desktop } from '../../support/cloud/desktops.ts'
 import type { Dice } from '../../support/dice.ts'
@@ -33,6 +34,13 @@ export function workAt(desktop: Desktop, { upTo, oneIn, pick }: Dice, accepted: 
     accepted.sales += sale.total
   }
 
+  async function sellSeveral() {
+    const items = desktop.sql(
+      'SELECT id AS productId, 1 AS quantity FROM products WHERE is_active = 1 AND stock_quantity >= 3 LIMIT 4',
+    )
+    accepted.sales += (await call('sales', 'complete', { items })).total
+  }
+
   async function sellOnCredit() {
     const down = oneIn(2) ? upTo(5) : 0
     const payments = down ? [{ method: method(), amount: down }] : []
@@ -51,6 +59,18 @@ export function workAt(desktop: Desktop, { upTo, oneIn, pick }: Dice, accepted: 
     const amount = oneIn(2) ? outstanding : upTo(outstanding)
     await call('credit', 'recordPayment', { saleId: id, amount, paymentMethod: method() })
     accepted.collections += amount
+  }
+
+  const giveUp = (sales: string) =>
+    call('control', 'voidSale', { saleId: some(sales, 4).id, reason: 'Entered twice', password })
+
+  /** Of what another desktop's refused void brought back, nothing may come back again. */
+  async function voidAgain() {
+    const stock = () => desktop.sql('SELECT id, stock_quantity FROM products')
+    const before = stock()
+    await giveUp(`sales WHERE status = 'completed' AND id IN (
+      SELECT sale_id FROM inventory_movements WHERE reason LIKE 'Void %')`)
+    assert.deepEqual(stock(), before)
   }
 
   function takeBack() {
@@ -154,18 +174,20 @@ export function workAt(desktop: Desktop, { upTo, oneIn, pick }: Dice, accepted: 
   return [
     [3, 'sell', () => sell(() => ({ paymentMethod: method() }))],
     [1, 'sell, split', () => sell(split)],
+    [1, 'sell several', sellSeveral],
     [3, 'sell on credit', sellOnCredit],
     [1, 'sell in dollars', () => sell(() => ({ customerCurrency: 'USD', ...dollars }))],
     [1, 'sell by the box', sellByTheBox],
     [3, 'collect', collect],
     [2, 'take back', takeBack],
-    [2, 'void', () => call('control', 'voidSale', { saleId: some('sales', 4).id, reason: 'Entered twice', password })],
+    [2, 'void', () => giveUp('sales')],
+    [2, 'void again', voidAgain],
     [1, 'receive', () => receive({ paymentMethod: method() })],
     [2, 'receive on debt', () => receive({ paymentMode: 'debt', initialPaymentAmount: pick([0, 5]) })],
     [2, 'pay a supplier', paySupplier],
     [2, 'adjust', adjust],
-    [1, 'post an expense', () => spend('createExpense', {})],
-    [1, 'correct an expense', () => spend('updateExpense', postedExpense())],
+    [3, 'post an expense', () => spend('createExpense', {})],
+    [2, 'correct an expense', () => spend('updateExpense', postedExpense())],
     [1, 'void an expense', () => call('finance', 'voidExpense', { ...postedExpense(), password })],
     [3, 'add a product', () => call('products', 'create', newProduct())],
     [2, 'edit a product', editProduct],
