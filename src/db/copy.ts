@@ -58,7 +58,7 @@ async function copyPages(target: string): Promise<void> {
   if (performance.now() - start > LONG_READING) await handOverLog(source)
 }
 
-/** In a thread, since it takes some twenty seconds a gigabyte. */
+/** In a thread, since it takes 10 to 20 seconds a gigabyte. */
 async function refuseDamaged(copy: string): Promise<void> {
   // Without the program's own flags: not all are for a thread.
   const options = { workerData: copy, execArgv: [] }
