@@ -176,6 +176,26 @@ test('every one of a cashier’s quick presses counts', async () => {
     await page.keyboard.press('Enter')
     assert.equal(await cart().getByLabel('Quantity: Soda').inputValue(), quantity)
   }
+
+  // But not on what has moved under the mouse since: another card, or the next line of the cart. Time stands still here.
+  await page.evaluate(() => {
+    performance.now = () => 0
+  })
+  const press = async () => {
+    await page.mouse.down()
+    await page.mouse.up()
+  }
+  await page.keyboard.type('oil')
+  await page.getByRole('button', { name: 'Bread' }).waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: /^Oil/ }).hover()
+  await press()
+  await page.getByRole('button', { name: 'Bread' }).waitFor()
+  await press()
+  await cart().getByRole('button', { name: '−' }).first().hover()
+  for (const _ of ['two', 'one', 'none', 'an oil']) await press()
+  await scan(oil)
+  await cart().getByText('15,000 RWF × 2').waitFor()
+  assert.equal(await cart().getByRole('listitem').count(), 1)
 })
 
 test('impatience, typing errors and free items each make one right sale', async () => {
