@@ -4,8 +4,10 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { hashPassword } from '../../src/auth/passwords.ts'
+import { ensureSchema } from '../../src/db/baseSchema.ts'
 import { baseTables } from '../../src/db/baseTables.ts'
 import { registerSqlFunctions } from '../../src/db/functions.ts'
+import type { Db } from '../../src/db/sql.ts'
 import { startApp } from '../support/app.ts'
 import { openShop, password, refuses } from '../support/business.ts'
 import { temporaryFolder } from '../support/folder.ts'
@@ -137,6 +139,28 @@ test('a database of an early version gets its copies, its columns and its figure
   assert.deepEqual(shape(app), shape(fresh))
   await app.stop()
   await fresh.stop()
+})
+
+test('a column that a base table gains also reaches the businesses that exist', () => {
+  const db = new DatabaseSync(':memory:')
+  ensureSchema(db)
+  const columns = Object.keys(baseTables).flatMap((table) =>
+    db.prepare(`SELECT ? || '.' || name AS name FROM pragma_table_info(?)`).all(table, table),
+  )
+  // An upgrade that sees no column adds each one that it knows.
+  const added = new Set<string>()
+  const blind = {
+    prepare: (sql: string) => db.prepare(sql.replace('pragma_table_info(?)', '(SELECT ? AS name) WHERE FALSE')),
+    exec(sql: string) {
+      const [, table, column] = /^ALTER TABLE (\w+) ADD COLUMN (\w+)/.exec(sql) ?? []
+      if (table) added.add(`${table}.${column}`)
+      else db.exec(sql)
+    },
+  }
+  ensureSchema(blind as Db)
+  // As many as the first version had. A new column that is known to the upgrade leaves this number as it is.
+  const unknown = columns.filter(({ name }) => !added.has(`${name}`))
+  assert.equal(unknown.length, 454, 'Name the new column in upgradeColumns of baseSchema.ts too')
 })
 
 test('identities stay, global ids come with their rows, and a foreign version is refused untouched', async () => {
