@@ -147,7 +147,9 @@ test('the catalogue is searched by name, code and scanner', () => {
 })
 
 test('a scanner’s code is told from what a hand has typed', () => {
-  const goods = [product({ barcode: '6001234567890', sku: 'ORVA-000010' }), product({ sku: 'MILK' })]
+  const goods = [{ barcode: '34567890' }, { barcode: '6001234567890', sku: 'ORVA-000010' }, { sku: 'MILK' }].map(
+    product,
+  )
   const byHand = 90
   const byScanner = 15
   const cases: [typed: string, scanned: string, gap: number, found: boolean][] = [

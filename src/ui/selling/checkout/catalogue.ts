@@ -79,8 +79,10 @@ export function scannedBehind(
   enteredAt: number,
 ): string | undefined {
   const typed = keys.map(({ key }) => key).join('')
+  let longest = ''
   for (const { barcode } of catalogue)
-    if (barcode && barcode.length >= BARCODE_LENGTH && typed.endsWith(barcode)) return barcode
+    if (barcode && barcode.length > longest.length && typed.endsWith(barcode)) longest = barcode
+  if (longest.length >= BARCODE_LENGTH) return longest
   const pause = keys.findLastIndex(({ at }, place) => (keys[place + 1]?.at ?? enteredAt) - at > SCANNER_GAP_MS)
   const code = typed.slice(pause + 1)
   const isKnown = code.length >= 4 && /\d/.test(code) && scanned(catalogue, code)
