@@ -207,7 +207,7 @@ test('a dispatch whose answer is lost leaves once; what is lost stays out and wh
   assert.equal(stock(), 56)
 
   await goTo('Deliveries & returns')
-  assert.equal(await field('Quantity').inputValue(), '6')
+  assert.equal(await field('Quantity').inputValue(), '')
   await main.getByText('Report loss in transit').click()
   await field('Dispatched goods').selectOption({ index: 1 })
   await field('Lost quantity').fill('1')
@@ -218,7 +218,10 @@ test('a dispatch whose answer is lost leaves once; what is lost stays out and wh
   await main.getByLabel('Actually received and inspected usable').check()
   await button('Record usable return').click()
   await taskIs('Record delivery')
-  assert.deepEqual([stock(), await field('Quantity').inputValue()], [59, '10'])
+  assert.equal(stock(), 59)
+  await button('Back to tenders').click()
+  await openTender('Exam paper')
+  assert.equal(await field('Quantity').inputValue(), '10', 'opened anew, the tender offers what is left')
 })
 
 test('a delivery is rejected and a tender given up only after a question', async () => {

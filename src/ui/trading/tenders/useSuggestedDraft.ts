@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { TenderDetail } from '../../../shared/tenders/records.ts'
 import { type Draft, edited, type Suggest, spent, suggested } from './suggestions.ts'
 
@@ -10,6 +10,9 @@ export function useSuggestedDraft<Values extends object>(tender: TenderDetail, s
     setSeen(tender)
     setDraft((old) => suggested(old, suggest(tender, old.values)))
   }
+
+  // Also when the tender is only put out of sight: opened anew, it proposes the rest.
+  useEffect(() => () => setDraft((old) => ({ ...old, spent: undefined })), [])
 
   const set = (changes: Partial<Values>) => setDraft((old) => edited(old, changes))
   return {
