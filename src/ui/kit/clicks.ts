@@ -3,7 +3,7 @@ const WAIT = 1500
 /** A hand on a mouse is never quite still. */
 const TREMBLING = 4
 
-/** The last press on a command, a card or a stepper, for as long as the mouse rests there. */
+/** The last press, for as long as the mouse rests there and no key is pressed. */
 interface Rest {
   readonly pressed: Element
   readonly x: number
@@ -20,7 +20,7 @@ function controlUnder({ target }: Event): Element {
 
 /**
  * Lets a click count only where it was meant. What a press has brought under the mouse gets neither the second half of a
- * double click nor, among what bears `data-press`, a second press that comes before anybody can have read it: the next
+ * double click nor, where it bears `data-press`, a second press that comes before anybody can have read it: the next
  * employee's expense was approved that way, and the next product sold. Keys always count.
  */
 export function guardClicks(): void {
@@ -31,6 +31,14 @@ export function guardClicks(): void {
     'mousemove',
     ({ screenX, screenY }) => {
       if (rest && Math.hypot(screenX - rest.x, screenY - rest.y) > TREMBLING) rest = undefined
+    },
+    true,
+  )
+  // Whoever types looks for what comes: the first card that a search finds lies where the last one was pressed.
+  window.addEventListener(
+    'keydown',
+    () => {
+      rest = undefined
     },
     true,
   )
@@ -59,7 +67,7 @@ export function guardClicks(): void {
         event.preventDefault()
         event.stopImmediatePropagation()
       } else {
-        rest = press ? { pressed: control, x, y, under: control, since: now } : undefined
+        rest = { pressed: control, x, y, under: control, since: now }
       }
     },
     true,
