@@ -99,10 +99,9 @@ export async function selectCsv(
 
 /** Spreadsheets shorten a long number to 6.00123E+12, and save it so: its last digits are gone. */
 function refuseShortened({ name, sku, barcode }: ProductValues): void {
-  const code = [barcode, sku].find((code) => code && /^\d([.,]\d+)?E\+\d+$/i.test(code))
-  if (code)
+  if ([barcode, sku].some((code) => code && /^\d([.,]\d+)?E\+\d+$/i.test(code)))
     throw new Error(
-      `${name}: the spreadsheet has shortened the code ${code}. Format its column as a number without decimals and save the file again`,
+      `${name}: the spreadsheet has shortened its barcode or SKU. Format that column as a number without decimals and save the file again`,
     )
 }
 

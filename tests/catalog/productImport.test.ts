@@ -51,7 +51,7 @@ test('an import makes all its products or none', async () => {
     ['Oil,,,,"2,400"', 'Cost price must be zero or greater'],
     ['Oil,,,,,-5', 'Selling price must be zero or greater'],
     ['Oil,,,menu', 'Inventory item type must be retail or stock'],
-    ['Oil,6.00123E+12', /^Oil: the spreadsheet has shortened the code 6\.00123E\+12/],
+    ['Oil,6.00123E+12', /^Oil: the spreadsheet has shortened its barcode or SKU/],
     ['Oil,600', 'Import stopped because a SKU or barcode is duplicated. No rows were imported.'],
   ]
   for (const [line, message] of refused) await refuses(importing(line), message, line)
