@@ -15,7 +15,9 @@ export interface EarlierMove {
   readonly note: string | null
   readonly createdAt: string
   readonly delta: number
-  /** Who moved the goods. None on a later line of this device, which claimed so much of them. */
+  /** The delivery was entered again: a later line of this device has taken so much of the moves as its own. */
+  readonly isClaim: 0 | 1
+  /** Who moved the goods; nobody where it is a claim. */
   readonly deviceId: string | null
 }
 
@@ -27,7 +29,7 @@ export function earlierMoves(db: Db, productId: number): EarlierMove[] {
   return all(
     db,
     `SELECT m.reference, m.note, m.created_at AS createdAt, COALESCE(m.moved_before, m.quantity_delta) AS delta,
-       p.device_id AS deviceId
+       p.device_id IS NULL AS isClaim, p.device_id AS deviceId
      FROM inventory_movements m ${joinGlobalId('inventory_movement', 'm.id')}
        LEFT JOIN v2_remote_event_provenance p
          ON p.entity_type = 'inventory_movement' AND p.entity_id = inventory_movement.global_id
@@ -40,7 +42,7 @@ export function earlierMoves(db: Db, productId: number): EarlierMove[] {
 
 /** What has moved without a delivery or a return that says so. Less than nothing: it went out. */
 function unclaimed(moves: readonly EarlierMove[]): number {
-  return roundBaseQuantityV3(sumOf(moves, ({ delta, deviceId }) => (deviceId === null ? -delta : delta)))
+  return roundBaseQuantityV3(sumOf(moves, ({ delta, isClaim }) => (isClaim ? -delta : delta)))
 }
 
 /** What needn't lie on the shelf to be delivered. A return may have brought it back since, and be entered later. */
@@ -57,7 +59,8 @@ export function moveOnce(
 ): number {
   const { delta, unit } = movement
   const before = unclaimed(earlier)
-  const movedBefore = delta < 0 ? Math.max(delta, Math.min(0, before)) : Math.min(delta, Math.max(0, before))
+  const [wentOut, cameIn] = [Math.min(0, before), Math.max(0, before)]
+  const movedBefore = delta < 0 ? Math.max(delta, wentOut) : Math.min(delta, cameIn)
   if (movedBefore === 0) return moveStock(db, movement)
   const rest = roundBaseQuantityV3(delta - movedBefore)
   const line = { ...movement, delta: rest, movedBefore, unit: { ...unit, displayQuantity: rest } }

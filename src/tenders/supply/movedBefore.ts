@@ -29,7 +29,7 @@ export function movedForTender(db: Db, tenderId: number, productId: number): Ear
   const deliveries = ofTender<{ number: string | null }>('delivery_number AS number', 'tender_deliveries')
   const isDelivered = (reference: string | null) => deliveries.some(({ number }) => number === reference)
 
-  const claims = moves.filter(({ deviceId, reference }) => deviceId === null && isDelivered(reference))
+  const claims = moves.filter(({ isClaim, reference }) => isClaim && isDelivered(reference))
   const authors = authorsOf(db, tenderId)
   const dispatches = new Map<string | null, EarlierMove>()
   const lost = moves.filter((move) => {
