@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { extractDocumentV24 } from '../../src/intake/extraction.ts'
 import { TableCollector } from '../../src/intake/tables.ts'
-import { addTablesOf, linesOf } from '../../src/intake/worker/lines.ts'
+import { addTablesOf, lineOf, linesOf } from '../../src/intake/worker/lines.ts'
 import { eraseRules } from '../../src/intake/worker/rules.ts'
 import { zipStore } from '../../src/shared/format/zip.ts'
 import type { OriginalSource } from '../../src/shared/intake/files.ts'
@@ -45,6 +45,15 @@ test('one table gives the same five rows in every format', async () => {
   assert.deepEqual(cellsOf(parseTenderImportTextV24(csv.replaceAll(',', '\t'))), fiveRows)
   for (const format of ['docx', 'xlsx', 'xls', 'doc', 'pdf'])
     assert.deepEqual(cellsOf(lastTable(await extract(fixture(`table.${format}`)))), fiveRows, format)
+})
+
+test('words in bold and figures that were typed into a form are in its table, also where the page lies on its side', async () => {
+  assert.deepEqual(cellsOf(lastTable(await extract(fixture('form.pdf')))), [
+    ['Toner cartridge', 'piece', '8', '68000'],
+    ['Paper', 'ream', '450', '5500'],
+    ['Pens', 'box', '35', '4200'],
+    ['Toner cartridge', 'piece', '9', '70000'],
+  ])
 })
 
 test('a ruled table is found in scans, while the till sells and a second extraction is refused', async () => {
@@ -107,6 +116,41 @@ test('a detected table leaves out wrapped lines and repeated headings; the compl
     ['"Item","Qty"\n"Pipe","3"\n"Tap","2"', [2, 3, 6], [1, 1, 2]],
   )
   assert.deepEqual([first?.sourceRows.length, second?.sourceRows], [501, [0, 501]])
+})
+
+test('a row counts where its pieces stand under their own headings, however its page lies', () => {
+  const found = new TableCollector('Too much')
+  const line = (page: number, left: number, ...pieces: [text: string, from: number][]) => {
+    const parts = pieces.map(([text, from]) => ({ text, from: left + from, to: left + from + text.length * 5 }))
+    return lineOf(
+      parts.map((part) => ({ ...part, blanks: '  ' as const })),
+      page,
+    )
+  }
+  const headings: [string, number][] = [
+    ['No', 0],
+    ['Item', 20],
+    ['Unit', 120],
+    ['Qty', 160],
+    ['Price Amount', 190],
+  ]
+  const item = (no: string): [string, number][] => [
+    [no, 0],
+    ['Pens', 20],
+    ['box', 120],
+    ['35', 160],
+    ['42 1470', 200],
+  ]
+  const narrow: [string, number][] = [
+    ['1 Paper', 0],
+    ['ream', 120],
+    ['450', 160],
+    ['55', 200],
+    ['24750', 220],
+  ]
+  const pages = [line(1, 50, ...headings), line(1, 50, ...narrow), line(1, 50, ...item('2')), line(2, 20, ...item('3'))]
+  addTablesOf([...pages, line(2, 20, ...narrow), line(3, 300, ...headings), line(3, 300, ...item('4'))], found)
+  assert.deepEqual(found.result.tables[0]?.sourceRows, [1, 3, 4, 7])
 })
 
 function packageOf(name: string, parts: Record<string, string>): OriginalSource {

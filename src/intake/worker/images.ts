@@ -1,6 +1,6 @@
 import { hasSignature } from '../../shared/intake/files.ts'
 import { refuseDamaged } from '../damaged.ts'
-import { linesOf, type SourceLine } from './lines.ts'
+import type { SourceLine } from './lines.ts'
 import { MOST_PIXELS, type Ocr, whitePaper } from './ocr.ts'
 
 interface Size {
@@ -18,7 +18,7 @@ export async function readImage(bytes: Buffer, kind: 'png' | 'jpeg', ocr: Ocr): 
   refuseTooLarge(image)
   const paper = await whitePaper(image.width, image.height)
   paper.getContext('2d').drawImage(image, 0, 0)
-  return linesOf(await ocr.read(paper), 1)
+  return ocr.read(paper, 1)
 }
 
 function refuseTooLarge({ width, height }: Size): void {

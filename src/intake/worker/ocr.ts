@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Canvas } from '@napi-rs/canvas'
-import type { Line, Word, Worker } from 'tesseract.js'
+import type { Bbox, Line, Word, Worker } from 'tesseract.js'
 import type { TableCollector } from '../tables.ts'
+import { type LinePart, lineOf, middleOf, type SourceLine } from './lines.ts'
 import { eraseRules } from './rules.ts'
 
 /** Pictures lie outside the heap and its ceiling: this is what bounds them. */
@@ -32,7 +33,8 @@ export class Ocr {
     this.#found = found
   }
 
-  async read(paper: Canvas): Promise<string> {
+  /** `scale` is the paper's, against the size of the other pages. */
+  async read(paper: Canvas, page: number, scale = 1): Promise<SourceLine[]> {
     this.#engine ??= await startEngine(this.#languagePath)
     const pen = paper.getContext('2d')
     const picture = pen.getImageData(0, 0, paper.width, paper.height)
@@ -43,7 +45,10 @@ export class Ocr {
       `OCR result requires review; confidence ${Math.round(confidence)}%. No quantity or price is assumed.`,
     )
     const lines = (blocks ?? []).flatMap(({ paragraphs }) => paragraphs).flatMap((paragraph) => paragraph.lines)
-    return lines.map(lineOf).join('\n')
+    // A page never lies quite straight, and its columns would wander off from under their headings.
+    const lean = middleOf(lines.map(({ baseline: { x0, y0, x1, y1 } }) => (y1 - y0) / Math.max(1, x1 - x0)))
+    const across = (x: number, { y0 }: Bbox) => (x + y0 * lean) / scale
+    return lines.map((line) => lineOf(partsOf(line, across), page)).filter(({ text }) => text)
   }
 
   async stop(): Promise<void> {
@@ -52,11 +57,10 @@ export class Ocr {
 }
 
 /** The wide gaps are all that tells the columns apart, and the engine's own text closes that of a narrow column. */
-function lineOf({ words: found, confidence }: Line): string {
+function partsOf({ words: found, confidence }: Line, across: (x: number, box: Bbox) => number): LinePart[] {
   // The engine sees these signs in some gaps.
   const words = found.filter(({ text }) => text !== '~~')
-  const heights = words.map(({ bbox }) => bbox.y1 - bbox.y0).sort((one, other) => one - other)
-  const height = heights[Math.floor(heights.length / 2)] ?? 0
+  const height = middleOf(words.map(({ bbox }) => bbox.y1 - bbox.y0))
   const isWideBefore = ({ bbox, symbols: [first] }: Word, index: number) => {
     const gap = bbox.x0 - (words[index - 1]?.bbox.x1 ?? bbox.x0)
     // The engine may lose the place of a lone figure: of "5 m" it then sees the "m" alone.
@@ -64,10 +68,12 @@ function lineOf({ words: found, confidence }: Line): string {
     return gap > height * (isLost ? 2 : 1)
   }
   const hasColumns = confidence >= LEAST_CONFIDENCE
-  return words
-    .map((word, index) => (hasColumns && isWideBefore(word, index) ? '  ' : ' ') + word.text.trim())
-    .join('')
-    .trim()
+  return words.map((word, index) => ({
+    text: word.text.trim(),
+    from: across(word.bbox.x0, word.bbox),
+    to: across(word.bbox.x1, word.bbox),
+    blanks: hasColumns && isWideBefore(word, index) ? '  ' : ' ',
+  }))
 }
 
 async function startEngine(langPath: string): Promise<Worker> {

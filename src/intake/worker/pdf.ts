@@ -3,13 +3,11 @@ import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { isWholePdf } from '../../shared/intake/files.ts'
 import { refuseDamaged } from '../damaged.ts'
 import type { TableCollector } from '../tables.ts'
-import { linesOf, refuseTooManyLines, type SourceLine } from './lines.ts'
+import { refuseTooManyLines, type SourceLine } from './lines.ts'
 import { MOST_PIXELS, type Ocr, whitePaper } from './ocr.ts'
+import { writtenLines } from './pdfText.ts'
 
 const MOST_PAGES = 50
-const MOST_ITEMS = 50_000
-/** A page with fewer characters is a scan, perhaps with a stamp or a page number as text. */
-const LEAST_TEXT = 80
 
 const damaged = refuseDamaged('PDF')
 
@@ -46,7 +44,7 @@ export async function readPdf(bytes: Buffer, ocr: Ocr, found: TableCollector): P
     })
     for (; number <= document.numPages; number++) {
       const page = await document.getPage(number).catch(damaged)
-      lines = lines.concat(linesOf((await writtenText(page)) ?? (await scannedText(page, ocr)), number))
+      lines = lines.concat((await writtenLines(page)) ?? (await scannedLines(page, ocr)))
       refuseTooManyLines(lines)
       page.cleanup()
     }
@@ -63,26 +61,10 @@ export async function readPdf(bytes: Buffer, ocr: Ocr, found: TableCollector): P
   }
 }
 
-/** The page's own text, row by row from the top; nothing for a scan. */
-async function writtenText(page: PDFPageProxy): Promise<string | undefined> {
-  const items = (await page.getTextContent().catch(damaged)).items
-    .filter((item) => 'str' in item)
-    // The reader marks a line's end by an empty item on the next line, where it would count as one more column.
-    .filter((item) => item.str)
-    .map(({ str: text, transform }) => ({ text, x: Number(transform[4]), y: Number(transform[5]) }))
-  if (items.length > MOST_ITEMS) throw new Error('PDF text resource limit exceeded')
-  if (items.reduce((length, { text }) => length + text.trim().length, 0) < LEAST_TEXT) return undefined
-  return [...Map.groupBy(items, ({ y }) => Math.round(y * 2))]
-    .sort(([one], [other]) => other - one)
-    .map(([, row]) => row.sort((one, other) => one.x - other.x).map(({ text }) => text))
-    .map((texts) => texts.join('  '))
-    .join('\n')
-}
-
-async function scannedText(page: PDFPageProxy, ocr: Ocr): Promise<string> {
+async function scannedLines(page: PDFPageProxy, ocr: Ocr): Promise<SourceLine[]> {
   const viewport = page.getViewport({ scale: 2 })
   if (viewport.width * viewport.height > MOST_PIXELS) throw new Error('Scanned PDF page exceeds 12 megapixels')
   const paper = await whitePaper(Math.ceil(viewport.width), Math.ceil(viewport.height))
   await page.render({ canvas: paper as unknown as HTMLCanvasElement, viewport }).promise.catch(damaged)
-  return ocr.read(paper)
+  return ocr.read(paper, page.pageNumber, viewport.scale)
 }
