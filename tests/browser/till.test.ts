@@ -344,4 +344,13 @@ test('a long catalogue shows its first cards ahead, and a code from its end is s
   await scan('6005550001112')
   for (const name of ['Apple 10', 'Zinc']) await cart().getByText(name).waitFor()
   await page.getByRole('button', { name: 'Tools', exact: true }).waitFor()
+
+  // A sale that comes before the rest must not leave its own card alone.
+  window.delay('catalog', 'listSellable', 3000)
+  await openTill()
+  await page.getByRole('button', { name: 'Apple 10' }).click()
+  window.delay('catalog', 'listSellable', 0)
+  for (const name of ['Review & complete sale', 'Record sale', 'New sale'])
+    await page.getByRole('button', { name, exact: true }).click()
+  assert.ok(await page.getByRole('button', { name: 'Apple 11' }).isVisible())
 })

@@ -16,7 +16,8 @@ export function useCatalogue() {
   const api = useApi()
   const { token, settings } = useSession()
   const [first, setFirst] = useState<Products>()
-  const { data } = useLoad(async () => {
+  const [before, setBefore] = useState(lastSeen?.token === token ? lastSeen.products : undefined)
+  const { data, amend } = useLoad(async () => {
     if (lastSeen?.token !== token) {
       const some = await api.catalog.listSellable({ mostGoods: MOST_CARDS })
       if (some.length < MOST_CARDS) return some
@@ -24,9 +25,7 @@ export function useCatalogue() {
     }
     return api.catalog.listSellable()
   }, [api, settings.salespersonShowStock])
-  const [changed, setChanged] = useState<{ readonly of: typeof data; readonly products: Products }>()
-  const loaded = changed && changed.of === data ? changed.products : data
-  const products = loaded ?? (lastSeen?.token === token ? lastSeen.products : undefined)
+  const products = data ?? before
   const [arrival] = useState(() => Promise.withResolvers<void>())
   useEffect(() => {
     if (!products) return
@@ -36,10 +35,11 @@ export function useCatalogue() {
 
   const refresh = async (productIds: readonly number[]): Promise<Products> => {
     const now = await api.catalog.listSellable({ productIds })
-    setChanged((old) => {
-      const known = old && old.of === data ? old.products : products
-      return { of: data, products: refreshed(known ?? [], productIds, now) }
-    })
+    const change = (known: Products) => refreshed(known, productIds, now)
+    amend(change)
+    // The first sale may come before the catalogue.
+    setFirst((known) => known && change(known))
+    setBefore((known) => known && change(known))
     return now
   }
   return { products, first, loaded: arrival.promise, refresh }
