@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import {
   Button,
@@ -31,9 +31,10 @@ export function ProductUnits({ product, reload, onUnsaved }: Props) {
   const { t, l, money } = useSession()
   const [run, busy] = useAction()
   const { values, field, set } = useFields(emptyUnit)
-  const { data: stored } = useLoad(() => api.products.unitConversions({ productId: product.id }), [], { silent: true })
-  const [changed, setChanged] = useState<Units>()
-  const units = changed ?? stored ?? product.unitOptions
+  const { data: stored, show } = useLoad<Units>(() => api.products.unitConversions({ productId: product.id }), [], {
+    silent: true,
+  })
+  const units = stored ?? product.unitOptions
   const fields = useRef<HTMLDivElement>(null)
   const complete = values.displayUnit.trim() !== '' && Number(values.factorToBase) !== 0
   useEffect(() => onUnsaved(complete), [onUnsaved, complete])
@@ -41,13 +42,13 @@ export function ProductUnits({ product, reload, onUnsaved }: Props) {
   const save = () =>
     !showRefused(fields.current) &&
     run(async () => {
-      setChanged(await api.products.saveUnitConversion({ productId: product.id, ...values }))
+      show(await api.products.saveUnitConversion({ productId: product.id, ...values }))
       set(emptyUnit)
       await reload(product.id)
     })
   const archive = (unitId: number) =>
     run(async () => {
-      setChanged(await api.products.disableUnitConversion({ productId: product.id, unitId }))
+      show(await api.products.disableUnitConversion({ productId: product.id, unitId }))
       await reload(product.id)
     })
   const saveOnEnter = (event: KeyboardEvent) => {

@@ -1,4 +1,4 @@
-import { useCallback, useRef } from 'react'
+import { useRef } from 'react'
 import { useApi, useLoad } from '../../kit/index.ts'
 import { type Category, type Product, withProduct } from './products.ts'
 
@@ -13,29 +13,26 @@ export interface Inventory {
  */
 export function useInventory() {
   const api = useApi()
-  const known = useRef<Inventory>(undefined)
-  const changed = useRef<number>(undefined)
-  // A single product is put only into a list that lacks nothing: not after a failure, nor while another answer is awaited.
-  const isWhole = useRef(false)
-  const { data, reload } = useLoad(async () => {
-    const id = isWhole.current ? changed.current : undefined
-    changed.current = undefined
-    isWhole.current = false
-    const [listed, categories] = await Promise.all([
-      api.products.list(id === undefined ? {} : { productIds: [id] }),
+  const ask = async (productIds?: readonly number[]): Promise<Inventory> => {
+    const [products, categories] = await Promise.all([
+      api.products.list(productIds ? { productIds } : {}),
       api.categories.list(),
     ])
-    const products = id !== undefined && known.current ? withProduct(known.current.products, id, listed[0]) : listed
-    known.current = { products, categories }
+    return { products, categories }
+  }
+  /** Whether the lists have followed every change so far. */
+  const isWhole = useRef(false)
+  const { data, reload, amend } = useLoad(async () => {
+    isWhole.current = false
+    const all = await ask()
     isWhole.current = true
-    return known.current
+    return all
   }, [])
-  const reloadProduct = useCallback(
-    (id: number) => {
-      changed.current = id
-      return reload()
-    },
-    [reload],
-  )
+  const reloadProduct = async (id: number): Promise<void> => {
+    const changed = isWhole.current && (await ask([id]).catch(() => undefined))
+    isWhole.current = Boolean(changed)
+    if (!changed) return reload()
+    amend(({ products }) => ({ ...changed, products: withProduct(products, id, changed.products[0]) }))
+  }
   return { inventory: data, reload, reloadProduct }
 }
