@@ -147,6 +147,8 @@ async function sendDirectory(run: Run, first: StaffDirectoryPublication): Promis
 async function sendCredentials({ db, access, call }: Run, { body, revision }: Confirmed): Promise<StaffCredential[]> {
   const key = await call('staff-auth/key')
   if (!key.ok) throw new Error(`Staff authentication publication is unavailable: ${reasonOf(key)}`)
+  // The package at the end of this run would be over here already, and every retry would sign the other desktops out.
+  if (nowMs() >= key.time + DEVICE_LEASE) throw new Error('Offline staff authority expired or invalid')
   const credentials = credentialsOf(db, body.members, 'Local staff changed; publish the updated directory first')
   const envelope = prepareStaffAuthPublicationV24(db, key.body, credentials, revision)
   const receipt = await call('staff-auth/credentials', { body: envelope })

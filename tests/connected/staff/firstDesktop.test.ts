@@ -153,6 +153,10 @@ test('last week’s backup opens without a network, and to the staff of today', 
 
 test('a clock that stood in the future is forgiven once the cloud shows the same time, and only then', async () => {
   const { cloud, desktop, sellSoda, later, stop } = await openEnrolledShop()
+  // Days ahead, no package could be installed here.
+  desktop.at(new Date('2026-03-05T08:00:00Z'))
+  assert.match((await desktop.asOwner('syncV201', 'status')).staffSetupWarning, /expired or invalid/)
+  assert.equal(cloud.staff.credentialRevision, 0)
   // Nine hours ahead while the staff were published.
   desktop.at(new Date('2026-03-02T17:00:00Z'))
   assert.equal((await desktop.asOwner('syncV201', 'status')).staffSetupWarning, null)
