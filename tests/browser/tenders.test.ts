@@ -296,6 +296,12 @@ test('an offer is revised, a won line amended, and dollars are credited and refu
 
   await button('Edit').click()
   await field('Quoted unit price (USD)').fill('100.00')
+  // A refused figure holds up the form, and comes into sight when its section is folded away.
+  await field('Expected service cost (RWF)').fill('500 F')
+  await main.getByText('Supply plan & optional costs').click()
+  await button('Save requirement').click()
+  await sees('Enter a number.')
+  await field('Expected service cost (RWF)').fill('500')
   await button('Save requirement').click()
   await sees('Tender changed; reload')
   await button('Try again').click()

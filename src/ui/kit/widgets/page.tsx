@@ -111,7 +111,15 @@ interface DisclosureProps {
 /** A section that opens under its title. */
 export function Disclosure({ title, description, icon, open = false, onToggle, children }: DisclosureProps) {
   return (
-    <details className="disclosure" open={open} onToggle={(event) => onToggle?.(event.currentTarget.open)}>
+    <details
+      className="disclosure"
+      open={open}
+      onToggle={(event) => onToggle?.(event.currentTarget.open)}
+      // What holds up the form around it must be in sight.
+      onInvalidCapture={(event) => {
+        event.currentTarget.open = true
+      }}
+    >
       <summary>
         {icon && <Icon name={icon} size={20} weight={1.75} />}
         <span>

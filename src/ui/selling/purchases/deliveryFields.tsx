@@ -96,7 +96,7 @@ export function AcquisitionCosts({ form: { terms, set, choices }, preview }: Pro
       open={open}
       onToggle={setOpen}
     >
-      <div className="fields three" onInvalid={() => setOpen(true)}>
+      <div className="fields three">
         {costNames.map(([type, ...name]) => (
           <NumberField
             key={type}
