@@ -61,8 +61,8 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
     await dialog.getByLabel('Transfer reference').fill('T-1')
     await dialog.getByRole('checkbox').check()
     await press('Record advance')
-    await dialog.getByText('Enter an amount using at most 0 decimals').waitFor()
-    await dialog.getByLabel('Amount (RWF)').fill('3000')
+    await dialog.getByText('Whole numbers only.').waitFor()
+    await dialog.getByLabel('Amount (RWF)').fill('3,000')
     await press('Record advance')
     await dialog.waitFor({ state: 'detached' })
 

@@ -3,6 +3,7 @@ import {
   Checkbox,
   Dialog,
   Field,
+  NumberField,
   SelectField,
   useAction,
   useApi,
@@ -10,6 +11,7 @@ import {
   useRequestId,
   useSession,
 } from '../../../kit/index.ts'
+import { smallestAmount } from '../../../trading/precision.ts'
 import { chosenId, emptyAdvanceForm, parseExactMinorAmount } from '../forms.ts'
 import { byName } from '../records.ts'
 import { type AdvanceDialogProps, TransferFields } from './TransferFields.tsx'
@@ -51,7 +53,12 @@ export function IssueAdvanceDialog({ view, onClose, onDone }: AdvanceDialogProps
           options={[['', l('Choose employee', 'Hitamo umukozi')], ...byName(view.employees)]}
           {...field('employeeId')}
         />
-        <Field label={`${t('amount')} (${view.currencyCode})`} required inputMode="decimal" {...field('amount')} />
+        <NumberField
+          label={`${t('amount')} (${view.currencyCode})`}
+          required
+          step={smallestAmount(view.currencyPrecision)}
+          {...field('amount')}
+        />
         <Field label={l('Purpose', 'Icyo agenewe')} wide required maxLength={500} {...field('purpose')} />
         <Field
           label={l('Transfer reference', 'Nomero yo kohereza')}

@@ -5,6 +5,7 @@ import {
   Checkbox,
   Dialog,
   Field,
+  NumberField,
   type Option,
   SelectField,
   type Session,
@@ -14,6 +15,7 @@ import {
   useRequestId,
   useSession,
 } from '../../../kit/index.ts'
+import { smallestAmount } from '../../../trading/precision.ts'
 import { chosenId, type EvidenceChoice, emptyAdvanceReconcileForm, parseExactMinorAmount } from '../forms.ts'
 import type { Advance, AdvancesView } from '../records.ts'
 import { type AdvanceDialogProps, TransferFields } from './TransferFields.tsx'
@@ -133,7 +135,12 @@ export function ReconcileAdvanceDialog({ view, onClose, onDone }: AdvanceDialogP
         ) : (
           <TransferFields tills={view.shifts} values={values} set={set} />
         )}
-        <Field label={`${t('amount')} (${currency})`} required inputMode="decimal" {...field('amount')} />
+        <NumberField
+          label={`${t('amount')} (${currency})`}
+          required
+          step={smallestAmount(precision)}
+          {...field('amount')}
+        />
         <Field
           label={l('Evidence reference', 'Nomero y’ikimenyetso')}
           required
