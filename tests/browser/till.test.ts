@@ -31,6 +31,9 @@ before(async () => {
       costPrice: 0,
       category: 'Food',
     })
+  const [{ id: productId }] = shop.sql("SELECT id FROM products WHERE name = 'Oil'")
+  const carton = { productId, displayUnit: '6-pack', factorToBase: 6, sellingPrice: 80000 }
+  await shop.asOwner('products', 'saveUnitConversion', carton)
   shop.sql("UPDATE business_settings SET debts_enabled = 1, salesperson_price_override_policy = 'owner_approval'")
   shop.sql('UPDATE products SET min_sell_price = 400')
   await shop.staff('salesperson', 'eric')
@@ -148,6 +151,9 @@ test('a scan finds its way into the cart wherever the cursor stands, and leaves 
   await scan(oil)
   assert.equal(await page.getByLabel('Actual selling price').inputValue(), '500')
   await keyboard.press('Escape')
+  // The code's first digit chooses the pack.
+  await page.getByLabel('Unit: Oil').focus()
+  await scan(soda)
 
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await page.getByLabel('Customer credit').check()

@@ -25,7 +25,7 @@ export function useScannerKeys(searchField: RefObject<HTMLInputElement | null>, 
       if (code === undefined) return
       event.preventDefault()
       event.stopPropagation()
-      if (event.target !== searchField.current) typed.at(-code.length)?.undo()
+      typed.at(-code.length)?.undo()
       latest.current.sell(code, event.target)
     }
     const listen = (event: KeyboardEvent) => {
@@ -37,8 +37,8 @@ export function useScannerKeys(searchField: RefObject<HTMLInputElement | null>, 
         typed = []
         return
       }
-      typed = [...typed.slice(-99), { key, at: timeStamp, undo: undoFor(target) }]
       const field = searchField.current
+      typed = [...typed.slice(-99), { key, at: timeStamp, undo: target === field ? noUndo : undoFor(target) }]
       if (key === ' ' || !field || field.closest('[inert]')) return
       if (target instanceof Element && target.closest(typesItself)) return
       field.focus()
@@ -48,6 +48,8 @@ export function useScannerKeys(searchField: RefObject<HTMLInputElement | null>, 
     return () => window.removeEventListener('keydown', listen, true)
   }, [searchField])
 }
+
+const noUndo = () => {}
 
 /** Makes the field what it is now. */
 function undoFor(field: EventTarget | null): () => void {
@@ -59,8 +61,10 @@ function undoFor(field: EventTarget | null): () => void {
       field.dispatchEvent(new Event('change', { bubbles: true }))
     }
   }
-  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return () => {}
+  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return noUndo
   const { value, selectionStart, selectionEnd } = field
+  // A checkbox has no text.
+  if (selectionStart === null) return noUndo
   return () => {
     // React takes a value that is set for its own, and would tell nobody.
     field.setRangeText(value, 0, field.value.length)
