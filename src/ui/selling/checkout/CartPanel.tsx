@@ -187,8 +187,9 @@ function RecordButton({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | 'focu
   const { t } = useSession()
   const record = async ({ currentTarget }: MouseEvent) => {
     if (showRefused(currentTarget.closest('.cart'))) return
-    // A disabled button loses the focus, and the next key of a scanner with it.
-    if (!(await sale.complete())) focusSearch()
+    if (await sale.complete()) return
+    // A disabled button loses the focus, and the next key of a scanner with it. Whoever types elsewhere by now goes on.
+    if (!document.activeElement?.matches('input, select, textarea')) focusSearch()
   }
   return (
     <Button
