@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setDb } from './connection.ts'
@@ -68,8 +68,14 @@ interface Opening {
   readonly before?: (db: Db, home: string) => void
 }
 
+/** Tells the files apart that stand in one place, one after the other. Windows replaces none that is open. */
+const fileAt = (path: string) =>
+  process.platform === 'win32' ? undefined : statSync(path, { throwIfNoEntry: false })?.ino
+
 /** Opens, configures and migrates a database file; on any failure nothing stays open. */
 export function openDatabase(file: string, chain: Chain, { home = file, before }: Opening = {}): Db {
+  const found = fileAt(file)
+  const isReplaced = () => found !== undefined && fileAt(file) !== found
   // Also to look at it a writer is needed: only that can undo what a killed process left half written.
   const db = new DatabaseSync(file, { timeout: 5000 })
   try {
@@ -87,6 +93,9 @@ export function openDatabase(file: string, chain: Chain, { home = file, before }
       PRAGMA wal_autocheckpoint = 2000;
       PRAGMA cache_size = -32768;
       PRAGMA busy_timeout = 5000;`)
+    // Until here another window's restore could put a new file in this place. With the old one and the new one's log,
+    // SQLite would write a mixture of both.
+    if (isReplaced()) throw new Error(DATABASE_IN_USE)
     tx(db, () => {
       for (const migrate of chain.migrations) migrate(db)
     })
@@ -98,6 +107,6 @@ export function openDatabase(file: string, chain: Chain, { home = file, before }
     return db
   } catch (error) {
     db.close()
-    throw error
+    throw isReplaced() ? new Error(DATABASE_IN_USE, { cause: error }) : error
   }
 }

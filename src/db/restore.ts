@@ -183,7 +183,11 @@ function replaceLiveFile(path: string, live: Db, staged: string): string {
     keepAside(path, safetyBackupPath)
     moveIntoPlace(staged, path)
   } catch (error) {
-    rmSync(safetyBackupPath, { force: true })
+    // On a full disk the business goes on only once these two have made room. On Windows, whoever has opened the file
+    // holds its second name too.
+    try {
+      discard(staged, safetyBackupPath)
+    } catch {}
     if (live.isOpen) letGo(live)
     else reopen()
     throw error

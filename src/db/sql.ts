@@ -143,11 +143,8 @@ const SQLITE_NOTADB = 26
 /** Whether SQLite stumbled over the file itself: a page is broken, or it is no database at all. */
 export const isDamage = (error: unknown) => [SQLITE_CORRUPT, SQLITE_NOTADB].includes(errorCode(error) & 0xff)
 
-const SQLITE_READONLY_DBMOVED = 1032
-
-/** Whether somebody else holds the database, or has put another one in its place since it was opened. */
-export const isInUse = (error: unknown) =>
-  (errorCode(error) & 0xff) === SQLITE_BUSY || errorCode(error) === SQLITE_READONLY_DBMOVED
+/** Whether somebody else holds the database. */
+export const isInUse = (error: unknown) => (errorCode(error) & 0xff) === SQLITE_BUSY
 
 const SQLITE_CONSTRAINT_PRIMARYKEY = 1555
 const SQLITE_CONSTRAINT_UNIQUE = 2067

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import fs, { copyFileSync, existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { copyFileSync, existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -8,7 +8,7 @@ import { chain } from '../../src/app/migrations.ts'
 import { getDb, setDb } from '../../src/db/connection.ts'
 import { registerSqlFunctions } from '../../src/db/functions.ts'
 import { installationIdentity } from '../../src/db/identity.ts'
-import { initDatabase } from '../../src/db/open.ts'
+import { initDatabase, openDatabase } from '../../src/db/open.ts'
 import { restoreDatabaseFromBackup } from '../../src/db/restore.ts'
 import { run, value } from '../../src/db/sql.ts'
 import { temporaryFolder } from '../support/folder.ts'
@@ -105,6 +105,47 @@ test('a second start during a restore sells nothing into the file that goes', { 
     second.close()
   }
   assert.equal(existsSync(safetyBackupPath), true)
+  getDb().close()
+  setDb(undefined)
+})
+
+test('a restore that somebody holds up on Windows keeps the business open', (t) => {
+  const shop = join(folder, 'held')
+  initDatabase(shop, chain)
+  const chosen = backup('held.db')
+  const busy = () => {
+    throw new Error('busy')
+  }
+  t.mock.property(process, 'platform', 'win32')
+  t.mock.method(fs, 'renameSync', busy)
+  // Whoever has opened the file holds its second name too.
+  const remove = fs.rmSync
+  t.mock.method(fs, 'rmSync', (path: string) =>
+    path.includes('before-restore') ? busy() : remove(path, { force: true }),
+  )
+  syncBuiltinESMExports()
+  assert.throws(() => restoreDatabaseFromBackup(chosen), { message: 'busy' })
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
+  run(getDb(), "INSERT INTO categories (name) VALUES ('Sold')")
+  getDb().close()
+  setDb(undefined)
+})
+
+test('a start whose file is replaced before it holds it writes nothing into the new one', { skip }, () => {
+  const shop = join(folder, 'replaced')
+  const file = join(shop, 'quillmart.db')
+  initDatabase(shop, chain)
+  const restored = backup('restored.db')
+  getDb().exec('PRAGMA journal_mode = DELETE')
+  getDb().close()
+  const before = () => {
+    renameSync(restored, file)
+    run(initDatabase(shop, chain), "INSERT INTO categories (name) VALUES ('New')")
+  }
+  assert.throws(() => openDatabase(file, chain, { before }), { message: /^Another program is using/ })
+  assert.equal(categories(), 'New')
+  isSound()
   getDb().close()
   setDb(undefined)
 })
