@@ -30,15 +30,9 @@ test('every table is either emptied or kept', () => {
 
 /** Gives every empty table a row that has 1 in each column, so that each refers to the first row of its parents. */
 function fillEveryTable(shop: TestShop): void {
-  using db = new DatabaseSync(join(shop.folder, 'quillmart.db'), {
-    enableForeignKeyConstraints: false,
-    defensive: false,
-  })
-  // Where a row breaks a rule, the safety copy would be refused as damaged.
-  const version = Number(value(db, 'PRAGMA schema_version'))
-  db.exec(`PRAGMA writable_schema = ON;
-    UPDATE sqlite_master SET sql = replace(sql, 'CHECK (', 'CHECK (1 OR ') WHERE type = 'table';
-    PRAGMA schema_version = ${version + 1}; PRAGMA writable_schema = RESET;
+  using db = new DatabaseSync(join(shop.folder, 'quillmart.db'), { enableForeignKeyConstraints: false })
+  // The safety copy may break a check, which an earlier version can have left, but no reference.
+  db.exec(`PRAGMA ignore_check_constraints = ON;
     INSERT INTO currency_catalog (code, name, symbol) VALUES (1, 1, 1)`)
   const empty = tablesOf(db).filter((table) => !value(db, `SELECT 1 FROM ${table}`))
   tx(db, () =>
