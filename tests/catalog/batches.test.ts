@@ -158,7 +158,11 @@ test('an order paid after midnight was sold on its own day, and the count carrie
   await ask('control', 'voidSale', { saleId, reason: 'Entered twice', password })
   assert.equal(await carriedIn(), 6)
   const { soldQuantity } = (await prepared('get', { date: '2026-03-07' }, owner)).lines[0]
-  assert.equal(soldQuantity, 1 + 4 + 2)
+  assert.equal(
+    soldQuantity,
+    2 + 1 + 4 + 2,
+    'what was served counts, paid or not, and a submitted day keeps its figures',
+  )
 
   // A count that finds another figure is a new one.
   const { reportId } = await prepared('get', { date: '2026-03-07' }, owner)

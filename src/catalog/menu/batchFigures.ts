@@ -86,6 +86,17 @@ export function batchFigures(db: Db, date = localDateIso()): (menuItemId: number
   }
 }
 
+/** What lies at the tables: sent on that day, and not paid yet. */
+export function servingsAtTables(db: Db, date: string): Servings {
+  return servingsByItem(
+    db,
+    `SELECT l.product_id AS id, SUM(l.quantity) AS servings
+     FROM service_orders o CROSS JOIN service_order_items l ON l.order_id = o.id
+     WHERE o.status IN ('sent', 'preparing', 'ready', 'served') AND l.status <> 'cancelled'
+       AND ${onLocalDays('o.created_at', oneDay(date))} GROUP BY l.product_id`,
+  )
+}
+
 /** Today's figures of one item. */
 export function batchPreparedSnapshot(db: Db, menuItemId: number): BatchFigures {
   return batchFigures(db)(menuItemId)

@@ -8,10 +8,11 @@ import {
   type CountedServings,
   closingTotals,
   countVariance,
+  expectedRemaining,
   type PreparedMenuDisposition,
 } from '../../shared/preparedFood.ts'
 import { batchesOf, produceBatch, readBusinessDate } from './batches.ts'
-import { type BatchFigures, batchFigures } from './batchFigures.ts'
+import { type BatchFigures, batchFigures, servingsAtTables } from './batchFigures.ts'
 import { activeMenuItem } from './items.ts'
 
 /** The count of prepared food at the end of a day. Once it is submitted, only the owner can open it again. */
@@ -62,8 +63,22 @@ function savedLines(db: Db, reportId: number): ReportLine[] {
   return all<ReportLine>(db, `SELECT ${lineColumns} FROM prepared_menu_report_lines l WHERE l.report_id = ?`, reportId)
 }
 
-function systemFigures({ carried, prepared, sold, available }: BatchFigures) {
-  return { carriedInQuantity: carried, preparedQuantity: prepared, soldQuantity: sold, expectedRemaining: available }
+function systemFigures({ carried, prepared, sold }: BatchFigures) {
+  const figures = { carriedInQuantity: carried, preparedQuantity: prepared, soldQuantity: sold }
+  return { ...figures, expectedRemaining: expectedRemaining(figures) }
+}
+
+function knownFigures({ carriedInQuantity, preparedQuantity, soldQuantity, expectedRemaining }: ReportLine) {
+  return { carriedInQuantity, preparedQuantity, soldQuantity, expectedRemaining }
+}
+
+/** For the count, what was served has left the shelf, paid or not. */
+function countFigures(db: Db, date: string): ReturnType<typeof batchFigures> {
+  const [atTables, figuresOf] = [servingsAtTables(db, date), batchFigures(db, date)]
+  return (id) => {
+    const figures = figuresOf(id)
+    return { ...figures, sold: figures.sold + (atTables.get(id) ?? 0) }
+  }
 }
 
 /** A line for every item that is prepared in batches: the day's figures as they are now, and the count as it was saved. */
@@ -71,7 +86,7 @@ function getDay({ db }: Request, input: Untrusted<{ date?: string }>) {
   const businessDate = readBusinessDate(input.date)
   const report = reportOf(db, businessDate)
   const saved = new Map(report && savedLines(db, report.id).map((line) => [line.menuItemId, line]))
-  const figuresOf = batchFigures(db, businessDate)
+  const figuresOf = countFigures(db, businessDate)
   const items = all<{ id: number; name: string; unit: string }>(
     db,
     `SELECT id, name, unit FROM products
@@ -85,7 +100,8 @@ function getDay({ db }: Request, input: Untrusted<{ date?: string }>) {
       name,
       unit: unit || 'serving',
       productionMode: 'batch_prepared' as const,
-      ...systemFigures(figuresOf(id)),
+      // A submitted count is held against what was sold by then, not against what has gone since.
+      ...(report?.status === 'submitted' && counted ? knownFigures(counted) : systemFigures(figuresOf(id))),
       physicalRemaining: counted?.physicalRemaining ?? 0,
       wasteQuantity: counted?.wasteQuantity ?? 0,
       varianceQuantity: counted?.varianceQuantity ?? 0,
@@ -187,7 +203,7 @@ function saveReport(
         'No batch-prepared menu items are configured. Set Cupcake, Chapati, Mandazi or another prepared item to “Prepared in batches” in Menu settings first.',
       )
     const notes = optionalText(input.notes, 500)
-    const figuresOf = batchFigures(db, businessDate)
+    const figuresOf = countFigures(db, businessDate)
     const lines = input.lines.map((line) => readLine(db, figuresOf, line ?? {}))
     const time = sqlTime()
     const id =

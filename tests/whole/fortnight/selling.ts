@@ -153,7 +153,10 @@ export async function* serveATable(firm: Firm) {
   const items = cart.map(({ item, quantity }) => ({ productId: item.id, quantity }))
   const { id: orderId } = await ask('jean', 'orders.create', { tableLabel: `Table ${upTo(6)}`, items })
   const served = firm.moment()
+  const table = cart.flatMap(({ item, quantity }) => (isDish(item) ? [{ ...served, dish: item, quantity }] : []))
+  tally.atTables.add(table)
   yield
+  tally.atTables.delete(table)
   if (firm.oneIn(6) || !(await checkOut(firm, cart, { serviceOrderId: orderId }, served)))
     await ask('grace', 'orders.cancel', { orderId, reason: 'The guests left' })
 }

@@ -138,7 +138,7 @@ export async function prepareBatch(firm: Firm): Promise<void> {
 
 export async function countLeftovers(firm: Firm): Promise<void> {
   const { ask, tally, mandazi: dish } = firm
-  const left = tally.servingsLeft(dish, firm.day())
+  const left = tally.servingsToCount(dish, firm.day())
   const wasteQuantity = Math.min(left, firm.upTo(3) - 1)
   const physicalRemaining = left - wasteQuantity
   const disposition = firm.pick(['carry_forward', 'expires_today'])

@@ -138,6 +138,8 @@ export class Tally {
   readonly losses: (Dated & { readonly type: string; readonly value: number })[] = []
   readonly countVariances: (Dated & { readonly value: number })[] = []
   readonly batches: Servings[] = []
+  /** Served, and not paid yet. */
+  readonly atTables = new Set<readonly Servings[]>()
   /** Counted on that day, to be sold on the next. */
   readonly leftovers: (Servings & { readonly nextDay: string })[] = []
   readonly tenderInvoices: Invoice[] = []
@@ -153,6 +155,12 @@ export class Tally {
 
   tillOf(person: Person): Till | undefined {
     return this.openTills.find((till) => till.person === person)
+  }
+
+  /** What lies in the kitchen for the evening's count. The till may still sell what has gone to a table. */
+  servingsToCount(dish: Dish, day: string): number {
+    const served = [...this.atTables].flat().filter((one) => one.dish === dish && one.day === day)
+    return Math.max(0, this.servingsLeft(dish, day) - sum(served, 'quantity'))
   }
 
   servingsLeft(dish: Dish, day: string): number {
