@@ -203,8 +203,8 @@ test('what moves under a resting mouse gets no press before it can have been see
   await other.goto(page.url())
   await other.clock.pauseAt(Date.now() + 60_000)
   await other.evaluate(() => {
-    document.body.innerHTML = ['A', 'B', 'C', 'D']
-      .map((name) => `<button data-press="once">${name}</button><br>`)
+    document.body.innerHTML = ['A', 'B', 'C', 'D', 'E', 'F']
+      .map((name) => `<button ${name < 'E' ? 'data-press="once"' : ''}>${name}</button><br>`)
       .join('')
     document.body.addEventListener('click', ({ target }) => {
       document.title += (target as Element).textContent
@@ -213,9 +213,9 @@ test('what moves under a resting mouse gets no press before it can have been see
     })
     document.title = ''
   })
-  const press = async () => {
-    await other.mouse.down()
-    await other.mouse.up()
+  const press = async (clickCount = 1) => {
+    await other.mouse.down({ clickCount })
+    await other.mouse.up({ clickCount })
     return other.title()
   }
   await other.getByText('A').hover()
@@ -226,8 +226,13 @@ test('what moves under a resting mouse gets no press before it can have been see
   await other.mouse.move(300, 300)
   await other.getByText('C').hover()
   assert.equal(await press(), 'ABC', 'and so is a move')
-  await other.getByText('D').press('Enter')
-  assert.equal(await other.title(), 'ABCD', 'keys always count')
+  await other.mouse.wheel(0, 100)
+  assert.equal(await press(), 'ABCD', 'or a turn of the wheel, which looks for something')
+  assert.equal(await press(2), 'ABCD', 'a double click is one press')
+  await other.clock.fastForward(2000)
+  assert.equal(await press(3), 'ABCDE', 'and who presses on and on gets through')
+  await other.getByText('F').press('Enter')
+  assert.equal(await other.title(), 'ABCDEF', 'keys always count')
   await other.close()
 })
 

@@ -3,7 +3,7 @@ const WAIT = 1500
 /** A hand on a mouse is never quite still. */
 const TREMBLING = 4
 
-/** The last press, for as long as the mouse rests there and no key is pressed. */
+/** The last press, for as long as the mouse rests there, nobody scrolls and no key is pressed. */
 interface Rest {
   readonly pressed: Element
   readonly x: number
@@ -25,6 +25,7 @@ function controlUnder({ target }: Event): Element {
  */
 export function guardClicks(): void {
   let first: Element | undefined
+  let begun = 0
   let rest: Rest | undefined
 
   window.addEventListener(
@@ -34,14 +35,12 @@ export function guardClicks(): void {
     },
     true,
   )
-  // Whoever types looks for what comes: the first card that a search finds lies where the last one was pressed.
-  window.addEventListener(
-    'keydown',
-    () => {
-      rest = undefined
-    },
-    true,
-  )
+  // Whoever types or scrolls looks for what comes: the first card that a search finds lies where the last one was pressed.
+  const forget = () => {
+    rest = undefined
+  }
+  window.addEventListener('keydown', forget, true)
+  window.addEventListener('wheel', forget, true)
   // The engine also tells when something else comes to lie under a mouse that rests.
   window.addEventListener(
     'mouseover',
@@ -59,7 +58,11 @@ export function guardClicks(): void {
       const now = performance.now()
       const control = controlUnder(event)
       const press = control.getAttribute('data-press')
-      if (detail === 1) first = control
+      // Who presses on and on means what lies there by now: the engine counts all of it as one double click.
+      if (detail === 1 || now - begun >= WAIT) {
+        first = control
+        begun = now
+      }
       if (rest && rest.under !== control) Object.assign(rest, { under: control, since: now })
       const isElsewhere = detail > 1 && (control !== first || press === 'once')
       const isNew = press && rest && control !== rest.pressed && now - rest.since < WAIT
