@@ -121,7 +121,7 @@ test('a long draft turns to the line that is added, and small pages hide no line
   await page.locator('.line-form .pagination select').selectOption('10')
   await press('+ Service')
   await sees('21–27')
-  await button('Remove').last().press('Enter')
+  await button('Remove').first().dblclick()
   await button('Remove').last().press('Enter')
   await sees('21–25')
 })

@@ -57,7 +57,13 @@ export function FormLines<Line>(props: FormLinesProps<Line>) {
     actions: true,
     hidden: lines.length <= fewest,
     cell: ({ index }) => (
-      <IconButton icon="close" label={l('Remove', 'Kuraho')} onClick={() => onLines(lines.toSpliced(index, 1))} />
+      <IconButton
+        icon="close"
+        label={l('Remove', 'Kuraho')}
+        // The next line has its place by the end of a double click.
+        data-press="once"
+        onClick={() => onLines(lines.toSpliced(index, 1))}
+      />
     ),
   }
   return (

@@ -153,7 +153,9 @@ function SplitRows({ form, set, methods, total }: PaymentFieldsProps) {
             maxLength={120}
             onChange={(reference) => change(index, { reference })}
           />
-          <Button onClick={() => set({ rows: rows.filter((_, at) => at !== index) })}>{t('removePayment')}</Button>
+          <Button once onClick={() => set({ rows: rows.filter((_, at) => at !== index) })}>
+            {t('removePayment')}
+          </Button>
         </div>
       ))}
       <Button
