@@ -51,7 +51,8 @@ test('a new installation leads by keyboard from the device choice through the se
     await page.getByLabel('Izina ry’ubucuruzi').fill('  Iduka rya Aline ')
     // A name of the business is typed before anything else is decided: Enter must not run ahead.
     await keyboard.press('Enter')
-    await page.getByRole('button', { name: 'Komeza' }).press('Enter')
+    await page.getByRole('button', { name: 'Komeza' }).dblclick()
+    assert.equal(await page.getByRole('alert').count(), 0, 'nothing is amiss in a step that has just come')
 
     await page.getByLabel("Amazina ya nyir'iduka").fill('Aline Uwase')
     await page.getByLabel("Ijambo ry'ibanga", { exact: true }).fill('seven 7')

@@ -172,7 +172,7 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
             )}
             {/* Only the last step submits, so Enter in a field of the others creates nothing. */}
             {step < LAST ? (
-              <Button key="next" look="primary" iconAfter="chevronRight" className="end" onClick={next}>
+              <Button key="next" look="primary" iconAfter="chevronRight" className="end" once onClick={next}>
                 {t('continue')}
               </Button>
             ) : (
@@ -182,6 +182,7 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
                 look="primary"
                 icon="check"
                 className="end"
+                once
                 busy={busy}
                 busyLabel={t('creating')}
               >
