@@ -17,13 +17,14 @@ const ledgerOf = (saleId: number) =>
     .map((row) => [row.movement_type, row.quantity_delta, row.display_quantity, row.unit_cost, row.reason])
 
 test('goods go back to the shelf in their own unit, are written off, or leave the stock alone', async () => {
-  const { shop, product, sell, asGrace, asOwner, stockOf } = counter
+  const { shop, product, sell, beans, asGrace, asOwner, stockOf } = counter
   const water = await product('Water', { costPrice: 200, sellingPrice: 300, openingStock: 100 })
-  const box = { productId: water, displayUnit: 'box', factorToBase: 12, sellingPrice: 3400 }
-  const { unitId } = (await shop.asOwner('products', 'saveUnitConversion', box)).find(
-    (unit: { displayUnit: string }) => unit.displayUnit === 'box',
-  )
-  const { saleId, saleNumber, back } = await sell(water, 4, {}, { unitId })
+  const soldIn = async (displayUnit: string, conversion: object) =>
+    (await shop.asOwner('products', 'saveUnitConversion', { displayUnit, ...conversion })).find(
+      (unit: { displayUnit: string }) => unit.displayUnit === displayUnit,
+    )
+  const box = await soldIn('box', { productId: water, factorToBase: 12, sellingPrice: 3400 })
+  const { saleId, saleNumber, back } = await sell(water, 4, {}, box)
   await refuses(asGrace('returnSale', back(0.5)), 'Water return quantity must be a whole number for box')
   for (const condition of ['whatever', 'damaged', 'no_restock']) await asGrace('returnSale', back(1, {}, condition))
   assert.equal(stockOf(water), 64)
@@ -45,6 +46,12 @@ test('goods go back to the shelf in their own unit, are written off, or leave th
   shop.sql("UPDATE products SET item_type = 'menu' WHERE id = ?", water)
   await asGrace('returnSale', back(1, {}, 'restock'))
   assert.deepEqual([stockOf(water), ledgerOf(saleId).length], [64, 3])
+
+  // Sold as 0.333 kg, and written off as 0.333333.
+  const third = await sell(beans, 1, {}, await soldIn('cup', { productId: beans, factorToBase: 0.333333 }))
+  const left = stockOf(beans)
+  await asGrace('returnSale', third.back(1, {}, 'damaged'))
+  assert.equal(stockOf(beans), left)
 })
 
 test('a refused return leaves nothing behind', async () => {

@@ -7,7 +7,7 @@ import { enqueueReturnV24 } from '../../journal/saleEvents.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
 import { type InventoryMovementType, moveStock, type StockMovement } from '../../stock/ledger.ts'
 import { refreshCreditSettlement } from '../balance.ts'
-import { soldLines } from '../history/view.ts'
+import { type SoldLine, soldLines } from '../history/view.ts'
 import { giveNumber } from '../numbers.ts'
 import { type TakeBack, takingBack } from './goods.ts'
 import type { CheckedReturn, ReturnedLine } from './read.ts'
@@ -50,7 +50,8 @@ export function postReturn(db: Db, checked: CheckedReturn): SaleReturnResult {
   })
   // Unlike a sale's number, a return's bears the UTC date, on every device.
   const returnNumber = giveNumber(db, 'sale_returns', returnId, utcDateIso(time))
-  const takeBack = takingBack(db, sale.id, soldLines(db, sale.id))
+  const sold = soldLines(db, sale.id).map((line) => ({ ...line, baseQuantity: inBaseUnit(line, line.quantity) }))
+  const takeBack = takingBack(db, sale.id, sold)
   for (const returned of lines) {
     insertLine(db, returnId, returned)
     moveGoods(db, returned, { reference: returnNumber, userId, saleId: sale.id }, takeBack)
@@ -95,6 +96,10 @@ function insertLine(db: Db, returnId: number, { line, quantity, condition, refun
   })
 }
 
+/** To six decimals. The sale's own figure has three: a third of a kilogram that came back would be more than was sold. */
+const inBaseUnit = ({ conversionFactor }: SoldLine, quantity: number) =>
+  roundBaseQuantityV3(quantity * conversionFactor)
+
 function moveGoods(
   db: Db,
   { line, quantity, condition }: ReturnedLine,
@@ -106,7 +111,7 @@ function moveGoods(
     ...origin,
     productId: line.productId,
     type,
-    delta: sign * roundBaseQuantityV3(quantity * factorToBase),
+    delta: sign * inBaseUnit(line, quantity),
     unitCost: Math.max(0, Math.round(line.unitCost / factorToBase)),
     reason: `${reason} ${origin.reference}`,
     unit: { displayUnit: line.unit, baseUnit: line.baseUnit, factorToBase, displayQuantity: sign * quantity },
