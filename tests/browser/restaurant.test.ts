@@ -75,6 +75,12 @@ for (const language of ['rw', 'en'] as const)
 
     await button('editCommande').click()
     await dialog().getByRole('button', { name: '+' }).first().click()
+    const quantity = dialog().locator('.quantity input').first()
+    const present = await quantity.inputValue()
+    await quantity.fill('2,5')
+    await quantity.press('Enter')
+    await dialog().getByRole('alert').waitFor()
+    assert.equal(await quantity.inputValue(), present, 'what is refused changes nothing, and says why')
     // Chosen but not yet added, it would be missing from the order.
     const another = dialog().getByRole('combobox')
     await another.fill('shake')

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { readFigure } from '../../kit/format/figures.ts'
 import {
   Button,
   Dialog,
@@ -10,11 +11,12 @@ import {
   useAction,
   useApi,
   useFields,
+  usePageError,
   useSession,
 } from '../../kit/index.ts'
 import type { SellableProduct } from '../checkout/cart.ts'
 import { noteInput } from './notes.ts'
-import { addedLine, type EditLine, editedItems, editedQuantity, editLinesOf, isEdited, type Order } from './orders.ts'
+import { addedLine, type EditLine, editedItems, editLinesOf, isEdited, type Order } from './orders.ts'
 
 interface Props {
   readonly order: Order
@@ -109,8 +111,16 @@ interface LineProps {
 }
 
 function Line({ line, onChange, onRemove }: LineProps) {
-  const { t, money } = useSession()
+  const { t, l, money } = useSession()
+  const { setError, clearError } = usePageError()
   const { productName, quantity } = line
+  /** Whole, and never nothing: a line leaves the order by its own button. */
+  const typeQuantity = (typed: string) => {
+    const { number, problem } = readFigure(typed, 0)
+    if (problem) return setError(l(...problem))
+    clearError()
+    onChange({ quantity: Math.max(1, Number(number)) })
+  }
   return (
     <li>
       <TwoLines title={productName} detail={`${line.preparationStation} · ${money(line.actualUnitPrice)}`} />
@@ -127,7 +137,7 @@ function Line({ line, onChange, onRemove }: LineProps) {
       <QuantityField
         label={`${t('quantity')}: ${productName}`}
         value={quantity}
-        onCommit={(typed) => onChange({ quantity: editedQuantity(typed, quantity) })}
+        onCommit={typeQuantity}
         onLess={() => onChange({ quantity: Math.max(1, quantity - 1) })}
         onMore={() => onChange({ quantity: quantity + 1 })}
       />

@@ -1,7 +1,6 @@
 import { lineTotal } from '../../../shared/lineTotal.ts'
 import { sumOf } from '../../../shared/sumOf.ts'
 import type { Answer } from '../../bridge.ts'
-import { readFigure } from '../../kit/format/figures.ts'
 import type { CartLine, SellableProduct } from '../checkout/cart.ts'
 import { defaultStation } from './menuChoices.ts'
 
@@ -71,12 +70,6 @@ export function addedLine(product: SellableProduct): EditLine {
     status: 'sent',
     preparationStation: product.itemType === 'menu' ? product.preparationStation || defaultStation : 'Counter',
   }
-}
-
-/** Whole, and never nothing: a line leaves the order by its own button. What can't be read changes nothing. */
-export function editedQuantity(typed: string, present: number): number {
-  const quantity = Number(readFigure(typed, 0).number)
-  return Number.isNaN(quantity) ? present : Math.max(1, quantity)
 }
 
 /** What the back end is told of the lines. */
