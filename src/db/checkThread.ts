@@ -2,16 +2,7 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { openForReading } from './files.ts'
 import { isIntact } from './safetyCopies.ts'
-import { get, isDamage } from './sql.ts'
+import { get } from './sql.ts'
 
-function isSound(file: string): boolean {
-  try {
-    using copy = openForReading(file)
-    return isIntact(copy) && !get(copy, 'SELECT 1 FROM pragma_foreign_key_check LIMIT 1')
-  } catch (error) {
-    if (isDamage(error)) return false
-    throw error
-  }
-}
-
-parentPort?.postMessage(isSound(workerData as string))
+using copy = openForReading(workerData as string)
+parentPort?.postMessage(isIntact(copy) && !get(copy, 'SELECT 1 FROM pragma_foreign_key_check LIMIT 1'))

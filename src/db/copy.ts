@@ -7,7 +7,7 @@ import { LONG_READING } from './checkpoints.ts'
 import { moveIntoPlace, removeJournals, temporaryName } from './files.ts'
 import { writeSteadily } from './largeFiles.ts'
 import { getDatabasePath } from './open.ts'
-import type { Db } from './sql.ts'
+import { type Db, isDamage } from './sql.ts'
 
 /*
  * Even an idle second connection makes a restore fail. So whatever opens one takes turns with the restores, in the
@@ -77,6 +77,8 @@ export async function copyDatabaseTo(file: string): Promise<void> {
     await withSecondConnection(() => copyPages(temporary))
     await refuseDamaged(temporary)
     moveIntoPlace(temporary, file)
+  } catch (error) {
+    throw isDamage(error) ? new Error(damagedDatabase[0], { cause: error }) : error
   } finally {
     await rm(temporary, { force: true })
     removeJournals(temporary)

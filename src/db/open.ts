@@ -39,12 +39,12 @@ export function initDatabase(folder: string, chain: Chain): Db {
     setDb(db)
     return db
   } catch (error) {
-    throw startFailure(error)
+    throw inOwnersWords(error)
   }
 }
 
-/** SQLite's own words tell an owner nothing, and there is no screen yet to restore a backup in. */
-function startFailure(error: unknown): unknown {
+/** SQLite's own words tell an owner nothing. What is damaged here is beyond the restore that the window offers. */
+export function inOwnersWords(error: unknown): unknown {
   if (isInUse(error)) return new Error(DATABASE_IN_USE, { cause: error })
   if (!isDamage(error)) return error
   const steps = `The business database "${path}" is damaged. Orvanta can start from a backup:

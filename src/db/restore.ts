@@ -3,7 +3,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { getDb, setDb } from './connection.ts'
 import { copyWhole, flush, moveIntoPlace, openForReading, removeJournals, temporaryName } from './files.ts'
 import { checkFoundationCompatibility, type InstallationIdentity, readIdentity } from './identity.ts'
-import { DATABASE_IN_USE, getDatabasePath, openAsWorkspace } from './open.ts'
+import { DATABASE_IN_USE, getDatabasePath, inOwnersWords, openAsWorkspace } from './open.ts'
 import { isIntact } from './safetyCopies.ts'
 import { hasTable } from './schema.ts'
 import { type Db, get, run, value } from './sql.ts'
@@ -101,6 +101,12 @@ function stage(backup: string, copy: string, staged: string, check: (candidate: 
   }
 }
 
+function bringUpToDate(staged: string): void {
+  using next = openAsWorkspace(staged)
+  // Only the file moves. Closing folds the log into it too, but on a full disk would fail without a word.
+  next.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+}
+
 /**
  * Replaces the open database by a checked copy of a backup and reopens it. The new file takes the old one's place only
  * when it is complete, up to date and known to open: whatever fails and whenever the process is killed, the business is
@@ -121,7 +127,7 @@ export function restoreDatabaseFromBackup(
       checkCandidate(candidate, expected)
       checkFurther?.(candidate)
     })
-    openAsWorkspace(staged).close()
+    bringUpToDate(staged)
     flush(staged)
     takeOver(live)
     return { safetyBackupPath: replaceLiveFile(path, live, staged) }
@@ -144,12 +150,11 @@ function discard(...files: string[]): void {
 function takeOver(live: Db): void {
   try {
     live.exec('PRAGMA journal_mode = DELETE; BEGIN EXCLUSIVE')
-    if (value(live, 'PRAGMA journal_mode') === 'delete') return
-  } catch {
-    // Said below.
+    if (value(live, 'PRAGMA journal_mode') !== 'delete') throw new Error(DATABASE_IN_USE)
+  } catch (error) {
+    letGo(live)
+    throw inOwnersWords(error)
   }
-  letGo(live)
-  throw new Error(DATABASE_IN_USE)
 }
 
 function letGo(live: Db): void {

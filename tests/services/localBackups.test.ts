@@ -61,6 +61,8 @@ test('a damaged business sells on, and none of its copies takes the place of a g
   const wayOut = /is damaged.* copy its data folder .* restore the newest earlier backup/
   await refuses(shop.asOwner('backup', 'create'), wayOut)
   await refuses(shop.asOwner('settings', 'resetBusiness', { password, confirmation: 'RESET BUSINESS' }), wayOut)
+  damage(join(shop.folder, databaseName), 'sqlite_schema')
+  await refuses(shop.asOwner('backup', 'create'), wayOut, 'not even a copy')
   assert.deepEqual(readdirSync(folderOf(shop)), copies)
   assert.equal(count(shop, 'sales'), 111)
 
