@@ -163,11 +163,15 @@ function letGo(live: Db): void {
 }
 
 /** A second name takes neither time nor room. Where the disk gives none, a copy must do. */
-function keepAside(path: string, safetyBackupPath: string): void {
+function keepAside(path: string, live: Db, safetyBackupPath: string): void {
   try {
     linkSync(path, safetyBackupPath)
   } catch {
     copyWhole(path, safetyBackupPath)
+    if (!live.isOpen) return
+    // Linux and macOS let go of the lock as soon as the copied file is closed.
+    live.exec('ROLLBACK')
+    takeOver(live)
   }
 }
 
@@ -185,7 +189,7 @@ function replaceLiveFile(path: string, live: Db, staged: string): string {
   try {
     removeJournals(path)
     if (process.platform === 'win32') close()
-    keepAside(path, safetyBackupPath)
+    keepAside(path, live, safetyBackupPath)
     moveIntoPlace(staged, path)
   } catch (error) {
     // On a full disk the business goes on only once these two have made room. On Windows, whoever has opened the file

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import fs, { copyFileSync, existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
@@ -105,6 +106,28 @@ test('a second start during a restore sells nothing into the file that goes', { 
     second.close()
   }
   assert.equal(existsSync(safetyBackupPath), true)
+  getDb().close()
+  setDb(undefined)
+})
+
+test('a start is also locked out where the disk gives a file no second name', { skip }, (t) => {
+  const shop = join(folder, 'copied')
+  const file = join(shop, 'quillmart.db')
+  initDatabase(shop, chain)
+  const chosen = backup('copied.db')
+  const start = "new (require('node:sqlite').DatabaseSync)(process.argv[1]).exec('PRAGMA journal_mode = WAL')"
+  const move = fs.renameSync
+  t.mock.method(fs, 'linkSync', () => {
+    throw new Error('not supported')
+  })
+  t.mock.method(fs, 'renameSync', (from: string, to: string) => {
+    if (to === file) assert.match(spawnSync(process.execPath, ['-e', start, file]).stderr.toString(), /is locked/)
+    move(from, to)
+  })
+  syncBuiltinESMExports()
+  restoreDatabaseFromBackup(chosen)
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
   getDb().close()
   setDb(undefined)
 })
