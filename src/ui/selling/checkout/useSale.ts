@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import type { Answer } from '../../bridge.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
@@ -53,7 +53,7 @@ export interface HandedOver {
 export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver) {
   const { t, l, money } = useSession()
   const api = useApi()
-  const { setError, clearError } = usePageError()
+  const { error, setError, clearError } = usePageError()
   const [run, busy] = useAction()
   const catalogue = useCatalogue()
   const { methods, profiles, currencies, baseCurrency, reload } = useChoices()
@@ -102,8 +102,16 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   /** While a sale is being recorded, and until its receipt is closed, what was added would vanish or go unseen. */
   const isClosed = busy || order !== undefined || receipt !== undefined
 
+  /** Stays in sight until the cashier changes the cart: the next item may be scanned in the same breath. */
+  const refusedQuantity = useRef<string>(undefined)
+  const refuseQuantity = (reason: string) => {
+    refusedQuantity.current = reason
+    setError(reason)
+  }
+
   const changeCart = (next: readonly CartLine[]): void => {
     if (isClosed) return
+    refusedQuantity.current = undefined
     setCart(next)
     // The owner has approved changed prices. Once none is left, the next one needs her again.
     if (next.every((line) => line.actualUnitPrice === line.standardUnitPrice)) setApproval(noApproval)
@@ -111,7 +119,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   }
 
   const tellLimit = (limit: number) =>
-    setError(
+    refuseQuantity(
       l(
         `Quantity cannot exceed the available limit (${formatQuantity(limit)}).`,
         `Ingano ntishobora kurenga ${formatQuantity(limit)}.`,
@@ -121,7 +129,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const typeQuantity = (line: CartLine, text: string) => {
     const quantity = typedQuantity(text, line)
     const limit = sellableLimit(line.product, line)
-    if (typeof quantity !== 'number') setError(l(...quantity))
+    if (typeof quantity !== 'number') refuseQuantity(l(...quantity))
     else if (quantity > limit) tellLimit(limit)
     else {
       clearError()
@@ -268,7 +276,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
       const quantityIn = (lines: readonly CartLine[]) =>
         lines.find((line) => line.product.id === product.id)?.quantity ?? 0
       const next = withProduct(cart, product, quantity)
-      clearError()
+      if (error !== refusedQuantity.current) clearError()
       // Without `changeCart`, which would take the owner's name away that is being typed for another price.
       setCart(next)
       const added = Math.round((quantityIn(next) - quantityIn(cart)) * 1000) / 1000
