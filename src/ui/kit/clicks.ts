@@ -59,7 +59,7 @@ export function guardClicks(): void {
       const control = controlUnder(event)
       const press = control.getAttribute('data-press')
       // Who presses on and on means what lies there by now: the engine counts all of it as one double click.
-      if (detail === 1 || now - begun >= WAIT) {
+      if (detail === 1 || (detail > 2 && now - begun >= WAIT)) {
         first = control
         begun = now
       }
