@@ -229,6 +229,8 @@ test('what moves under a resting mouse gets no press before it can have been see
   await other.mouse.wheel(0, 100)
   assert.equal(await press(), 'ABCD', 'or a turn of the wheel, which looks for something')
   assert.equal(await press(2), 'ABCD', 'a double click is one press')
+  await other.keyboard.press('Enter')
+  assert.equal(await other.title(), 'ABCD', 'and moves no focus')
   await other.clock.fastForward(2000)
   assert.equal(await press(3), 'ABCDE', 'and who presses on and on gets through')
   await other.getByText('F').press('Enter')

@@ -50,6 +50,14 @@ export function guardClicks(): void {
     },
     true,
   )
+  // The second half of a double click would take the focus along, and the next Enter press what lies there.
+  window.addEventListener(
+    'mousedown',
+    (event) => {
+      if (event.detail === 2 && controlUnder(event) !== first) event.preventDefault()
+    },
+    true,
+  )
   window.addEventListener(
     'click',
     (event) => {
