@@ -221,7 +221,8 @@ test('a dispatch whose answer is lost leaves once; what is lost stays out and wh
   assert.equal(stock(), 59)
   await button('Back to tenders').click()
   await openTender('Exam paper')
-  assert.equal(await field('Quantity').inputValue(), '10', 'opened anew, the tender offers what is left')
+  // Opened anew, the tender offers what is left.
+  await main.locator('input[value="10"]').waitFor()
 })
 
 test('a delivery is rejected and a tender given up only after a question', async () => {

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { TenderDetail } from '../../../shared/tenders/records.ts'
 import { type Draft, edited, type Suggest, spent, suggested } from './suggestions.ts'
 
@@ -11,8 +11,11 @@ export function useSuggestedDraft<Values extends object>(tender: TenderDetail, s
     setDraft((old) => suggested(old, suggest(tender, old.values)))
   }
 
-  // Also when the tender is only put out of sight: opened anew, it proposes the rest.
-  useEffect(() => () => setDraft((old) => ({ ...old, spent: undefined })), [])
+  // Also where the tender was only put out of sight: opened anew, it proposes the rest.
+  const proposeAgain = useEffectEvent(() =>
+    setDraft((old) => (old.spent ? suggested({ ...old, spent: undefined }, suggest(tender, old.values)) : old)),
+  )
+  useEffect(() => proposeAgain(), [])
 
   const set = (changes: Partial<Values>) => setDraft((old) => edited(old, changes))
   return {
