@@ -203,6 +203,7 @@ test('every one of a cashier’s quick presses counts', async () => {
   await press()
   await page.getByRole('button', { name: 'Bread' }).waitFor()
   await press()
+  await page.keyboard.press('Enter')
   await cart().getByRole('button', { name: '−' }).first().hover()
   for (const _ of ['two', 'one', 'none', 'an oil']) await press()
   await scan(oil)

@@ -50,11 +50,19 @@ export function guardClicks(): void {
     },
     true,
   )
-  // The second half of a double click would take the focus along, and the next Enter press what lies there.
+  const isNew = (control: Element): boolean => {
+    const now = performance.now()
+    if (rest && rest.under !== control) Object.assign(rest, { under: control, since: now })
+    return (
+      control.hasAttribute('data-press') && rest !== undefined && control !== rest.pressed && now - rest.since < WAIT
+    )
+  }
+  // A press that won't count would still take the focus along, and the next Enter press what lies there.
   window.addEventListener(
     'mousedown',
     (event) => {
-      if (event.detail === 2 && controlUnder(event) !== first) event.preventDefault()
+      const control = controlUnder(event)
+      if ((event.detail === 2 && control !== first) || isNew(control)) event.preventDefault()
     },
     true,
   )
@@ -65,16 +73,13 @@ export function guardClicks(): void {
       if (detail === 0) return
       const now = performance.now()
       const control = controlUnder(event)
-      const press = control.getAttribute('data-press')
       // Who presses on and on means what lies there by now: the engine counts all of it as one double click.
       if (detail === 1 || (detail > 2 && now - begun >= WAIT)) {
         first = control
         begun = now
       }
-      if (rest && rest.under !== control) Object.assign(rest, { under: control, since: now })
-      const isElsewhere = detail > 1 && (control !== first || press === 'once')
-      const isNew = press && rest && control !== rest.pressed && now - rest.since < WAIT
-      if (isElsewhere || isNew) {
+      const isElsewhere = detail > 1 && (control !== first || control.getAttribute('data-press') === 'once')
+      if (isElsewhere || isNew(control)) {
         event.preventDefault()
         event.stopImmediatePropagation()
       } else {
