@@ -333,6 +333,9 @@ test('a refused sale can be tried again at once, at the taxes and prices of now'
   await record.click()
   await page.getByText('New price: Soda 600 RWF.').waitFor()
   await cart().getByText('660 RWF').waitFor()
+  // Had the second half of the double click agreed to it, there would be nothing left to record.
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
   await record.click()
   await page.getByRole('dialog').getByText('RWF 660').first().waitFor()
 })

@@ -185,7 +185,9 @@ function Breakdown({ sale }: { sale: Sale }) {
 
 function RecordButton({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | 'focusSearch'>) {
   const { t } = useSession()
-  const record = async ({ currentTarget }: MouseEvent) => {
+  const record = async ({ currentTarget, detail }: MouseEvent) => {
+    // The second half of a double click would agree to a new price before anybody has read it.
+    if (detail === 2) return
     if (showRefused(currentTarget.closest('.cart'))) return
     if (await sale.complete()) return
     // A disabled button loses the focus, and the next key of a scanner with it. Whoever types elsewhere by now goes on.
