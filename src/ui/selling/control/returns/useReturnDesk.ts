@@ -79,7 +79,9 @@ function useRefundPreview(
   lines: readonly { readonly saleItemId: number; readonly quantity: number }[],
 ): Preview | undefined {
   const api = useApi()
-  const items = lines.map(({ saleItemId, quantity }) => ({ saleItemId, quantity }))
+  // What can't be read has its reason beside it, and there is nothing to ask for yet.
+  const isReadable = lines.every(({ quantity }) => Number.isFinite(quantity))
+  const items = isReadable ? lines.map(({ saleItemId, quantity }) => ({ saleItemId, quantity })) : []
   const { data, current } = useLoad(async (): Promise<Preview | undefined> => {
     if (!sale || items.length === 0) return undefined
     return api.control.previewReturn({ saleId: sale.id, items }).then(
