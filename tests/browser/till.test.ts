@@ -150,6 +150,11 @@ test('a scan finds its way into the cart wherever the cursor stands, and leaves 
   await scan(soda)
   await cart().getByText('500 RWF × 7').waitFor()
   await page.getByText('Quantity cannot exceed the available limit').waitFor()
+  // Nor behind the press that leaves the field.
+  await cart().getByLabel('Quantity: Soda').click()
+  await keyboard.type('999')
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  assert.equal(await page.getByRole('heading', { name: 'Complete sale' }).count(), 0)
   await page.getByRole('button', { name: 'Food', exact: true }).click()
   await scan(soda)
   await cart().getByText('500 RWF × 8').waitFor()

@@ -126,7 +126,7 @@ export function PosPage(handedOver: HandedOver) {
           sale={sale}
           settle={settle}
           focusSearch={focusSearch}
-          sendOrder={() => setSending(true)}
+          sendOrder={() => !sale.holdsBack() && setSending(true)}
           actions={{
             setQuantity(productId, quantity) {
               sale.setQuantity(productId, quantity)

@@ -108,10 +108,18 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     refusedQuantity.current = reason
     setError(reason)
   }
+  /** The press that leaves a quantity may be the one that goes on: it must not go on with the old one. */
+  const typedWrong = useRef(false)
+  const holdsBack = (): boolean => {
+    const wasWrong = typedWrong.current
+    typedWrong.current = false
+    return wasWrong
+  }
 
   const changeCart = (next: readonly CartLine[]): void => {
     if (isClosed) return
     refusedQuantity.current = undefined
+    typedWrong.current = false
     setCart(next)
     // The owner has approved changed prices. Once none is left, the next one needs her again.
     if (next.every((line) => line.actualUnitPrice === line.standardUnitPrice)) setApproval(noApproval)
@@ -129,6 +137,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const typeQuantity = (line: CartLine, text: string) => {
     const quantity = typedQuantity(text, line)
     const limit = sellableLimit(line.product, line)
+    typedWrong.current = typeof quantity !== 'number' || quantity > limit
     if (typeof quantity !== 'number') refuseQuantity(l(...quantity))
     else if (quantity > limit) tellLimit(limit)
     else {
@@ -259,7 +268,9 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     isReady,
     busy,
     settling: settling && cart.length > 0,
+    holdsBack,
     settle(on: boolean) {
+      if (on && holdsBack()) return
       setSettling(on)
       // A cart that is a new one has its taxes asked for again.
       if (!taxPreview.error) return
