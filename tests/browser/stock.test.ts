@@ -211,11 +211,20 @@ test('a bulk change of tax spares a product with a group of its own, and is reve
   await button('Reverse this batch').click()
   await sees('Bulk assignment reversed')
   assert.equal((await shop.asOwner('taxPolicy', 'assignments')).length, 1)
-  assert.partialDeepStrictEqual(await shop.asOwner('taxPolicy', 'groups'), [{ revision: 1 }, { revision: 1 }])
+
+  // Nor is the second half of a double click another revision.
+  await field('Edit existing group or create new').selectOption('Water · v1')
+  await button('Save new group revision').click()
+  await page.getByRole('option', { name: 'Water · v2' }).waitFor({ state: 'attached' })
+  await button('Save new group revision').and(page.locator(':enabled')).waitFor()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
 
   await field('Inventory manager').selectOption('housekeeper')
   await field('Assign approved product tax groups').check()
   await button('Save employee permissions').click()
   await sees('Employee permission saved')
   assert.partialDeepStrictEqual(await shop.asOwner('taxPolicy', 'delegations'), [{ productAssign: 1, bulkAssign: 0 }])
+  const groups: { name: string; revision: number }[] = await shop.asOwner('taxPolicy', 'groups')
+  assert.deepEqual(groups.map(({ name, revision }) => `${name} ${revision}`).sort(), ['VAT 1', 'Water 2'])
 })

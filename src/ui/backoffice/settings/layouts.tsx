@@ -111,7 +111,7 @@ function Form({ form, children }: { readonly form: SettingsForm | undefined; rea
       {children}
       <div className="settings-save">
         <span className="muted grow">{t('settingsSaveHint')}</span>
-        <Button type="submit" look="primary" icon="check" busy={form.saving}>
+        <Button type="submit" once look="primary" icon="check" busy={form.saving}>
           {t('save')}
         </Button>
       </div>
