@@ -3,6 +3,8 @@ export type PreparationStatus = 'sent' | 'preparing' | 'ready' | 'served'
 export type ServiceOrderStatus = PreparationStatus | 'checked_out' | 'cancelled'
 
 export const openOrderStatuses: readonly ServiceOrderStatus[] = ['sent', 'preparing', 'ready', 'served']
+/** The same for SQL, whose index goes by them. */
+export const isOpenStatus = `status IN (${openOrderStatuses.map((status) => `'${status}'`).join(', ')})`
 
 /** Neither paid nor cancelled. */
 export function isOrderOpen(status: ServiceOrderStatus): boolean {

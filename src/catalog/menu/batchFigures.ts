@@ -1,6 +1,7 @@
 import { localDateIso } from '../../db/clock.ts'
 import { oneDay, onLocalDays } from '../../db/localDay.ts'
 import { all, type Db, get, type SqlValue } from '../../db/sql.ts'
+import { isOpenStatus } from '../../shared/orderStatus.ts'
 import { expectedRemaining } from '../../shared/preparedFood.ts'
 
 /** The servings of an item that is prepared in batches, on one business day. */
@@ -92,7 +93,7 @@ export function servingsAtTables(db: Db, date: string): Servings {
     db,
     `SELECT l.product_id AS id, SUM(l.quantity) AS servings
      FROM service_orders o CROSS JOIN service_order_items l ON l.order_id = o.id
-     WHERE o.status IN ('sent', 'preparing', 'ready', 'served') AND l.status <> 'cancelled'
+     WHERE o.${isOpenStatus} AND l.status <> 'cancelled'
        AND ${onLocalDays('o.created_at', oneDay(date))} GROUP BY l.product_id`,
   )
 }

@@ -1,5 +1,5 @@
 import { all, type Db, value } from '../../db/sql.ts'
-import { openOrderStatuses } from '../../shared/orderStatus.ts'
+import { isOpenStatus } from '../../shared/orderStatus.ts'
 import type { Page, PageQuery } from '../../shared/paging.ts'
 import { orderColumns, orderTables, type ServiceOrder } from './detail.ts'
 
@@ -10,17 +10,15 @@ interface ServiceOrderSummary extends ServiceOrder {
   readonly estimatedTotal: number
 }
 
-const isOpen = `status IN (${openOrderStatuses.map((status) => `'${status}'`).join(', ')})`
-
 /**
  * The few open orders are found by their status. Nearly all others are history: the plus keeps SQLite from that index,
  * by which it would sort them all for one page, and they are counted by what is not open.
  */
 const scopes = {
-  active: { rows: `o.${isOpen}`, count: `SELECT COUNT(*) FROM service_orders WHERE ${isOpen}` },
+  active: { rows: `o.${isOpenStatus}`, count: `SELECT COUNT(*) FROM service_orders WHERE ${isOpenStatus}` },
   history: {
     rows: "+o.status IN ('checked_out', 'cancelled')",
-    count: `SELECT (SELECT COUNT(*) FROM service_orders) - COUNT(*) FROM service_orders WHERE ${isOpen}`,
+    count: `SELECT (SELECT COUNT(*) FROM service_orders) - COUNT(*) FROM service_orders WHERE ${isOpenStatus}`,
   },
   all: { rows: 'TRUE', count: 'SELECT COUNT(*) FROM service_orders' },
 }

@@ -7,7 +7,7 @@ import { enqueueReturnV24 } from '../../journal/saleEvents.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
 import { type InventoryMovementType, moveStock, type StockMovement } from '../../stock/ledger.ts'
 import { refreshCreditSettlement } from '../balance.ts'
-import { type SoldLine, soldLines } from '../history/view.ts'
+import type { SoldLine } from '../history/view.ts'
 import { giveNumber } from '../numbers.ts'
 import { type TakeBack, takingBack } from './goods.ts'
 import type { CheckedReturn, ReturnedLine } from './read.ts'
@@ -50,7 +50,7 @@ export function postReturn(db: Db, checked: CheckedReturn): SaleReturnResult {
   })
   // Unlike a sale's number, a return's bears the UTC date, on every device.
   const returnNumber = giveNumber(db, 'sale_returns', returnId, utcDateIso(time))
-  const sold = soldLines(db, sale.id).map((line) => ({ ...line, baseQuantity: inBaseUnit(line, line.quantity) }))
+  const sold = checked.sold.map((line) => ({ ...line, baseQuantity: inBaseUnit(line, line.quantity) }))
   const takeBack = takingBack(db, sale.id, sold)
   for (const returned of lines) {
     insertLine(db, returnId, returned)

@@ -42,6 +42,8 @@ export interface ReturnedLine {
 /** A return that has passed every check and waits to be written. */
 export interface CheckedReturn {
   readonly sale: SaleHead
+  /** All that was sold, of which `lines` come back. */
+  readonly sold: readonly SoldLine[]
   readonly lines: readonly ReturnedLine[]
   readonly refund: TaxParts
   readonly method: PaymentMethod
@@ -62,21 +64,27 @@ export function readReturn(db: Db, session: Session, input: Untrusted<SaleReturn
   if (asked.length === 0) throw new Error('Choose at least one item to return')
   const method = activePaymentMethod(db, oneOf(paymentMethodCodes, input.refundMethod, 'cash'))
   const reason = safeText(input.reason, 'Return reason', 250)
-  const lines = readLines(db, sale, asked)
+  const sold = soldLines(db, sale.id)
+  const lines = readLines(db, sale, sold, asked)
   const refund = totalRefund(lines.map((line) => line.refund))
   const approvedBy = approver(db, session, refund.gross, input.ownerApproval)
   const creditAdjustment = Math.min(refund.gross, sale.outstanding)
   const paidBack = refund.gross - creditAdjustment
   const fromTill = method.code === 'cash' && paidBack > 0
   const shiftId = fromTill ? shiftForCash(db, userId, 'Open a cashier shift before paying a cash refund') : null
-  return { sale, lines, refund, method, reason, userId, approvedBy, creditAdjustment, paidBack, shiftId }
+  return { sale, sold, lines, refund, method, reason, userId, approvedBy, creditAdjustment, paidBack, shiftId }
 }
 
-function readLines(db: Db, sale: SaleHead, asked: readonly Untrusted<ReturnLine>[]): ReturnedLine[] {
-  const sold = new Map(soldLines(db, sale.id).map((line) => [line.id, line]))
+function readLines(
+  db: Db,
+  sale: SaleHead,
+  sold: readonly SoldLine[],
+  asked: readonly Untrusted<ReturnLine>[],
+): ReturnedLine[] {
   const seen = new Set<SoldLine>()
   return asked.map((item) => {
-    const line = sold.get(idOf(item.saleItemId))
+    const lineId = idOf(item.saleItemId)
+    const line = sold.find(({ id }) => id === lineId)
     if (!line) throw new Error('A selected sale item was not found')
     if (seen.has(line)) throw new Error('Invalid or duplicate refund line')
     seen.add(line)

@@ -11,7 +11,13 @@ import { type SimpleMail, sendSimpleEmail } from '../mail/message.ts'
 import { auditOnline, ensureDeviceId, reportSettings, underWaySince, updateOnline } from '../mail/record.ts'
 import { provisionedMailbox, smtpConfig } from '../mail/smtp.ts'
 import { CHANGED_DURING_SNAPSHOT, createEncryptedSnapshot, type EncryptedSnapshot } from './snapshots.ts'
-import { continuityStatus, isBackupDue, recoveryKeyWanted, recoveryReadyForOffDeviceBackup } from './state.ts'
+import {
+  continuityStatus,
+  isBackupDue,
+  recoveryKeyWanted,
+  recoveryReadyForOffDeviceBackup,
+  requireExportedKey,
+} from './state.ts'
 
 type Reason = 'manual' | 'automatic' | 'retry' | 'closing'
 
@@ -90,10 +96,7 @@ interface Sent {
 
 async function mailSnapshot(db: Db, reason: Reason, isSame: () => boolean): Promise<Sent> {
   smtpConfig(db)
-  if (!recoveryReadyForOffDeviceBackup(db))
-    throw new Error(
-      recoveryKeyWanted(db, 'Export the recovery key to separate media before creating an off-device backup'),
-    )
+  requireExportedKey(db, 'Export the recovery key to separate media before creating an off-device backup')
   await using snapshot = await createEncryptedSnapshot(db, () => refuseTooLarge(db))
   if (!isSame()) throw new Error(CHANGED_DURING_SNAPSHOT)
   const { header, sizeBytes, cipherSha256 } = snapshot

@@ -15,13 +15,7 @@ import type { Session } from '../../shared/session.ts'
 import { pack, type Sealed, sha256AtOnce, unpack } from './container.ts'
 import { ensureBackupKey } from './keys.ts'
 import { restoreBusiness, userAfterRestore } from './restore.ts'
-import {
-  auditContinuity,
-  continuityRow,
-  ensureContinuityVaultId,
-  recoveryKeyWanted,
-  recoveryReadyForOffDeviceBackup,
-} from './state.ts'
+import { auditContinuity, continuityRow, ensureContinuityVaultId, requireExportedKey } from './state.ts'
 
 export const CHANGED_DURING_SNAPSHOT = 'Business identity changed while the protected snapshot was being created'
 
@@ -65,10 +59,7 @@ function positionOf(plainFile: string): { checkpointPosition: string; dataEpoch:
 /** `beforeCopy` may refuse while that costs nothing yet. */
 export async function createEncryptedSnapshot(db: Db, beforeCopy: () => unknown): Promise<EncryptedSnapshot> {
   const vaultId = ensureContinuityVaultId(db)
-  if (!recoveryReadyForOffDeviceBackup(db))
-    throw new Error(
-      recoveryKeyWanted(db, 'Export the recovery key to separate media before creating the first off-device backup'),
-    )
+  requireExportedKey(db, 'Export the recovery key to separate media before creating the first off-device backup')
   // Before any wait: this is the key that was just seen to be exported.
   const key = ensureBackupKey()
   const isSame = holdDatabase(db)

@@ -112,6 +112,10 @@ export function recoveryReadyForOffDeviceBackup(db: Db): boolean {
   return continuityConfig(db).recoveryKeyExportedAt !== ''
 }
 
+export function requireExportedKey(db: Db, exportFirst: string): void {
+  if (!recoveryReadyForOffDeviceBackup(db)) throw new Error(recoveryKeyWanted(db, exportFirst))
+}
+
 /** What the owner is told while it isn't. A new key would not open what an earlier one has sealed. */
 export function recoveryKeyWanted(db: Db, exportFirst: string): string {
   if (!continuityConfig(db).recoveryKeyLost) return exportFirst

@@ -5,7 +5,7 @@ import { asText, isGiven } from '../../gateway/input.ts'
 import { normalizeTransactionEmailPolicy, type TransactionEmailPolicy } from '../../gateway/noticeQueue.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { backupRetentions } from '../../shared/backupRetentions.ts'
-import { continuityStatus, recoveryKeyWanted, recoveryReadyForOffDeviceBackup } from '../backups/state.ts'
+import { continuityStatus, requireExportedKey } from '../backups/state.ts'
 import { auditOnline, ensureDeviceId, type OnlineRow, reportSettings, updateOnline } from './record.ts'
 import { DEFAULT_SENDER_NAME, plainEmail, provisionedMailbox, validEmail } from './smtp.ts'
 
@@ -181,10 +181,8 @@ function checkPolicy(db: Db, row: OnlineRow, policy: OnlinePolicy): void {
     throw new Error('Online delivery must be provisioned before enabling this feature')
   if (transactionEmailsEnabled && !confirmed)
     throw new Error('Confirm the Owner email before enabling transaction alerts')
-  if (backupEnabled && !recoveryReadyForOffDeviceBackup(db))
-    throw new Error(
-      recoveryKeyWanted(db, 'Export the recovery key to separate media before enabling automatic off-device backup'),
-    )
+  if (backupEnabled)
+    requireExportedKey(db, 'Export the recovery key to separate media before enabling automatic off-device backup')
 }
 
 function saveOnlinePolicy({ db, session }: Request, input: Untrusted<Partial<OnlinePolicy>>): OnlineServicesStatus {

@@ -6,6 +6,3 @@ interface Choices {
 export function precisionOf({ currencies }: Choices, currencyCode: string): number {
   return currencies.find(({ code }) => code === currencyCode)?.decimalPrecision ?? 0
 }
-
-/** The smallest amount in a currency with so many decimals, as the step of its fields. */
-export const smallestAmount = (precision: number) => 1 / 10 ** precision

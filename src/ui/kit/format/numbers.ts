@@ -43,6 +43,9 @@ function heldPrecision(precision: unknown): number {
   return Math.min(6, Math.max(0, Math.trunc(toNumber(precision))))
 }
 
+/** The smallest amount in a currency with so many decimals, as the step of its fields. */
+export const smallestAmount = (precision: number) => 1 / 10 ** precision
+
 const MEGABYTE = 1_048_576
 
 export function formatBytes(bytes: number | null | undefined): string {

@@ -9,9 +9,6 @@ export function currencyOptions(currencies: readonly Currency[]): Option[] {
   return currencies.map(({ code, name }) => [code, `${code} · ${name}`])
 }
 
-/** The smallest amount of a currency. */
-export const stepOf = ({ decimalPrecision }: Currency) => 1 / 10 ** decimalPrecision
-
 const rateSources: readonly Option<ExchangeRateSource>[] = [
   ['MANUAL', 'Manual'],
   ['BANK', 'Bank'],

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { longestTexts } from '../../../shared/intake/rows.ts'
+import { smallestAmount } from '../../kit/format/numbers.ts'
 import {
   Button,
   type Column,
@@ -11,7 +12,6 @@ import {
   TextAreaField,
   type useFields,
 } from '../../kit/index.ts'
-import { smallestAmount } from '../precision.ts'
 import { FormLines, type LineRow } from '../tables.tsx'
 import { type CustomerOrderDraft, type CustomerOrderDraftLine, emptyOrderLine, MOST_LINES } from './draft.ts'
 import type { OrderSources } from './records.ts'

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { smallestAmount } from '../../../kit/format/numbers.ts'
 import {
   Checkbox,
   Dialog,
@@ -11,7 +12,6 @@ import {
   useRequestId,
   useSession,
 } from '../../../kit/index.ts'
-import { smallestAmount } from '../../../trading/precision.ts'
 import { chosenId, emptyAdvanceForm, parseExactMinorAmount } from '../forms.ts'
 import { byName } from '../records.ts'
 import { type AdvanceDialogProps, TransferFields } from './TransferFields.tsx'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { dotted } from '../../../../shared/format/joined.ts'
-import { formatMinorAmount } from '../../../kit/format/numbers.ts'
+import { formatMinorAmount, smallestAmount } from '../../../kit/format/numbers.ts'
 import {
   Checkbox,
   Dialog,
@@ -15,7 +15,6 @@ import {
   useRequestId,
   useSession,
 } from '../../../kit/index.ts'
-import { smallestAmount } from '../../../trading/precision.ts'
 import { chosenId, type EvidenceChoice, emptyAdvanceReconcileForm, parseExactMinorAmount } from '../forms.ts'
 import type { Advance, AdvancesView } from '../records.ts'
 import { type AdvanceDialogProps, TransferFields } from './TransferFields.tsx'

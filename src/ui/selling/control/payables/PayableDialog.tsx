@@ -1,5 +1,6 @@
 import { toNumber } from '../../../../shared/format/numbers.ts'
 import { formatDay } from '../../../kit/format/dates.ts'
+import { smallestAmount } from '../../../kit/format/numbers.ts'
 import {
   Dialog,
   Field,
@@ -15,7 +16,7 @@ import {
 } from '../../../kit/index.ts'
 import { noTill, tillRequest } from '../../purchases/delivery.ts'
 import { foreignTotal } from '../../purchases/invoice.tsx'
-import { currencyOptions, RateFields, stepOf, TillFields } from '../../purchases/paymentFields.tsx'
+import { currencyOptions, RateFields, TillFields } from '../../purchases/paymentFields.tsx'
 import type { PurchaseChoices } from '../../purchases/usePurchaseChoices.ts'
 import { PaymentHistory } from './PaymentHistory.tsx'
 import { currenciesFor, outstandingInCurrency, type Payable, paymentFormFor, restIn } from './payment.ts'
@@ -116,8 +117,8 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
             <NumberField
               label={`${t('amount')} (${currency.code})`}
               error={amount > limit ? l(`At most ${limit}.`, `Ntibirenze ${limit}.`) : undefined}
-              min={stepOf(currency)}
-              step={stepOf(currency)}
+              min={smallestAmount(currency.decimalPrecision)}
+              step={smallestAmount(currency.decimalPrecision)}
               data-focus
               {...field('amount')}
             />

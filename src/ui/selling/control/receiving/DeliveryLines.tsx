@@ -1,3 +1,4 @@
+import { smallestAmount } from '../../../kit/format/numbers.ts'
 import { isCountUnit } from '../../../kit/format/units.ts'
 import {
   Button,
@@ -10,7 +11,6 @@ import {
 } from '../../../kit/index.ts'
 import type { Product } from '../../inventory/products.ts'
 import { formatPurchaseAmount, lineMinor, type PricedLine } from '../../purchases/delivery.ts'
-import { stepOf } from '../../purchases/paymentFields.tsx'
 import { TenderRequirementSelect } from '../../purchases/tenderFields.tsx'
 import type { DeliveryForm } from '../../purchases/useDeliveryForm.ts'
 import type { Currency } from '../../purchases/usePurchaseChoices.ts'
@@ -89,7 +89,7 @@ export function DeliveryLines({ form, lines, onChange, products, currency }: Pro
           label={costTitle}
           labelHidden
           min={0}
-          step={stepOf(currency)}
+          step={smallestAmount(currency.decimalPrecision)}
           value={line.unitCost}
           onChange={(unitCost) => change(line, { unitCost })}
         />

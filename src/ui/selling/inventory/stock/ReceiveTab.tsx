@@ -1,10 +1,10 @@
 import { dotted } from '../../../../shared/format/joined.ts'
 import { formatQuantity, toNumber } from '../../../../shared/format/numbers.ts'
+import { smallestAmount } from '../../../kit/format/numbers.ts'
 import { NumberField, type Option, SelectField, toast, useAction, useApi, useSession } from '../../../kit/index.ts'
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
 import { arrangement, deliveryRequest, emptyTerms, previewDelivery } from '../../purchases/delivery.ts'
 import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } from '../../purchases/deliveryFields.tsx'
-import { stepOf } from '../../purchases/paymentFields.tsx'
 import { TenderSourcingField } from '../../purchases/tenderFields.tsx'
 import { MovedProductField, MovedQuantityField, RemarkFields } from './movementFields.tsx'
 import type { MovementForm } from './useMovementForm.ts'
@@ -106,7 +106,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
           label={`${t('purchaseUnitCost')} (${preview.currency.code})`}
           placeholder={usualCost}
           min={0}
-          step={stepOf(preview.currency)}
+          step={smallestAmount(preview.currency.decimalPrecision)}
           {...form.field('purchaseUnitCost')}
         />
         {hasSupplier && (

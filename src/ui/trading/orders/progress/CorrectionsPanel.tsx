@@ -1,7 +1,7 @@
 import { dotted } from '../../../../shared/format/joined.ts'
 import { todayIsoDate } from '../../../kit/format/dates.ts'
+import { smallestAmount } from '../../../kit/format/numbers.ts'
 import { Field, NumberField, SelectField, toast, useApi, useFields } from '../../../kit/index.ts'
-import { smallestAmount } from '../../precision.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
 import { parseInvoiceAmountMinor } from '../amounts.ts'
 import { choices, Form, Task } from '../parts.tsx'

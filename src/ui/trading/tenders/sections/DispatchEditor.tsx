@@ -1,7 +1,7 @@
 import { formatQuantity } from '../../../../shared/format/numbers.ts'
 import type { Dispatch } from '../../../../tenders/supply/deliveries.ts'
+import { smallestAmount } from '../../../kit/format/numbers.ts'
 import { Field, NumberField, type Option, SelectField, useApi } from '../../../kit/index.ts'
-import { smallestAmount } from '../../precision.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
 import { parseTenderAmountMinor, remainingOf } from '../amounts.ts'
 import { linesToDeliver, suggestDelivery, withId } from '../suggestions.ts'

@@ -1,6 +1,7 @@
 import { type Ref, useState } from 'react'
 import { formatQuantity } from '../../../../shared/format/numbers.ts'
 import { TENDER_FULFILMENT_MODES, type TenderFulfilmentMode } from '../../../../shared/tenders/vocabulary.ts'
+import { smallestAmount } from '../../../kit/format/numbers.ts'
 import {
   Disclosure,
   Field,
@@ -12,7 +13,6 @@ import {
   useApi,
   type useFields,
 } from '../../../kit/index.ts'
-import { smallestAmount } from '../../precision.ts'
 import { withId } from '../suggestions.ts'
 import { NON_CATALOG, tenderFulfilmentLabels, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'

@@ -1,6 +1,6 @@
 import { dotted } from '../../../../shared/format/joined.ts'
 import type { TenderSupplierQuote } from '../../../../shared/tenders/records.ts'
-import { formatMinorAmount } from '../../../kit/format/numbers.ts'
+import { formatMinorAmount, smallestAmount } from '../../../kit/format/numbers.ts'
 import {
   Badge,
   Checkbox,
@@ -13,7 +13,7 @@ import {
   SelectField,
   useApi,
 } from '../../../kit/index.ts'
-import { precisionOf, smallestAmount } from '../../precision.ts'
+import { precisionOf } from '../../precision.ts'
 import { PagedTable } from '../../tables.tsx'
 import { parseTenderAmountMinor } from '../amounts.ts'
 import { goodsLines, quantityToBuy, suggestQuote, withId } from '../suggestions.ts'

@@ -1,3 +1,4 @@
+import { smallestAmount } from '../../../kit/format/numbers.ts'
 import {
   DateField,
   Field,
@@ -8,7 +9,7 @@ import {
   useFields,
   useRequestId,
 } from '../../../kit/index.ts'
-import { precisionOf, smallestAmount } from '../../precision.ts'
+import { precisionOf } from '../../precision.ts'
 import { parseTenderAmountMinor } from '../amounts.ts'
 import { settlementOf, suggestCollection, suggestInvoice, unpaidInvoices, withId } from '../suggestions.ts'
 import { useSuggestedDraft } from '../useSuggestedDraft.ts'
