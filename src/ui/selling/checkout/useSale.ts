@@ -272,6 +272,8 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     settle(on: boolean) {
       if (on && holdsBack()) return
       setSettling(on)
+      // The owner may have changed the taxes since the till opened: the next customer pays them as they are now.
+      if (on) reload()
       // A cart that is a new one has its taxes asked for again.
       if (!taxPreview.error) return
       if (order) order.reload()
