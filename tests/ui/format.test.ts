@@ -38,6 +38,7 @@ test('a figure is read as its writer meant it, on every computer, or refused', (
   for (const typed of ['5.000', '2,5', '45 000 F', '1,25,000', '1,250,5', '1 250 00', '1e5', '-'])
     assert.equal(readFigure(typed, 0).number, 'NaN', typed)
   assert.equal(readFigure('12,500', 3).problem?.[0], 'Write 12500 or 12.500.')
+  assert.equal(readFigure('30.000', 0).problem?.[0], 'Write 30000.')
 })
 
 cases('money and numbers', [

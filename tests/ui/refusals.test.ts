@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { safeUsername } from '../../src/gateway/input.ts'
 import { advice } from '../../src/ui/kit/format/advice.ts'
 import { translations } from '../../src/ui/text/index.ts'
 
@@ -27,6 +28,14 @@ const knownOnScreens: Record<string, readonly string[]> = {
   ],
 }
 
+function refusalOf(act: () => unknown): string {
+  try {
+    return `No refusal: ${act()}`
+  } catch (error) {
+    return `'${(error as Error).message}'`
+  }
+}
+
 /** /^(A|B) c/ as /^A c/ and /^B c/. Both ends of a message are quotes where it is written. */
 function wordings({ source }: RegExp): RegExp[] {
   const [, before = '', choices = source, after = ''] = /^(.*?)\((.*)\)(.*)$/.exec(source) ?? []
@@ -36,7 +45,9 @@ function wordings({ source }: RegExp): RegExp[] {
 test('each refusal that the page knows by its wording is still worded so', () => {
   const files = globSync(['src/**/*.ts', 'tests/support/cloud/*.ts'], { cwd: project })
   const backEnd = files.filter((file) => !/^src.ui/.test(file)).map(textOf)
-  const written = backEnd.join('\n').replace(/^\s*(\/?\*|\/\/).*/gm, '')
+  // No line of the source holds these whole.
+  const built = [refusalOf(() => safeUsername(''))]
+  const written = [...backEnd, ...built].join('\n').replace(/^\s*(\/?\*|\/\/).*/gm, '')
 
   for (const words of advice.flatMap(([known]) => wordings(known))) assert.ok(words.test(written), String(words))
   for (const [screen, known] of Object.entries(knownOnScreens))

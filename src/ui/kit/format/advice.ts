@@ -1,7 +1,10 @@
 import { damagedDatabase } from '../../../shared/damagedDatabase.ts'
 import type { Bilingual } from '../../text/texts.ts'
 
-/** Refusals that tell nobody what to do, or only in English. Most are a connected desktop's, and come on any screen. */
+/**
+ * Refusals that tell nobody what to do, or only in English, and what is said in their place. Where the English text is
+ * empty the refusal stands for itself. `{detail}` in the Kinyarwanda text is the name or figure that the group matches.
+ */
 export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
     /^(SHARED_STAFF_REFRESH_REQUIRED$|Shared staff authority watermark|Offline staff authority requires connected|Financial event actor authority mismatch)/,
@@ -89,7 +92,40 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [/^The business database is damaged/, damagedDatabase],
+  [
+    /^CSV is missing required column: name/,
+    [
+      'No column is called “name”. If the file has one, its columns are separated by semicolons, as spreadsheets do on a French computer: open the file in Notepad, replace each ; with a comma and save it.',
+      'Nta nkingi yitwa “name” ibonetse. Niba dosiye iyifite, inkingi zayo zitandukanyijwe na ; nk’uko bigenda kuri mudasobwa y’igifaransa: fungura dosiye muri Notepad, usimbuze buri ; akamenyetso ka , hanyuma uyibike.',
+    ],
+  ],
+  [/^Open a cashier shift before/, ['', 'Banza ufungure shift: jya ku Igenzura, ahanditse “Shifts z’abagurisha”.']],
+  [
+    /^(.+): insufficient stock for this sale$/,
+    ['', '{detail}: ibiri mu bubiko ntibihagije kuri iri gurisha. Gabanya ingano.'],
+  ],
+  [
+    /^Owner approval credentials are invalid$/,
+    ['', 'Izina ryo kwinjira cyangwa ijambo ry’ibanga rya nyir’ubucuruzi si byo.'],
+  ],
+  [
+    /^Username is required$/,
+    ['', 'Hakenewe icyemezo cya nyir’ubucuruzi: izina rye ryo kwinjira n’ijambo rye ry’ibanga.'],
+  ],
+  [
+    /^Username may contain letters/,
+    ['', 'Izina ryo kwinjira rigizwe n’inyuguti, imibare na . _ @ + - gusa, nta mwanya urimo.'],
+  ],
+  [/^Insufficient stock\. Available: (.+)$/, ['', 'Ibiri mu bubiko ntibihagije. Hari {detail}.']],
+  [/^SKU or barcode already exists$/, ['', 'Iyo SKU cyangwa barcode isanzwe ku kindi gicuruzwa.']],
+  [/^That username already exists$/, ['', 'Iryo zina ryo kwinjira risanzweho. Hitamo irindi.']],
+  [/^Sale not found$/, ['', 'Iryo gurisha ntiryabonetse. Reba nimero yaryo.']],
 ]
 
-/** What to say in place of such a refusal. */
-export const adviceFor = (message: string) => advice.find(([words]) => words.test(message))?.[1]
+export function adviceFor(message: string): Bilingual | undefined {
+  const known = advice.find(([words]) => words.test(message))
+  if (!known) return undefined
+  const [words, [english, kinyarwanda]] = known
+  const detail = words.exec(message)?.[1] ?? ''
+  return [english || message, kinyarwanda.replace('{detail}', () => detail)]
+}

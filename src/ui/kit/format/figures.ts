@@ -15,6 +15,8 @@ const refused = (english: string, kinyarwanda: string): Figure => ({
 const grouped = /^[1-9]\d{0,2}([,\s'’])\d{3}(?:\1\d{3})*(?:(?!\1)[.,]\d*)?$/
 /** One comma that may be either sign: 1,250 is as good as 1.250. Nobody groups 0,250. */
 const eitherWay = /^[1-9]\d{0,2},\d{3}$/
+/** Points part the thousands in some countries, and never where a figure is whole. */
+const groupedByPoints = /^[1-9]\d{0,2}(?:\.\d{3})+$/
 
 /**
  * The figure that somebody typed, in the way of any country. Thousands may be grouped by commas, as the page writes
@@ -28,6 +30,10 @@ export function readFigure(typed: string, decimals: number): Figure {
   if (eitherWay.test(digits) && decimals >= 3) {
     const [whole, point] = [digits.replace(',', ''), digits.replace(',', '.')]
     return refused(`Write ${whole} or ${point}.`, `Andika ${whole} cyangwa ${point}.`)
+  }
+  if (groupedByPoints.test(digits) && decimals === 0) {
+    const whole = digits.replaceAll('.', '')
+    return refused(`Write ${whole}.`, `Andika ${whole}.`)
   }
   const separator = grouped.exec(digits)?.[1]
   if (separator) digits = digits.replaceAll(separator, '')
