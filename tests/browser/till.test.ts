@@ -297,6 +297,18 @@ test('a default tax that has run out is missed until the cashier has chosen', as
   await cart().getByRole('button', { name: 'Currency & tax' }).click()
   await page.getByLabel('Tax treatment').selectOption('No tax')
   await notice.waitFor({ state: 'hidden' })
+
+  // The till stays open while the owner sets a new one: the customer at hand keeps what was chosen, the next one pays.
+  await page.getByRole('button', { name: 'Back to sale' }).click()
+  await shop.asOwner('tenders', 'saveTaxProfile', vatProfile)
+  for (const total of [500, 590]) {
+    await page.getByRole('button', { name: 'Review & complete sale' }).click()
+    await cart().getByText(total === 500 ? 'No tax' : 'VAT 18%').first().waitFor()
+    await page.getByRole('button', { name: 'Record sale' }).click()
+    await page.getByRole('button', { name: 'New sale' }).click()
+    assert.equal(salesSoFar().last, total)
+    await scan(soda)
+  }
 })
 
 test('what one customer chose holds for no other, also when he leaves without buying', async () => {

@@ -63,7 +63,9 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const cart = order?.cart ?? ownCart
   const [typed, setTyped] = useState(emptySale)
   const [approval, setApproval] = useState(noApproval)
-  const [profileId, setProfileId] = useState<number>()
+  const [chosenProfileId, setChosenProfileId] = useState<number>()
+  /** What the cashier chose before, where no default taxes: it is how the business sells until one does. */
+  const [usualProfileId, setUsualProfileId] = useState<number>()
   const [settling, setSettling] = useState(false)
   const [receipt, setReceipt] = useState<Answer<'sales', 'complete'>>()
 
@@ -77,9 +79,9 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     currency: currencies.some(({ code }) => code === typed.currency) ? typed.currency : undefined,
   }
   const taxProfiles = taxingProfiles(profiles ?? [])
-  const profile =
-    taxProfiles.find(({ id }) => id === profileId) ??
-    (profileId === 0 ? undefined : taxProfiles.find(({ isDefault }) => isDefault === 1))
+  const defaultProfile = taxProfiles.find(({ isDefault }) => isDefault === 1)
+  const profileId = chosenProfileId ?? defaultProfile?.id ?? usualProfileId
+  const profile = taxProfiles.find(({ id }) => id === profileId) ?? (profileId === 0 ? undefined : defaultProfile)
 
   const taxPreview = useTaxPreview(cart)
   const totals = taxPreview.taxes ?? flatTaxTotals(cart, profile)
@@ -92,11 +94,12 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
 
   const change = (changes: Partial<SaleForm>) => setTyped({ ...form, ...changes })
 
-  /** What the cashier chose was for one customer. Where no default taxes, it is how the business sells today. */
+  /** What the cashier chose was for one customer. */
   const beginAnew = () => {
     setSettling(false)
     setTyped(emptySale())
-    if (taxProfiles.some(({ isDefault }) => isDefault)) setProfileId(undefined)
+    setUsualProfileId(defaultProfile ? undefined : profileId)
+    setChosenProfileId(undefined)
   }
 
   /** While a sale is being recorded, and until its receipt is closed, what was added would vanish or go unseen. */
@@ -255,7 +258,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
       profiles !== undefined && !profile && profileId !== 0 && !profiles.some(({ isDefault }) => isDefault),
     taxProfiles,
     profile,
-    chooseProfile: setProfileId,
+    chooseProfile: setChosenProfileId,
     currencies,
     baseCurrency,
     cart,
