@@ -301,9 +301,12 @@ test('a default tax that has run out is missed until the cashier has chosen', as
   // The till stays open while the owner sets a new one: the customer at hand keeps what was chosen, the next one pays.
   await page.getByRole('button', { name: 'Back to sale' }).click()
   await shop.asOwner('tenders', 'saveTaxProfile', vatProfile)
-  for (const total of [500, 590]) {
+  for (const [tax, total] of [
+    ['No tax', 500],
+    ['VAT 18%', 590],
+  ] as const) {
     await page.getByRole('button', { name: 'Review & complete sale' }).click()
-    await cart().getByText(total === 500 ? 'No tax' : 'VAT 18%').first().waitFor()
+    await cart().getByText(tax).first().waitFor()
     await page.getByRole('button', { name: 'Record sale' }).click()
     await page.getByRole('button', { name: 'New sale' }).click()
     assert.equal(salesSoFar().last, total)
