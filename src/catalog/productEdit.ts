@@ -2,13 +2,14 @@ import { sqlTime } from '../db/clock.ts'
 import { mapId } from '../db/globalIds.ts'
 import { type Db, get, tx, unlessTaken, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { asNumber, bookedAmount, idOf, normalizeUnit } from '../gateway/input.ts'
+import { asNumber, bookedAmount, idOf } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import type { Session } from '../shared/session.ts'
 import { countHolding, revalueUncounted } from '../stock/counts.ts'
 import { codeTaken, placeInCatalog } from './productCreation.ts'
 import {
   type ItemType,
+  normalizeUnit,
   type ProductInput,
   readCategoryName,
   readPreferredSupplier,

@@ -1,15 +1,7 @@
 import type { Db } from '../db/sql.ts'
-import {
-  asNumber,
-  asText,
-  bookedAmount,
-  isGiven,
-  normalizeUnit,
-  optionalText,
-  quantityForUnit,
-  safeText,
-} from '../gateway/input.ts'
+import { asNumber, asText, bookedAmount, isGiven, optionalText, quantityForUnit, safeText } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
+import { stockUnits } from '../shared/units.ts'
 import { readSupplier } from '../stock/suppliers.ts'
 
 /** What a person may fill in of a retail or stock item, figures as typed; missing fields are empty. */
@@ -51,6 +43,14 @@ export const readProductCode = (value: unknown) => optionalText(value, 80)
 export const readCategoryName = (value: unknown) => asText(value).trim().slice(0, 100) || null
 export const readThreshold = (value: unknown, unit: string) =>
   quantityForUnit(value ?? 0, unit, 'Low-stock threshold', true)
+
+export function normalizeUnit(value: unknown): string {
+  const unit = asText(value ?? 'pcs')
+    .trim()
+    .toLowerCase()
+  if (!stockUnits.includes(unit)) throw new Error('Invalid product unit')
+  return unit
+}
 
 export function requireItemType(value: unknown): ItemType {
   if (value === 'retail' || value === 'stock') return value

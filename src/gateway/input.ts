@@ -1,39 +1,6 @@
 /** Readers of what the page sends: each answers a clean value or refuses with the user's text. */
 import { type DayRange, dayOrToday, isDateText } from '../db/localDay.ts'
-
-/** Stock is kept in an allowed unit, in a discrete one only whole. Units of one's own name: shared/units.ts. */
-const discreteUnits: ReadonlySet<string> = new Set(['pcs', 'pack', 'box', 'bottle', 'carton', 'cup'])
-const allowedUnits: ReadonlySet<string> = new Set([...discreteUnits, 'g', 'kg', 'ml', 'litre'])
-const recipeUnits = allowedUnits
-export const closingSectionKeys: ReadonlySet<string> = new Set(['performance', 'purchases', 'cash', 'control', 'staff'])
-/** The stock movements that a person may record by hand. */
-export const movementTypes: ReadonlySet<string> = new Set([
-  'RECEIVE',
-  'DAMAGE',
-  'EXPIRED',
-  'LOST',
-  'INTERNAL_USE',
-  'RETURN_SUPPLIER',
-  'CUSTOMER_RETURN',
-  'CORRECTION',
-])
-export const businessTypes: ReadonlySet<string> = new Set(['retail', 'cafe', 'hybrid'])
-export const workspacePresets: ReadonlySet<string> = new Set([
-  'standard',
-  'fast_cashier',
-  'inventory_focus',
-  'service_focus',
-])
-export const backgroundThemes: ReadonlySet<string> = new Set(['neutral', 'warm', 'cool'])
-export const priceOverridePolicies: ReadonlySet<string> = new Set(['none', 'within_range', 'owner_approval'])
-/** The sections of the day-closing report that a preset starts with. */
-export const defaultWorkspaceSections: Readonly<Record<string, readonly string[]>> = {
-  standard: ['performance', 'purchases', 'cash', 'control', 'staff'],
-  fast_cashier: ['performance', 'cash', 'control'],
-  inventory_focus: ['performance', 'purchases', 'control'],
-  service_focus: ['performance', 'cash', 'control', 'staff'],
-}
-const defaultPreparationStation = 'Kitchen / Chef'
+import { countsWholePieces, stockUnits } from '../shared/units.ts'
 
 const controlCharacter = /[\u0000-\u001f\u007f]/
 const colour = /^#[0-9a-f]{6}$/i
@@ -148,37 +115,6 @@ export function idOf(value: unknown): number {
   return typeof id === 'number' && Number.isSafeInteger(id) && id > 0 ? id : 0
 }
 
-export function normalizeUnit(value: unknown): string {
-  const unit = asText(value ?? 'pcs')
-    .trim()
-    .toLowerCase()
-  if (!allowedUnits.has(unit)) throw new Error('Invalid product unit')
-  return unit
-}
-
-export function normalizeRecipeUnit(value: unknown): string {
-  const unit = asText(value).trim().toLowerCase()
-  if (!recipeUnits.has(unit)) throw new Error('Invalid recipe unit')
-  return unit
-}
-
-export function normalizeServingUnit(value: unknown): string {
-  const unit = asText(value ?? 'serving')
-    .trim()
-    .toLowerCase()
-  if (!/^[a-z][a-z -]{0,29}$/.test(unit)) throw new Error('Invalid serving unit')
-  return unit
-}
-
-export function normalizePreparationStation(value: unknown): string {
-  const station = asText(value ?? defaultPreparationStation)
-    .trim()
-    .replace(/\s+/g, ' ')
-  if (!station || station.length > 80)
-    throw new Error('Preparation station is required and must be 80 characters or fewer')
-  return station
-}
-
 /** A number as the page means it: blank text and null are zero, a missing value is none. */
 export function asNumber(value: unknown): number {
   if (value === undefined || typeof value === 'object') return value === null ? 0 : Number.NaN
@@ -227,21 +163,11 @@ export function quantityForUnit(value: unknown, unit: string, name: string, allo
   const quantity = asNumber(value)
   refuseUnlessPositive(quantity)
   plausibleAmount(quantity)
-  if (discreteUnits.has(unit)) {
+  if (stockUnits.includes(unit) && countsWholePieces(unit)) {
     if (!Number.isInteger(quantity)) throw new Error(`${name} must be a whole number for ${unit}`)
     return quantity
   }
   const rounded = Math.round(quantity * 1000) / 1000
   refuseUnlessPositive(rounded)
   return rounded
-}
-
-/** Two spellings of a business category that differ only in case, accents or spacing give the same key. */
-export function normalizeBusinessProfile(value: unknown): string {
-  return asText(value)
-    .trim()
-    .toLowerCase()
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .replace(/\s+/g, ' ')
 }

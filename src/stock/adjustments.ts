@@ -8,7 +8,6 @@ import {
   asText,
   idOf,
   isGiven,
-  movementTypes,
   optionalAmount,
   optionalText,
   quantityForUnit,
@@ -45,6 +44,18 @@ interface Change {
 }
 
 const additions: ReadonlySet<InventoryMovementType> = new Set(['RECEIVE', 'CUSTOMER_RETURN'])
+
+/** The movements that a person may record by hand. */
+const movementTypes: ReadonlySet<string> = new Set<InventoryMovementType>([
+  'RECEIVE',
+  'DAMAGE',
+  'EXPIRED',
+  'LOST',
+  'INTERNAL_USE',
+  'RETURN_SUPPLIER',
+  'CUSTOMER_RETURN',
+  'CORRECTION',
+])
 
 function movementType(value: unknown): InventoryMovementType {
   const type = asText(value)

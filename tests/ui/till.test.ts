@@ -73,6 +73,14 @@ test('quantities move in steps of what can be sold, and never beyond the stock',
   const crates = withUnit(withQuantity(soap, 1, 5), 1, 7)
   assert.equal(quantity(crates), 2, 'thirty pieces are two whole crates')
   assert.deepEqual([crates[0]?.actualUnitPrice, crates[0]?.standardUnitPrice], [11000, 11000])
+
+  const tray = { unitId: 8, displayUnit: 'tray', baseUnit: 'pcs', factorToBase: 30, sellingPrice: 5000, isBase: false }
+  const eggs = product({ unitOptions: [tray], stockQuantity: 100 })
+  const trays = withUnit(withProduct([], eggs), 1, 8)
+  assert.equal(quantity(withProduct(trays, eggs)), 2, 'another tray, not a tenth of one')
+  assert.equal(quantity(withProduct(withQuantity(trays, 1, 3), eggs)), 3, 'the last ten eggs are no tray')
+  assert.equal(quantity(withQuantity(trays, 1, 0.5)), 0.5, 'half a tray was typed')
+
   const few = withProduct([], product({ stockQuantity: 11 }))
   assert.deepEqual(withUnit(few, 1, 7), few, 'no crate can be sold')
   const hidden = product({ stockQuantity: null })

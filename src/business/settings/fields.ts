@@ -1,19 +1,13 @@
 import type { Db } from '../../db/sql.ts'
-import {
-  asText,
-  backgroundThemes,
-  businessTypes,
-  isColour,
-  oneOf,
-  optionalText,
-  priceOverridePolicies,
-  safeText,
-  wholeAmount,
-  workspacePresets,
-} from '../../gateway/input.ts'
+import { asText, isColour, oneOf, optionalText, safeText, wholeAmount } from '../../gateway/input.ts'
 import { LONGEST_LOGO, storedLogoPattern } from '../../shared/logo.ts'
 import { refuseOpenDebts } from './debts.ts'
-import { normalizeClosingSections } from './record.ts'
+import { defaultWorkspaceSections, normalizeClosingSections } from './record.ts'
+
+const backgroundThemes: ReadonlySet<string> = new Set(['neutral', 'warm', 'cool'])
+const businessTypes: ReadonlySet<string> = new Set(['retail', 'cafe', 'hybrid'])
+const workspacePresets: ReadonlySet<string> = new Set(Object.keys(defaultWorkspaceSections))
+const priceOverridePolicies: ReadonlySet<string> = new Set(['none', 'within_range', 'owner_approval'])
 
 type Field = readonly [column: string, read: (value: unknown, db: Db) => string | number | boolean | null | string[]]
 

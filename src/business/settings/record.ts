@@ -1,5 +1,5 @@
 import { type Db, get } from '../../db/sql.ts'
-import { asText, closingSectionKeys, defaultWorkspaceSections, normalizeBusinessProfile } from '../../gateway/input.ts'
+import { asText } from '../../gateway/input.ts'
 import type { TenderPolicy } from '../../shared/tenders/access.ts'
 import { readTenderPolicyV24 } from '../tenderPolicy.ts'
 
@@ -64,10 +64,20 @@ const flags = [
   'askCustomerNameOnReceipt',
 ] as const
 
+const closingSections: readonly string[] = ['performance', 'purchases', 'cash', 'control', 'staff']
+
+/** The sections of the day-closing report that a workspace preset starts with. */
+export const defaultWorkspaceSections: Readonly<Record<string, readonly string[]>> = {
+  standard: closingSections,
+  fast_cashier: ['performance', 'cash', 'control'],
+  inventory_focus: ['performance', 'purchases', 'control'],
+  service_focus: ['performance', 'cash', 'control', 'staff'],
+}
+
 /** The sections of the day-closing report that were asked for, never without the first one. */
 export function normalizeClosingSections(chosen: unknown): string[] {
   if (!Array.isArray(chosen)) return ['performance']
-  const sections = [...new Set(chosen.map(asText).filter((key) => closingSectionKeys.has(key)))]
+  const sections = [...new Set(chosen.map(asText).filter((key) => closingSections.includes(key)))]
   return sections.includes('performance') ? sections : ['performance', ...sections]
 }
 
@@ -75,7 +85,7 @@ function storedSections(text: string): string[] {
   try {
     return normalizeClosingSections(JSON.parse(text || '[]'))
   } catch {
-    return [...(defaultWorkspaceSections.standard ?? [])]
+    return [...closingSections]
   }
 }
 
@@ -85,6 +95,16 @@ function hasHistory(db: Db, table: 'quotations_v24' | 'tenders'): boolean {
   } catch {
     return false
   }
+}
+
+/** Two spellings of a business category that differ only in case, accents or spacing give the same key. */
+function normalizeBusinessProfile(value: unknown): string {
+  return asText(value)
+    .trim()
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .replace(/\s+/g, ' ')
 }
 
 const tradingCategories: ReadonlySet<string> = new Set(['trading & distribution', 'ubucuruzi & ikwirakwiza'])

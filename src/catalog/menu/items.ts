@@ -2,17 +2,9 @@ import { menuMode } from '../../business/settings/guards.ts'
 import { now, sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, insert, run, tx, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import {
-  asText,
-  bookedAmount,
-  idOf,
-  normalizePreparationStation,
-  normalizeRecipeUnit,
-  normalizeServingUnit,
-  quantityForUnit,
-  safeText,
-} from '../../gateway/input.ts'
+import { asText, bookedAmount, idOf, quantityForUnit, safeText } from '../../gateway/input.ts'
 import { type Access, onValue, operation, type Request, type Untrusted } from '../../gateway/operation.ts'
+import { stockUnits } from '../../shared/units.ts'
 import { categoryAsItIs, categoryNamed } from '../categories.ts'
 import { type MenuProductionMode, type MenuSellAvailability, menuSellAvailability } from './availability.ts'
 import { batchPreparedSnapshot } from './batchFigures.ts'
@@ -73,6 +65,23 @@ interface ItemInput {
   readonly servingUnit?: string
   readonly preparationStation?: string
   readonly productionMode?: MenuProductionMode
+}
+
+function normalizeServingUnit(value: unknown): string {
+  const unit = asText(value ?? 'serving')
+    .trim()
+    .toLowerCase()
+  if (!/^[a-z][a-z -]{0,29}$/.test(unit)) throw new Error('Invalid serving unit')
+  return unit
+}
+
+export function normalizePreparationStation(value: unknown): string {
+  const station = asText(value ?? 'Kitchen / Chef')
+    .trim()
+    .replace(/\s+/g, ' ')
+  if (!station || station.length > 80)
+    throw new Error('Preparation station is required and must be 80 characters or fewer')
+  return station
 }
 
 /** What is missing or left empty takes its default, in an edit too. */
@@ -194,6 +203,12 @@ function getRecipe({ db }: Request, menuItemId: unknown) {
     id,
   )
   return { menu: { id, name, sellingPrice, costPrice }, components }
+}
+
+function normalizeRecipeUnit(value: unknown): string {
+  const unit = asText(value).trim().toLowerCase()
+  if (!stockUnits.includes(unit)) throw new Error('Invalid recipe unit')
+  return unit
 }
 
 function readComponents(db: Db, value: unknown): Component[] {

@@ -1,6 +1,6 @@
+import { normalizePreparationStation } from '../../catalog/menu/items.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { type Db, run, tx, update } from '../../db/sql.ts'
-import { normalizePreparationStation } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { isOrderEditable, isOrderOpen, rolledUpStatus } from '../../shared/orderStatus.ts'
 import { auditOrder, type ServiceOrderDetail, serviceOrderDetail } from './detail.ts'

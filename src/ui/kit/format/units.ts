@@ -1,22 +1,9 @@
-import { countsWholePieces } from '../../../shared/units.ts'
+import { knownUnit } from '../../../shared/units.ts'
 
-/** One and many, in English and in Kinyarwanda. */
-const unitPlurals: ReadonlyMap<string, readonly [string, string, string, string]> = new Map([
-  ['serving', ['serving', 'servings', 'igaburo', 'amagaburo']],
-  ['cup', ['cup', 'cups', 'igikombe', 'ibikombe']],
-  ['plate', ['plate', 'plates', 'isahani', 'amasahani']],
-  ['bowl', ['bowl', 'bowls', 'agakombe', 'udukombe']],
-  ['glass', ['glass', 'glasses', 'ikirahure', 'ibirahure']],
-  ['piece', ['piece', 'pieces', 'agace', 'uduce']],
-  ['slice', ['slice', 'slices', 'igice', 'ibice']],
-  ['portion', ['portion', 'portions', 'igaburo', 'amagaburo']],
-  ['bottle', ['bottle', 'bottles', 'icupa', 'amacupa']],
-  ['packet', ['packet', 'packets', 'ipaki', 'amapaki']],
-])
-
-/** Whether a field steps through the unit one by one: all that must be whole, and what a menu is served in. */
+/** Whether a field takes the unit whole only: all that the books count in pieces, and what a menu is served in. */
 export function isCountUnit(unit: string): boolean {
-  return countsWholePieces(unit) || unitPlurals.has(unit)
+  const kind = knownUnit(unit)?.kind
+  return kind === 'piece' || kind === 'serving'
 }
 
 export function isFractionalCountQuantity(quantity: number, unit: string): boolean {
@@ -27,7 +14,7 @@ export function isFractionalCountQuantity(quantity: number, unit: string): boole
 export function unitLabel(unit: string, quantity: number, language = 'en'): string {
   const name = unit.trim()
   const one = Math.abs(quantity) === 1
-  const words = unitPlurals.get(name.toLowerCase())
+  const words = knownUnit(name)?.words
   if (words) return words[(language === 'rw' ? 2 : 0) + (one ? 0 : 1)] as string
   if (!name || language === 'rw' || one || name.endsWith('s')) return name
   return /(x|z|ch|sh)$/i.test(name) ? `${name}es` : `${name}s`

@@ -1,4 +1,5 @@
 import { lineTotal } from '../../../shared/lineTotal.ts'
+import { isMeasured } from '../../../shared/units.ts'
 import type { Answer } from '../../bridge.ts'
 import { readFigure } from '../../kit/format/figures.ts'
 import { isCountUnit } from '../../kit/format/units.ts'
@@ -44,9 +45,12 @@ function isWhole(product: SellableProduct, unit: string): boolean {
   return product.itemType === 'menu' || isCountUnit(unit)
 }
 
-export function quantityStep(line: CartLine): number {
-  return isWhole(line.product, line.displayUnit) ? 1 : 0.1
+/** One press adds another tray or sack. A part of it must be typed, as only what is weighed or poured goes by tenths. */
+function stepOf(product: SellableProduct, unit: string): number {
+  return product.itemType !== 'menu' && isMeasured(unit) ? 0.1 : 1
 }
+
+export const quantityStep = (line: CartLine): number => stepOf(line.product, line.displayUnit)
 
 /**
  * The most that can be sold now in a unit; no limit where the stock is hidden from the seller. Rounded down to what can
@@ -56,7 +60,7 @@ export function sellableLimit(product: SellableProduct, unit: Pick<SaleUnit, 'di
   const left = product.maxSellQuantity ?? product.stockQuantity
   if (left === null) return Number.POSITIVE_INFINITY
   const units = left / Math.max(unit.factorToBase, 0.000001)
-  const steps = isWhole(product, unit.displayUnit) ? 1 : 1000
+  const steps = stepOf(product, unit.displayUnit) === 1 ? 1 : 1000
   // A hair more, because 0.29 × 1000 is 289.99999999999994.
   return Math.floor(units * steps + 1e-6) / steps
 }
@@ -102,7 +106,7 @@ export function withUnit(cart: readonly CartLine[], productId: number, unitId: n
     const { product } = line
     const unit = product.unitOptions.find((choice) => choice.unitId === unitId) ?? baseUnit(product)
     const limit = sellableLimit(product, unit)
-    const quantity = isWhole(product, unit.displayUnit) ? Math.max(1, Math.trunc(line.quantity)) : line.quantity
+    const quantity = stepOf(product, unit.displayUnit) === 1 ? Math.max(1, Math.trunc(line.quantity)) : line.quantity
     return limit > 0 ? { ...line, ...standardPrice(unit), quantity: Math.min(quantity, limit) } : line
   })
 }

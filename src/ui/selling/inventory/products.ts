@@ -1,3 +1,4 @@
+import { offeredUnits } from '../../../shared/units.ts'
 import type { Answer } from '../../bridge.ts'
 import type { Option } from '../../kit/index.ts'
 import type { Translate } from '../../text/index.ts'
@@ -6,12 +7,9 @@ import type { Supplier } from '../purchases/usePurchaseChoices.ts'
 export type Product = Answer<'products', 'list'>[number]
 export type Category = Answer<'categories', 'list'>[number]
 
-/** The units in which stock is kept. */
-const stockUnits = ['pcs', 'pack', 'box', 'bottle', 'carton', 'g', 'kg', 'ml', 'litre']
-
 /** The usual units, and the product's own when it is another. */
 export function unitOptions(own?: string): readonly Option[] {
-  const units = own === undefined || stockUnits.includes(own) ? stockUnits : [own, ...stockUnits]
+  const units = own === undefined || offeredUnits.includes(own) ? offeredUnits : [own, ...offeredUnits]
   return units.map((unit) => [unit, unit])
 }
 
