@@ -68,6 +68,33 @@ test('a closing mails its day once, and a closing whose mail failed is made up f
   ])
 })
 
+test('what is sold after the day’s report reaches the owner with the closing, where he wants it', async (t) => {
+  const { server, shop, arrived, checkAt } = await openMailingShop(t, {
+    reportDailyEnabled: true,
+    reportWeeklyEnabled: true,
+    reportWeeklyDay: 5,
+    reportSendOnClosing: true,
+  })
+  assert.deepEqual(await checkAt('05-15 20:00'), [daily('05-15'), 'Weekly Performance Report 2026-05-15'])
+  await shop.later(at('05-15 21:05'))
+  await shop.sell(shop.oil, 1)
+  server.refusal = 'Out of order'
+  await shop.asOwner('control', 'closeDay', {})
+  assert.deepEqual(await checkAt('05-15 21:10'), [])
+  server.refusal = undefined
+  await shop.later(at('05-15 21:20'))
+  await shop.runJob('reports')
+  assert.match(server.mails[0]?.text ?? '', /Net sales: 3,000 RWF/)
+  assert.deepEqual(arrived(), [daily('05-15')])
+  assert.deepEqual(await checkAt('05-15 21:30'), [])
+
+  shop.sql('UPDATE online_services SET report_send_on_closing = 0')
+  assert.deepEqual(await checkAt('05-16 20:00'), [daily('05-16')])
+  await shop.later(at('05-16 21:05'))
+  await shop.asOwner('control', 'closeDay', {})
+  assert.deepEqual(await checkAt('05-16 21:10'), [])
+})
+
 test('two windows mail a report once, and the one that is left makes up for a killed one', async (t) => {
   const { server, shop, arrived, log, checkAt } = await openMailingShop(t, { reportDailyEnabled: true })
   const second = await startApp({ folder: shop.folder, now: at('05-15 20:00'), trust: server.cert })

@@ -81,7 +81,8 @@ function confirmedRecipient(db: Db): string {
 export function alreadySent(db: Db, { kind, key, to }: ReportPeriod, recipient: string, begunSince?: string): boolean {
   const sent = `SELECT 1 FROM report_delivery_log WHERE business_date = ?1 AND recipient = ?2
     AND (status = 'sent' OR status = 'pending' AND created_at BETWEEN ?5 AND ?6)
-    AND (report_kind = ?3 AND period_key = ?4 AND (?3 = 'daily' OR reason <> 'manual')
+    AND report_kind = ?3
+    AND (period_key = ?4 AND (?3 = 'daily' OR reason <> 'manual')
       OR ?3 = 'daily' AND reason IN ('scheduled', 'daily_scheduled', 'closing'))`
   return get(db, sent, to, recipient, kind, key, begunSince, sqlTime()) !== undefined
 }
@@ -97,6 +98,20 @@ export function discountEarlyReports(db: Db): void {
      WHERE business_date = ? AND status = 'sent' AND datetime(sent_at) > ?`,
     localDateIso(),
     sqlTime(new Date(now().getTime() + 60 * 60_000)),
+  )
+}
+
+/**
+ * A daily report that was begun before its day was closed lacks the evening: it was an update, and doesn't stand for the
+ * day. One that seems to come from the future was begun before, too.
+ */
+export function discountUnfinishedDay(db: Db, day: string): void {
+  run(
+    db,
+    `UPDATE report_delivery_log SET report_kind = 'update' WHERE business_date = ?1 AND report_kind = 'daily'
+      AND created_at NOT BETWEEN (SELECT closed_at FROM business_day_closings WHERE business_date = ?1) AND ?2`,
+    day,
+    sqlTime(),
   )
 }
 

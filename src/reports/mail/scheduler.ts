@@ -6,12 +6,21 @@ import type { Job } from '../../gateway/scheduler.ts'
 import { type OnlineServicesStatus, onlineStatus } from '../../services/mail/policy.ts'
 import { reportSettings } from '../../services/mail/record.ts'
 import { addDays, endOfMonthBefore, localClock, periodFor, type ReportKind } from '../periods.ts'
-import { type AutomaticReason, alreadySent, discountEarlyReports, sendAutomatically } from './delivery.ts'
+import {
+  type AutomaticReason,
+  alreadySent,
+  discountEarlyReports,
+  discountUnfinishedDay,
+  sendAutomatically,
+} from './delivery.ts'
 
 export async function sendReportAfterClosing(businessDate: string): Promise<void> {
   const db = getDb()
   const { report_enabled, report_send_on_closing } = reportSettings(db)
-  if (report_enabled && report_send_on_closing) await sendAutomatically(db, periodFor('daily', businessDate), 'closing')
+  if (!report_enabled || !report_send_on_closing) return
+  // Only now: looked for at every check, the closings of the past week would all be mailed again after an upgrade.
+  discountUnfinishedDay(db, businessDate)
+  await sendAutomatically(db, periodFor('daily', businessDate), 'closing')
 }
 
 /** The last day on which this time of day has come. */
