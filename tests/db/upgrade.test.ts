@@ -160,7 +160,8 @@ test('a column that a base table gains also reaches the businesses that exist', 
   ensureSchema(blind as Db)
   // As many as the first version had. A new column that is known to the upgrade leaves this number as it is.
   const unknown = columns.filter(({ name }) => !added.has(`${name}`))
-  assert.equal(unknown.length, 454, 'Name the new column in upgradeColumns of baseSchema.ts too')
+  const advice = 'Name the new column in upgradeColumns of baseSchema.ts too. Only a whole new table raises the number'
+  assert.equal(unknown.length, 454, advice)
 })
 
 test('identities stay, global ids come with their rows, and a foreign version is refused untouched', async () => {
