@@ -86,6 +86,18 @@ test('an approval is paid by its employee within seven days, while the policy st
   await refuses(shop.call('staffOperating', 'finalize', other, { requestId: paid.id }), 'Expense request not found')
   await refuses(shop.asOwner('finance', 'deleteCategory', { id: TRANSPORT }), /already used/)
 
+  // A cashier may ask for cash before her till is open. Who can never open one isn't offered what she can't pay.
+  assert.deepEqual((await eric('options')).paymentMethods, ['cash', 'momo'])
+  const manager = await shop.staff('housekeeper')
+  const offered = async () => {
+    const { paymentMethods, canPost } = await shop.call('staffOperating', 'options', manager)
+    return [paymentMethods, canPost]
+  }
+  await allowStaffExpenses(shop, { ...policy, housekeeperEnabled: true })
+  assert.deepEqual(await offered(), [['momo'], true])
+  await allowStaffExpenses(shop, { mode: 'approval', housekeeperEnabled: true, allowedPaymentMethods: ['cash'] })
+  assert.deepEqual(await offered(), [[], false])
+
   await allowStaffExpenses(shop, { allowedPaymentMethods: ['cash'] })
   await refuses(pay(paid), 'Payment method no longer permitted')
   await allowStaffExpenses(shop, { salespersonEnabled: false })

@@ -157,9 +157,10 @@ export function staffOptions({ db, session }: Request) {
   const allowed = objection(db, session, policy) === undefined
   const categories = activeCategories(db).map(({ id, name }) => ({ id, name }))
   const till = ownTill(db, session.userId)
-  // Asking for approval takes no cash yet.
+  // Asking for approval takes no cash yet. An inventory manager can't open a till to pay from later.
+  const mayUseCash = till.cash > 0 || (mode === 'approval' && session.role !== 'housekeeper')
   const paymentMethods = policy.allowedPaymentMethods.filter(
-    (code) => isMethodEnabled(db, code) && (code !== 'cash' || mode === 'approval' || till.cash > 0),
+    (code) => isMethodEnabled(db, code) && (code !== 'cash' || mayUseCash),
   )
   const hasLimits = mode === 'limit'
   const remaining = hasLimits ? remainingToday(db, session.userId, policy) : null
