@@ -343,6 +343,29 @@ test('an offer is revised, a won line amended, and dollars are credited and refu
   fail('tenders', 'list')
 })
 
+test('a corrected requirement is planned anew, and a plan that is typed after it stays', async () => {
+  const { id: tenderId } = await shop.draft([{ quantity: 3 }], { title: 'Registers' })
+  await enter('owner')
+  await openTender('Registers')
+  await goTo('Requirements')
+  const planAfter = async (correct: () => Promise<unknown>) => {
+    await button('Edit').click()
+    await correct()
+    await button('Save requirement').click()
+    await main.getByRole('form', { name: 'Add requirement' }).waitFor()
+    const [line] = (await shop.change('get', { tenderId })).lines
+    return [line?.expectedStockQty, line?.expectedPurchaseQty]
+  }
+  assert.deepEqual(await planAfter(() => field('Quantity').fill('30')), [30, 0])
+  assert.deepEqual(await planAfter(() => field('Fulfilment').selectOption('buy_for_tender')), [0, 30])
+  const typed = async () => {
+    await field('Quantity').fill('20')
+    await field('What we already have').fill('5')
+  }
+  assert.deepEqual(await planAfter(typed), [5, 15])
+  assert.deepEqual(await planAfter(() => field('Unit').fill('box')), [5, 15])
+})
+
 test('a reserved line shrinks once it is released, and a closed tender can be billed for the rest', async () => {
   const { id: tenderId } = await shop.won([{ quantity: 50 }], { title: 'Notebooks' })
   await enter('owner')
@@ -350,7 +373,6 @@ test('a reserved line shrinks once it is released, and a closed tender can be bi
   await goTo('Requirements')
   await button('Edit').click()
   await field('Quantity').fill('40')
-  await field('What we already have').fill('40')
   await field('Reason for awarded contract amendment').fill('Fewer pupils')
   await button('Save requirement').click()
   await sees('Release this reservation before changing')

@@ -29,6 +29,8 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
   const { tender, access, isOwner, products, change } = useWorkspace()
   const { values, field, set } = form
   const isWon = tender.status === 'won'
+  /** The old plan would buy 3 chairs of 30. Where it is empty, the back end makes a new one. */
+  const planAnew = (changes: Partial<LineValues>) => set({ ...changes, expectedStockQty: '', expectedPurchaseQty: '' })
 
   const send = async () => {
     if (isWon && !values.amendmentReason.trim())
@@ -55,7 +57,9 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
             (mode): Option<TenderFulfilmentMode> => [mode, l(...tenderFulfilmentLabels[mode])],
           )}
           value={values.fulfilmentMode}
-          onChange={(mode) => set({ fulfilmentMode: mode, ...(mode === 'service_non_stock' && { productId: '' }) })}
+          onChange={(mode) =>
+            planAnew({ fulfilmentMode: mode, ...(mode === 'service_non_stock' && { productId: '' }) })
+          }
         />
         <ProductField
           label={say('Product')}
@@ -68,10 +72,10 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
             stockQuantity === null ? name : `${name} ${say('· stock')} ${formatQuantity(stockQuantity)}`
           }
           value={values.productId}
-          onChange={(_, product) => set(withProduct(values, withId(products, values.productId), product))}
+          onChange={(_, product) => planAnew(withProduct(values, withId(products, values.productId), product))}
         />
         <Field label={say('Description')} {...field('description')} />
-        <NumberField label={say('Quantity')} {...field('quantity')} />
+        <NumberField label={say('Quantity')} value={values.quantity} onChange={(quantity) => planAnew({ quantity })} />
         <Field label={say('Unit')} {...field('unit')} />
         <NumberField
           label={`${say('Quoted unit price (')}${tender.currencyCode})`}
@@ -110,10 +114,7 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
   )
 }
 
-/**
- * Opens for a stored line: its plan holds figures, which don't follow a new quantity by themselves. It stays open, since
- * "New line" keeps them.
- */
+/** Opens for a stored line: its costs don't follow a new quantity. It stays open, since "New line" keeps them. */
 function SupplyPlan({ form: { values, field } }: Props) {
   const { l, say } = useTenderText()
   const { tender, isOwner } = useWorkspace()
