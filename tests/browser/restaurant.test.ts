@@ -167,7 +167,16 @@ test('a new item gets its recipe, and never that of the item before', async () =
   await page.keyboard.press('Enter')
   await button('saveRecipe').click()
   await page.getByText('Available · 30 cupfuls').waitFor()
+  // What is chosen but not yet added would be missing from the recipe without a word.
+  const ingredient = page.getByRole('combobox', { name: t('ingredient') })
+  await ingredient.fill('milk')
+  await page.keyboard.press('Enter')
+  await page.getByText(t('addChosenFirst')).waitFor()
+  assert.ok(await button('saveRecipe').isDisabled())
   assert.deepEqual(await faultsInSight(page), [])
+  await ingredient.fill('')
+  await page.keyboard.press('Tab')
+  await button('saveRecipe').and(page.locator(':enabled')).waitFor()
 
   window.fail('menu', 'getRecipe', 'Not read')
   await page.getByRole('button', { name: /^Milkshake/ }).click()

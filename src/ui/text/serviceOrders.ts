@@ -49,6 +49,10 @@ export const serviceOrders = {
     'This reason is saved in the Commande audit history.',
     'Iyi mpamvu ibikwa mu mateka ya commande.',
   ],
+  addChosenFirst: [
+    'Add the chosen item first, or empty its field.',
+    'Banza wongereho icyo wahisemo, cyangwa usibe aho kiri.',
+  ],
   makeCommandeChangeToSave: ['Make a change before saving.', 'Banza ugire icyo uhindura mbere yo kubika.'],
   reasonRequiredToSave: ['Enter a reason before saving.', 'Banza wandike impamvu mbere yo kubika.'],
   commandeChangesReadyToSave: ['Changes detected. Save is ready.', 'Hari impinduka. Ushobora kubika.'],

@@ -29,7 +29,7 @@ interface Props {
 /** Quantities, notes and lines of an order that is not yet served. Every change takes a reason. */
 export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
   const api = useApi()
-  const { t, l } = useSession()
+  const { t } = useSession()
   const [run, busy] = useAction()
   const [lines, setLines] = useState<readonly EditLine[]>(() => editLinesOf(order))
   /** Chosen, but not yet added. */
@@ -87,18 +87,15 @@ export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
         />
       </div>
       <p role="status" className={isReady ? 'good' : 'muted'}>
-        {next
-          ? l(
-              'Add the chosen item first, or empty its field.',
-              'Banza wongereho icyo wahisemo, cyangwa usibe aho kiri.',
-            )
-          : t(
-              changed
-                ? hasReason
-                  ? 'commandeChangesReadyToSave'
-                  : 'reasonRequiredToSave'
-                : 'makeCommandeChangeToSave',
-            )}
+        {t(
+          next
+            ? 'addChosenFirst'
+            : changed
+              ? hasReason
+                ? 'commandeChangesReadyToSave'
+                : 'reasonRequiredToSave'
+              : 'makeCommandeChangeToSave',
+        )}
       </p>
     </Dialog>
   )

@@ -41,6 +41,8 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
   const [edited, setEdited] = useState<readonly RecipeLine[]>()
   const [saved, setSaved] = useState<readonly RecipeLine[]>()
   const lines = edited ?? data?.components
+  const next = useFields(nothingChosen)
+  const hasChosen = next.values.product !== undefined
   const without = (id: number) => lines?.filter(({ ingredientProductId }) => ingredientProductId !== id) ?? []
   const save = () =>
     run(async () => {
@@ -54,6 +56,7 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
       <AddIngredient
         products={products}
         disabled={!lines}
+        next={next}
         onAdd={(line) => setEdited([...without(line.ingredientProductId), line])}
       />
       <DataTable
@@ -76,8 +79,16 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
         empty={<EmptyState icon="inventory" title={t('recipeEmpty')} />}
       />
       <footer className="panel-foot">
+        <p role="status" className="grow muted small">
+          {hasChosen && t('addChosenFirst')}
+        </p>
         {edited !== saved && <Badge tone="warn">{l('Not saved yet', 'Ntibirabikwa')}</Badge>}
-        <Button look={edited === saved ? 'plain' : 'primary'} disabled={!lines?.length} busy={busy} onClick={save}>
+        <Button
+          look={edited === saved ? 'plain' : 'primary'}
+          disabled={!lines?.length || hasChosen}
+          busy={busy}
+          onClick={save}
+        >
           {t('saveRecipe')}
         </Button>
       </footer>
@@ -85,17 +96,19 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
   )
 }
 
+const nothingChosen = { product: undefined as Product | undefined, quantity: '', unit: '' }
+
 interface AddIngredientProps {
   readonly products: readonly Product[]
   readonly disabled: boolean
+  /** Its fields. What is chosen there isn't yet in the recipe. */
+  readonly next: ReturnType<typeof useFields<typeof nothingChosen>>
   readonly onAdd: (line: RecipeLine) => void
 }
 
-const nothingChosen = { product: undefined as Product | undefined, quantity: '', unit: '' }
-
-function AddIngredient({ products, disabled, onAdd }: AddIngredientProps) {
+function AddIngredient({ products, disabled, next, onAdd }: AddIngredientProps) {
   const { t } = useSession()
-  const { values, field, set } = useFields(nothingChosen)
+  const { values, field, set } = next
   const { product, unit } = values
   const quantity = Number(values.quantity)
   const add = (event: FormEvent<HTMLFormElement>) => {
