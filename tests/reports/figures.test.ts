@@ -78,7 +78,7 @@ test('a box sold after local midnight counts on that day, and by its pieces', as
   const [, { unitId }] = await shop.asOwner('products', 'saveUnitConversion', box)
   await shop.later(new Date('2026-05-04T22:30:00Z'))
   await shop.sell(water, 1, {}, { unitId })
-  // Neither what the kitchen takes nor what is new could have sold for four weeks.
+  // What the kitchen takes leaves the shelf without being sold.
   await shop.product('Flour', 500, 0, { itemType: 'stock', openingStock: 9 })
   const salt = await shop.product('Salt', 300, 400, { openingStock: 9 })
   shop.sql(
@@ -86,7 +86,6 @@ test('a box sold after local midnight counts on that day, and by its pieces', as
      VALUES (?1, ?1, 1, 'pcs', 1)`,
     salt,
   )
-  shop.sql("UPDATE products SET created_at = '2026-04-06 12:00:00' WHERE name <> 'Oil'")
 
   const report = (from: string, to = from) => shop.asOwner('reports', 'get', { from, to })
   const { trend, summary, products } = await report('2026-05-05')
@@ -95,7 +94,7 @@ test('a box sold after local midnight counts on that day, and by its pieces', as
   assert.equal((await report('2026-05-04')).summary.sales, 0)
   const { topProducts, slowProducts } = shop.reportData()
   assert.deepEqual(columns(topProducts, 'quantity', 'growth'), [[12, 100]])
-  assert.deepEqual(columns(slowProducts, 'name').flat(), ['Sugar'])
+  assert.deepEqual(columns(slowProducts, 'name').flat(), ['Sugar', 'Oil'])
 
   // A bound that the calendar lacks is taken as written.
   assert.deepEqual(columns((await report('2026-04-31', '2026-05-05')).trend, 'label', 'sales').slice(0, 5), [

@@ -59,8 +59,8 @@ interface SlowProduct extends OnHand {
 }
 
 /**
- * Those that could have sold for four weeks: neither new, nor taken by the kitchen. These weeks are summed and six
- * products chosen before any of them is looked for in the whole history.
+ * Those that have hardly sold for four weeks. What the kitchen takes goes without a sale, and is none of them. These weeks
+ * are summed and six products chosen before any of them is looked for in the whole history.
  */
 export function slowProducts(db: Db): SlowProduct[] {
   const slowestFirst = 'ORDER BY sold28d, p.stock_quantity DESC, p.name'
@@ -72,7 +72,7 @@ export function slowProducts(db: Db): SlowProduct[] {
      slow AS MATERIALIZED (
        SELECT p.id, p.name, p.sku, p.unit, p.stock_quantity, COALESCE(sold, 0) AS sold28d
        FROM products p LEFT JOIN recent ON recent.product_id = p.id
-       WHERE ${isStocked('p')} AND p.stock_quantity > 0 AND sold28d <= 1 AND p.created_at < ${daysAgo(28)}
+       WHERE ${isStocked('p')} AND p.stock_quantity > 0 AND sold28d <= 1
          AND p.item_type <> 'stock' AND NOT EXISTS (SELECT 1 FROM menu_recipes WHERE ingredient_product_id = p.id)
        ${slowestFirst} LIMIT 6)
      SELECT ${onHand}, sold28d, (SELECT MAX(s.created_at) FROM sale_items i CROSS JOIN sales s ON s.id = i.sale_id
