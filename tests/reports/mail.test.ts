@@ -66,6 +66,11 @@ test('a closing mails its day once, and a closing whose mail failed is made up f
     ...['OWNER_REPORT_MANUAL_FAILED', 1],
     ...['AUTOMATED_REPORT_SENT', null],
   ])
+
+  const papers = shop.platform.printed.length
+  shop.sql('UPDATE online_services SET smtp_port = 1')
+  await refuses(shop.asOwner('online', 'sendReportNow'), /ECONNREFUSED/)
+  assert.equal(shop.platform.printed.length, papers, 'no paper is made for a server that is away')
 })
 
 test('what is sold after the day’s report reaches the owner with the closing, where he wants it', async (t) => {

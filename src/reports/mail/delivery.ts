@@ -9,7 +9,7 @@ import { platform } from '../../platform/platform.ts'
 import { mailerSender } from '../../services/mail/message.ts'
 import { onlineStatus } from '../../services/mail/policy.ts'
 import { markReportAttempt, markReportSuccess, reportSettings, underWaySince } from '../../services/mail/record.ts'
-import { smtpSendEnvelope, validEmail } from '../../services/mail/smtp.ts'
+import { assertMailServerReachable, smtpSendEnvelope, validEmail } from '../../services/mail/smtp.ts'
 import type { UserRole } from '../../shared/roles.ts'
 import { periodFor, type ReportKind, type ReportPeriod } from '../periods.ts'
 import { pulseModeOn } from '../pulse.ts'
@@ -174,6 +174,8 @@ function logAttempt(db: Db, { period, recipient, reason }: Delivery): number {
 
 /** Answers the id of the message. */
 async function send(db: Db, { period, recipient: to }: Delivery, isSame: () => boolean): Promise<string> {
+  // A shop without internet would else start a browser for the paper at every check.
+  await assertMailServerReachable(db)
   const data = (await read('reportData', period.kind, period.to)).toJSON()
   if (!isSame()) throw new Error(CHANGED)
   const pdf = await platform().printToPdf(pdfHtml(reportView(data, pulseModeOn(db, 'pdf'))))

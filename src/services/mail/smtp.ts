@@ -70,7 +70,12 @@ export async function smtpSendEnvelope(db: Db, to: string, message: RawMessage):
   return { id: `smtp-${now().getTime()}` }
 }
 
-export async function deliver(config: SmtpConfig, to: string, message: RawMessage): Promise<void> {
+/** Connects and hangs up: fails as a send would, before anything costly is prepared for it. */
+export function assertMailServerReachable(db: Db): Promise<void> {
+  return converse(smtpConfig(db), async () => {})
+}
+
+export function deliver(config: SmtpConfig, to: string, message: RawMessage): Promise<void> {
   const base64 = (text: string) => Buffer.from(text).toString('base64')
   const commands: readonly (readonly [command: string, ...accepted: number[]])[] = [
     [`EHLO ${build.mailClientName}`, 250],
@@ -81,13 +86,19 @@ export async function deliver(config: SmtpConfig, to: string, message: RawMessag
     [`RCPT TO:<${to}>`, 250, 251],
     ['DATA', 354],
   ]
-  const server = openConnection(config)
-  try {
-    await server.expect(220)
+  return converse(config, async (server) => {
     for (const [command, ...accepted] of commands)
       await Promise.all([server.expect(...accepted), server.write(`${command}\r\n`)])
     // Listens while it writes: a server may refuse a message that is too large before its end.
     await Promise.all([server.expect(250), writeData(server, message)])
+  })
+}
+
+async function converse(config: SmtpConfig, talk: (server: Connection) => Promise<void>): Promise<void> {
+  const server = openConnection(config)
+  try {
+    await server.expect(220)
+    await talk(server)
     server.quit()
   } catch (error) {
     server.abandon()
