@@ -42,6 +42,8 @@ test('nothing leaves under a key that exists on this computer alone', async (t) 
   assert.deepEqual(Object.keys(file), ['format', 'version', 'vaultId', 'storeId', 'key', 'fingerprint', 'createdAt'])
   if (process.platform !== 'win32') assert.equal(statSync(path).mode & 0o777, 0o600)
   await backupNow(shop)
+  for (const group of ['continuity', 'online'])
+    assert.ok(!('recoveryKeyLost' in (await shop.asOwner(group, 'status'))), 'it is told only where it is true')
 
   rmSync(join(shop.folder, 'continuity-secrets.bin'))
   assert.equal((await status(shop)).recoveryKeyExportedAt, '')

@@ -38,8 +38,8 @@ export interface ContinuityConfig {
   readonly recoveryKeyReady: boolean
   readonly recoveryKeyExportedAt: string
   readonly recoveryKeyFingerprint: string
-  /** Earlier copies were sealed with an exported key that this computer no longer has. */
-  readonly recoveryKeyLost: boolean
+  /** Earlier copies were sealed with an exported key that this computer no longer has. Absent where that isn't so. */
+  readonly recoveryKeyLost?: true
 }
 
 interface ContinuityStatus extends ContinuityConfig {
@@ -80,7 +80,7 @@ export function continuityConfig(db: Db): ContinuityConfig {
     // The row's date outlives a lost key, and would go on telling the owner that all is well.
     recoveryKeyExportedAt: holdsExportedKey ? exportedAt : '',
     recoveryKeyFingerprint: backupKey ? keyFingerprint(Buffer.from(backupKey, 'base64url')) : '',
-    recoveryKeyLost: exportedAt !== '' && !holdsExportedKey,
+    ...(exportedAt && !holdsExportedKey && { recoveryKeyLost: true }),
   }
 }
 

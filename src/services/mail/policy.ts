@@ -127,7 +127,7 @@ export interface OnlineServicesStatus extends OnlinePolicy {
   readonly backupLastError: string
   readonly recoveryKeyExportedAt: string
   readonly recoveryKeyFingerprint: string
-  readonly recoveryKeyLost: boolean
+  readonly recoveryKeyLost?: true
   readonly vaultId: string
   readonly deviceId: string
 }
@@ -165,7 +165,7 @@ export function onlineStatus(db: Db): OnlineServicesStatus {
     backupLastError: row.backup_last_error ?? '',
     recoveryKeyExportedAt,
     recoveryKeyFingerprint,
-    recoveryKeyLost,
+    ...(recoveryKeyLost && { recoveryKeyLost }),
     vaultId,
     deviceId: ensureDeviceId(db),
   }

@@ -15,7 +15,7 @@ const lostKey: Bilingual = [
 
 interface KeyStatus {
   readonly recoveryKeyExportedAt: string
-  readonly recoveryKeyLost: boolean
+  readonly recoveryKeyLost?: true
 }
 
 export function lackingKey({ recoveryKeyExportedAt, recoveryKeyLost }: KeyStatus): Bilingual | undefined {
