@@ -108,5 +108,5 @@ test('signed settings never go back, and a receipt is short-lived', () => {
       ),
     )
   assert.deepEqual(receiptFor(6), { staff_id: 'a' })
-  for (const minutes of [0, 8]) assert.throws(() => receiptFor(minutes), /TIME_OR_LEASE_INVALID/)
+  for (const minutes of [0, 8]) assert.throws(() => receiptFor(minutes), /scope or expiry is invalid/)
 })

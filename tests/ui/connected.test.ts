@@ -44,6 +44,8 @@ test('a failed join is told by the most telling of its words, and never in the m
     ['ORV_JOIN_STAGE_FIRST_SYNC: Network failure: socket hang up', '001'],
     ['ORV_JOIN_STAGE_STAFF: ORV_JOIN_STAFF_CAUSE_LOCAL_SCHEMA_CONFLICT', '208-H'],
     ['ORV_JOIN_STAGE_STAFF: ORV_JOIN_STAFF_CAUSE_SOMETHING_NEW', '208'],
+    ['ORV_JOIN_STAGE_RECEIPT: Offline staff Join receipt is invalid', '206'],
+    ['ORV_JOIN_STAGE_RECEIPT: Offline staff Join receipt scope or expiry is invalid', '208-E'],
     ['ORV_JOIN_STAGE_APPROVAL: Business Join: staff_device_request_expired', '112'],
     ['ORV_JOIN_STAGE_AUTH: Staff sign-in failed: 401', '201'],
     ['Invalid username or password', '102'],

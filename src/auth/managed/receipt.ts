@@ -17,13 +17,10 @@ export function openStaffJoinReceiptV24(context: ManagedStaffContext, sealed: un
   const state = readState(context)
   if (!isReceipt(sealed)) throw new Error('Offline staff Join receipt is invalid')
   const header = jsonRecord(sealed.context) ?? {}
-  const { purpose, expiresAt } = header
-  if (purpose !== 'device-join-receipt' || !isForDevice(state, header) || !isCount(expiresAt, 1))
+  const time = nowMs()
+  const isFresh = isCount(header.expiresAt, time + 1) && header.expiresAt <= time + LONGEST_LIFE
+  if (header.purpose !== 'device-join-receipt' || !isForDevice(state, header) || !isFresh)
     throw new Error('Offline staff Join receipt scope or expiry is invalid')
-  const left = expiresAt - nowMs()
-  // The cloud makes a fresh one at every asking: then it is this computer's clock, which the person can set.
-  if (left <= 0 || left > LONGEST_LIFE)
-    throw new Error('ORV_JOIN_STAGE_STAFF: ORV_JOIN_STAFF_CAUSE_TIME_OR_LEASE_INVALID')
   const receipt = openOwn(context, sealed, 'Offline staff Join receipt key is invalid')
   return recordOf(receipt)
 }

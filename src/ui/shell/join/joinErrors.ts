@@ -152,6 +152,12 @@ const joinStageErrors: Catalogue = {
   },
 }
 
+const wrongClock: Explanation = {
+  code: '208-E',
+  en: 'The signed staff access lease or computer clock is outside the allowed range. Enable automatic Windows date/time synchronization and retry; contact Velkor if it remains blocked.',
+  rw: 'Igihe cy’uruhushya rw’abakozi cyangwa isaha ya mudasobwa ntibihuye. Fungura uburyo Windows ihita ivugurura itariki n’isaha, wongere ugerageze.',
+}
+
 /** By the reason why the staff's sign-ins could not be installed. */
 const staffSetupCauseErrors: Catalogue = {
   LOCAL_USERNAME_CONFLICT: {
@@ -174,11 +180,7 @@ const staffSetupCauseErrors: Catalogue = {
     en: 'The previous protected staff authority cannot be replayed. A newly approved, signed authority is required; do not clear local state or reuse an old package. Contact Velkor.',
     rw: 'Uruhushya rwa mbere ntirushobora kongera gukoreshwa. Harakenewe urundi rushya rwemejwe kandi rwasinywe; ntusibe amakuru. Menyesha Velkor.',
   },
-  TIME_OR_LEASE_INVALID: {
-    code: '208-E',
-    en: 'The signed staff access lease or computer clock is outside the allowed range. Enable automatic Windows date/time synchronization and retry; contact Velkor if it remains blocked.',
-    rw: 'Igihe cy’uruhushya rw’abakozi cyangwa isaha ya mudasobwa ntibihuye. Fungura uburyo Windows ihita ivugurura itariki n’isaha, wongere ugerageze.',
-  },
+  TIME_OR_LEASE_INVALID: wrongClock,
   WINDOWS_PROTECTION_UNAVAILABLE: {
     code: '208-F',
     en: 'Windows protected credential storage could not secure the staff account on this PC. Use the original Windows user profile and contact Velkor; do not export passwords.',
@@ -216,6 +218,8 @@ const unexplained: Explanation = {
 /** From the most telling to the least. */
 function explanationOf(text: string): Explanation {
   if (saysUnreachable(text)) return unreachable
+  // The cloud makes a receipt anew at every asking. One that seems out of date comes of this computer's clock.
+  if (text.includes('Join receipt scope or expiry is invalid')) return wrongClock
   const marked = (catalogue: Catalogue, marker: RegExp) => catalogue[marker.exec(text)?.[1] ?? '']
   const isRejectedSignIn = /unauthorized|login_failed|invalid.*(password|credential)/is.test(text)
   return (
