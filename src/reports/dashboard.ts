@@ -1,5 +1,5 @@
 import { getSettings } from '../business/settings/record.ts'
-import { localDateIso } from '../db/clock.ts'
+import { localDateIso, readSqlTime } from '../db/clock.ts'
 import { type DayRange, oneDay } from '../db/localDay.ts'
 import type { Db } from '../db/sql.ts'
 import { customerAccountSummaryV24 } from '../sales/credit/accounts.ts'
@@ -7,6 +7,8 @@ import { cashDifferences, lossValue, stockVarianceValue } from '../sales/figures
 import { isLow, isStocked, stockValue } from '../sales/figures/stock.ts'
 import { sums } from '../sales/figures/sums.ts'
 import { tradingFigures, voidCount } from '../sales/figures/trading.ts'
+import { isBackupDue } from '../services/backups/state.ts'
+import { reportSettings } from '../services/mail/record.ts'
 import { tenderPaymentSummaryV24 } from '../tenders/billing/payments.ts'
 import { auditEntries } from './auditList.ts'
 import { salesTrend, staffFigures } from './period/sales.ts'
@@ -51,7 +53,19 @@ export function dashboardData(db: Db) {
     performance: bestSellers(db, today),
     activity: latestActivity(db),
     trend: salesTrend(db, today),
+    ...mailedBackupsStopped(db),
   }
+}
+
+/** An evening without internet is no alarm, nor is a weekend. */
+const PATIENCE_HOURS = 3 * 24
+
+/** They stop without a word, for many reasons. Where none has left yet, the days count from the last settings. */
+function mailedBackupsStopped(db: Db): { readonly noBackupMailedSince?: string } {
+  const { backup_enabled, backup_interval_hours, backup_last_success_at, updated_at } = reportSettings(db)
+  const last = backup_last_success_at ?? updated_at
+  if (!backup_enabled || !isBackupDue(last, backup_interval_hours + PATIENCE_HOURS)) return {}
+  return { noBackupMailedSince: localDateIso(readSqlTime(last)) }
 }
 
 function bestSellers(db: Db, today: DayRange) {

@@ -12,6 +12,7 @@ const server = await startMailServer()
 const shop = await openTradingShop({ trust: server.cert, setup: { workspacePreset: 'service_focus' } })
 await shop.staff('salesperson', 'grace')
 await tradeForADay(shop)
+shop.sql("UPDATE online_services SET backup_enabled = 1, backup_last_success_at = '2026-05-11 08:00:00'")
 const { page, fail, close } = await openWindow(shop, { width: 1100, height: 700 })
 after(() => Promise.all([close(), shop.stop(), server.stop()]))
 await page.clock.setFixedTime(at('05-15 12:00'))
@@ -23,6 +24,7 @@ const tiles = page.locator('.today-tiles strong')
 test('the owner sees the day, asks why, dismisses one insight and goes on to the debts', async () => {
   await signIn(page, 'owner')
   await page.getByText('2 item(s) need attention').waitFor()
+  await page.getByText('No mailed backup since 11/05/2026').waitFor()
   assert.deepEqual(
     (await tiles.allInnerTexts()).map((text) => text.trim()),
     ['13,000 RWF', '4,000 RWF', '1,500 RWF', '2,500 RWF', '2', '0 RWF'],

@@ -1,5 +1,5 @@
 import './dashboard.css'
-import { formatDayHeading } from '../../kit/format/dates.ts'
+import { formatDay, formatDayHeading } from '../../kit/format/dates.ts'
 import { Badge, Button, FiguresPlaceholder, Page, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
 import { TenderDashboardCard } from '../../trading/tenders/dashboard/TenderDashboardCard.tsx'
 import { TenderPaymentsPanel } from '../../trading/tenders/dashboard/TenderPaymentsPanel.tsx'
@@ -25,6 +25,7 @@ export function DashboardPage({ navigate }: { readonly navigate: Navigate }) {
   }, [api])
   const expenses = useExpenseWatch()
   const { today, pulse } = data ?? {}
+  const stopped = today?.noBackupMailedSince
 
   return (
     <Page
@@ -32,9 +33,15 @@ export function DashboardPage({ navigate }: { readonly navigate: Navigate }) {
       title={t('dashboard')}
       subtitle={t('dashboardSubtitle')}
       actions={
-        <Badge tone="good" icon="check">
-          {t('localDatabase')}
-        </Badge>
+        stopped ? (
+          <Badge tone="warn" icon="alert">
+            {l('No mailed backup since', 'Nta backup yoherejwe kuri email kuva')} {formatDay(stopped)}
+          </Badge>
+        ) : (
+          <Badge tone="good" icon="check">
+            {t('localDatabase')}
+          </Badge>
+        )
       }
     >
       <div className="long-page">
