@@ -28,6 +28,7 @@ import { makeQuotationCustomerOptional, migrateQuotationV24 } from '../quotation
 import { migrateInsightDismissals } from '../reports/insights/dismissals.ts'
 import { migrateCustomerAccountsV24 } from '../sales/credit/collections.ts'
 import { migrateSales } from '../sales/tables.ts'
+import { migrateBackupTries } from '../services/backups/retries.ts'
 import { migrateStockLedger } from '../stock/ledger.ts'
 import { migrateRemoteRecords } from '../sync/inbound/tables.ts'
 import { migrateTenderV24 } from '../tenders/tables.ts'
@@ -69,6 +70,7 @@ const migrations: Chain['migrations'] = [
   migrateBusinessConfigurationV24,
   migrateManagedStaff,
   migrateSharedStaff,
+  migrateBackupTries,
   createHotIndexes,
 ]
 

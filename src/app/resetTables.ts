@@ -60,6 +60,7 @@ export const emptiedTables: readonly string[] = [
   // Journals and history.
   'transaction_email_outbox',
   'report_delivery_log',
+  'backup_tries',
   'receipt_reprints',
   'supplier_credit_payments',
   'customer_credit_payments',

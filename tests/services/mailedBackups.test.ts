@@ -7,7 +7,7 @@ import { type TestContext, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import { startApp } from '../support/app.ts'
 import { openShop, password, refuses, type TestShop } from '../support/business.ts'
-import { provisionMailer, startMailServer } from '../support/mailServer.ts'
+import { provisioningFile, provisionMailer, startMailServer } from '../support/mailServer.ts'
 import { importRecord, sha256 } from '../support/vault.ts'
 
 const key = 'BwcHBwcHBwcHBwcHBwcHBwcHBwcHBwcHBwcHBwcHBwc'
@@ -77,13 +77,13 @@ test('a due backup is mailed once, also by two windows, again after a refusal, a
   await check('05T08:00')
   assert.deepEqual(state(shop), { pending: 1, error: 'SMTP rejected request: 550 Mailbox full' })
   server.refusal = undefined
-  const second = await startApp({ folder: shop.folder, now: new Date('2026-05-05T08:11:00Z'), trust: server.cert })
+  const second = await startApp({ folder: shop.folder, now: new Date('2026-05-05T08:06:00Z'), trust: server.cert })
   t.after(second.stop)
   server.beforeAnswer = () => {
     server.beforeAnswer = undefined
     return second.runJob('mailedBackups')
   }
-  await Promise.all([check('05T08:10'), check('05T08:10')])
+  await Promise.all([check('05T08:05'), check('05T08:05')])
   await check('05T08:20')
   assert.deepEqual(state(shop), { pending: 0, error: null })
 
@@ -100,6 +100,46 @@ test('a due backup is mailed once, also by two windows, again after a refusal, a
   )
 })
 
+test('a refused backup is sent ever more seldom, and one that met no server as soon as there is one', async (t) => {
+  const { shop, server } = await mailingShop(t)
+  await importKey(shop)
+  await shop.asOwner('online', 'setPolicy', { backupEnabled: true })
+  let arrived = 0
+  server.beforeAnswer = () => arrived++
+  server.refusal = 'Message too large'
+  /** The minutes of the checks that sent the business. */
+  const sentAt = async (...minutes: number[]) => {
+    const sent: number[] = []
+    for (const minute of minutes) {
+      const before = arrived
+      shop.at(new Date(Date.UTC(2026, 4, 4, 8, minute)))
+      await shop.runJob('mailedBackups')
+      if (arrived > before) sent.push(minute)
+    }
+    return sent
+  }
+  const everyTen = Array.from({ length: 30 }, (_, check) => check * 10)
+  assert.deepEqual(await sentAt(...everyTen), [0, 10, 20, 40, 80, 150, 280])
+  await shop.restart()
+  assert.deepEqual(await sentAt(530, 540), [540])
+  shop.sql('UPDATE backup_tries SET tries = 50')
+  const nextDay = 540 + 24 * 60
+  assert.deepEqual(await sentAt(nextDay - 10, nextDay), [nextDay])
+
+  // A new mailbox may mend it.
+  const { token } = await shop.call('auth', 'login', { username: 'owner', password })
+  shop.platform.chooseFile(provisioningFile(server))
+  await shop.call('online', 'importProvisioning', token)
+  shop.sql('UPDATE online_services SET smtp_port = 1')
+  // A copy would fail for this.
+  shop.sql("UPDATE v2_sync_cursor SET cursor = '12a'")
+  for (const minutes of [10, 20, 30, 40]) await sentAt(nextDay + minutes)
+  assert.match(state(shop).error, /ECONNREFUSED/)
+  shop.sql('UPDATE online_services SET smtp_port = ?', server.port)
+  shop.sql("UPDATE v2_sync_cursor SET cursor = '12'")
+  assert.deepEqual(await sentAt(nextDay + 50), [nextDay + 50])
+})
+
 test('a backup that a wrong clock dated years ahead does not stop the next ones', async (t) => {
   const { shop } = await mailingShop(t, 'keep@shop.rw')
   await importKey(shop)
@@ -108,6 +148,22 @@ test('a backup that a wrong clock dated years ahead does not stop the next ones'
   await shop.runJob('mailedBackups')
   await shop.runJob('mailedBackups')
   assert.deepEqual(log(shop), ['automatic sent'])
+})
+
+test('the dashboard tells when none has left for three days more than the interval', async (t) => {
+  const { shop } = await mailingShop(t)
+  await importKey(shop)
+  await shop.asOwner('online', 'setPolicy', { backupEnabled: true })
+  const missingSince = async (time: string) => {
+    shop.at(new Date(`2026-05-${time}:00Z`))
+    const { token } = await shop.call('auth', 'login', { username: 'owner', password })
+    return (await shop.call('dashboard', 'get', token)).noBackupMailedSince
+  }
+  assert.deepEqual([await missingSince('08T07:59'), await missingSince('08T08:00')], [undefined, '2026-05-04'])
+  await shop.runJob('mailedBackups')
+  assert.deepEqual([await missingSince('12T07:59'), await missingSince('12T08:00')], [undefined, '2026-05-08'])
+  shop.sql('UPDATE online_services SET backup_enabled = 0')
+  assert.equal(await missingSince('12T08:00'), undefined)
 })
 
 test('the closing of a day mails its books, where the owner asked for that', async (t) => {

@@ -204,14 +204,23 @@ test('the scheduler uploads when the interval has passed, and makes no copy for 
   }
   assert.deepEqual([await check(0), await check(24 * 60 - 1), await check(24 * 60)], [1, 1, 2])
 
+  vault.refusal = { status: 413, body: { error: 'too_large' } }
+  const tried: number[] = []
+  for (let minute = 0; minute <= 150; minute += 30) {
+    const before = vault.calls.length
+    await check(48 * 60 + minute)
+    if (vault.calls.length > before) tried.push(minute)
+  }
+  assert.deepEqual(tried, [0, 30, 60, 90, 150], 'each try sends the whole business')
+
   await vault.stop()
   // A copy would fail for this.
   shop.sql("UPDATE v2_sync_cursor SET cursor = '12a'")
   const lastError = () => shop.sql('SELECT last_error FROM cloud_continuity')[0].last_error
-  await check(48 * 60)
+  await check(72 * 60)
   assert.match(lastError(), /ECONNREFUSED/)
   shop.sql("UPDATE cloud_continuity SET endpoint = 'http://localhost:1'")
-  await check(49 * 60)
+  await check(73 * 60)
   assert.equal(lastError(), null)
 })
 

@@ -4,6 +4,7 @@ import { asNumber, asText } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { platform } from '../../platform/platform.ts'
 import { continuitySecrets, newBackupKey } from './keys.ts'
+import { forgetTries } from './retries.ts'
 import { auditContinuity, type ContinuityConfig, continuityConfig, updateContinuity } from './state.ts'
 import { callVault, firstGenerationVault, isThisComputer } from './vaultServers.ts'
 
@@ -40,6 +41,7 @@ function enroll(db: Db, user: number, file: Untrusted): void {
     // For the same vault, a lost key stays known as lost: its file still opens the earlier copies.
     if (storeChanged || (before.storeId !== storeId && !before.recoveryKeyLost))
       updateContinuity(db, { recovery_key_exported_at: null })
+    forgetTries(db, 'vault')
     const details = { storeId, deviceId, vaultId, endpoint, replacementDevice, storeChanged }
     auditContinuity(db, user, 'CONTINUITY_ENROLLED', details)
   })

@@ -9,7 +9,8 @@ import { build } from '../../shared/build.ts'
 import { escapeHtml } from '../../shared/format/html.ts'
 import { type SimpleMail, sendSimpleEmail } from '../mail/message.ts'
 import { auditOnline, ensureDeviceId, reportSettings, underWaySince, updateOnline } from '../mail/record.ts'
-import { provisionedMailbox, smtpConfig } from '../mail/smtp.ts'
+import { assertMailServerReachable, provisionedMailbox, smtpConfig } from '../mail/smtp.ts'
+import { countTry, forgetTries, isPausing } from './retries.ts'
 import { CHANGED_DURING_SNAPSHOT, createEncryptedSnapshot, type EncryptedSnapshot } from './snapshots.ts'
 import {
   continuityStatus,
@@ -80,7 +81,7 @@ function backupMail(db: Db, { file, header, sizeBytes, cipherSha256 }: Encrypted
   }
 }
 
-/** A business that has outgrown the mail would else be copied and sealed every ten minutes, only to be refused. */
+/** A business that has outgrown the mail would else be copied and sealed, only to be refused. */
 function refuseTooLarge(db: Db): void {
   const size = value<number>(db, 'SELECT page_count * page_size FROM pragma_page_count, pragma_page_size') ?? 0
   if (size >= MAX_MAIL_BACKUP_BYTES) throw new Error(TOO_LARGE)
@@ -97,7 +98,14 @@ interface Sent {
 async function mailSnapshot(db: Db, reason: Reason, isSame: () => boolean): Promise<Sent> {
   smtpConfig(db)
   requireExportedKey(db, 'Export the recovery key to separate media before creating an off-device backup')
-  await using snapshot = await createEncryptedSnapshot(db, () => refuseTooLarge(db))
+  await using snapshot = await createEncryptedSnapshot(
+    db,
+    () => assertMailServerReachable(db),
+    () => {
+      countTry(db, 'mail')
+      refuseTooLarge(db)
+    },
+  )
   if (!isSame()) throw new Error(CHANGED_DURING_SNAPSHOT)
   const { header, sizeBytes, cipherSha256 } = snapshot
   if (sizeBytes > MAX_MAIL_BACKUP_BYTES) throw new Error(TOO_LARGE)
@@ -110,6 +118,7 @@ function recordSuccess(db: Db, user: number | null, reason: Reason, sent: Sent):
   const { vaultId, recipient, sizeBytes, cipherSha256 } = sent
   const time = sqlTime()
   updateOnline(db, { backup_last_success_at: time, backup_last_error: null, backup_pending: 0 })
+  forgetTries(db, 'mail')
   insert(db, 'offsite_backup_log', {
     vault_id: vaultId,
     recipient,
@@ -164,10 +173,10 @@ export async function sendBackupAfterClosing(): Promise<void> {
   if (policy.backup_enabled && policy.backup_send_on_closing) await offsiteBackupNow(db, null, 'closing')
 }
 
-/** Refused while another window may be sending one. */
+/** Refused while another window may be sending one. An attempt that has left its error is over. */
 function claimAttempt(db: Db): boolean {
-  const claim = `UPDATE online_services SET backup_last_attempt_at = ?2
-    WHERE id = 1 AND NOT COALESCE(backup_last_attempt_at BETWEEN ?1 AND ?2, 0)`
+  const claim = `UPDATE online_services SET backup_last_attempt_at = ?2, backup_last_error = NULL
+    WHERE id = 1 AND (backup_last_error IS NOT NULL OR NOT COALESCE(backup_last_attempt_at BETWEEN ?1 AND ?2, 0))`
   return run(db, claim, underWaySince(), sqlTime()).changes > 0
 }
 
@@ -181,7 +190,7 @@ async function mailWhenDue(): Promise<void> {
     return
   }
   const isDue = isBackupDue(row.backup_last_success_at, Math.max(6, row.backup_interval_hours || 24))
-  if ((row.backup_pending || isDue) && claimAttempt(db))
+  if ((row.backup_pending || isDue) && !isPausing(db, 'mail') && claimAttempt(db))
     await offsiteBackupNow(db, null, row.backup_pending ? 'retry' : 'automatic')
 }
 

@@ -56,14 +56,20 @@ function positionOf(plainFile: string): { checkpointPosition: string; dataEpoch:
   return { checkpointPosition, dataEpoch: Number.isInteger(epoch) && epoch > 0 ? epoch : null }
 }
 
-/** `beforeCopy` may refuse while that costs nothing yet. */
-export async function createEncryptedSnapshot(db: Db, beforeCopy: () => unknown): Promise<EncryptedSnapshot> {
+/** Asks first whether the server is there, while a failure costs nothing yet. Once it is, `begin` may still refuse. */
+export async function createEncryptedSnapshot(
+  db: Db,
+  assertReachable: () => Promise<void>,
+  begin: () => void,
+): Promise<EncryptedSnapshot> {
   const vaultId = ensureContinuityVaultId(db)
   requireExportedKey(db, 'Export the recovery key to separate media before creating the first off-device backup')
   // Before any wait: this is the key that was just seen to be exported.
   const key = ensureBackupKey()
   const isSame = holdDatabase(db)
-  await beforeCopy()
+  await assertReachable()
+  if (!isSame()) throw new Error(CHANGED_DURING_SNAPSHOT)
+  begin()
 
   await using plain = scratchFile('copy')
   await copyDatabaseTo(plain.file)

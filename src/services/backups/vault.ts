@@ -11,6 +11,7 @@ import { assertReachable } from '../../platform/https.ts'
 import { importEnrollment } from './enrollment.ts'
 import { exportRecoveryKey, importRecoveryKey } from './recoveryKey.ts'
 import { CHANGED_BEFORE_RESTORE, userAfterRestore } from './restore.ts'
+import { countTry, forgetTries, isPausing } from './retries.ts'
 import {
   type ContinuityRestoreResult,
   createEncryptedSnapshot,
@@ -37,8 +38,11 @@ import {
 } from './vaultServers.ts'
 
 async function upload(db: Db, vault: Vault): Promise<{ answer: Untrusted; details: object }> {
-  // A shop without a network would else copy and seal its whole history every half hour.
-  await using snapshot = await createEncryptedSnapshot(db, () => assertReachable(vault.address, vault.timeLimit))
+  await using snapshot = await createEncryptedSnapshot(
+    db,
+    () => assertReachable(vault.address, vault.timeLimit),
+    () => countTry(db, 'vault'),
+  )
   const { file, cipherSha256, sizeBytes } = snapshot
   const metadata = Buffer.from(JSON.stringify(vault.upload.metadata(snapshot))).toString('base64url')
   const headers = { 'content-type': 'application/octet-stream', [vault.upload.header]: metadata }
@@ -57,6 +61,7 @@ async function cloudBackupNow(db: Db, user: number | null, reason: 'manual' | 'a
     const { answer, details } = await upload(db, vault)
     record(() => {
       updateContinuity(db, { last_success_at: sqlTime(), last_error: null })
+      forgetTries(db, 'vault')
       auditContinuity(db, user, vault.upload.succeeded, { reason, ...details })
     })
     return vault.upload.result(answer)
@@ -114,7 +119,7 @@ async function uploadWhenDue(db: Db): Promise<boolean> {
     if (lastError) updateContinuity(db, { last_error: null })
     return false
   }
-  if (!isBackupDue(lastSuccessAt, intervalHours)) return false
+  if (!isBackupDue(lastSuccessAt, intervalHours) || isPausing(db, 'vault')) return false
   await cloudBackupNow(db, null, 'automatic')
   return true
 }

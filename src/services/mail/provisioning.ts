@@ -6,6 +6,7 @@ import { readChosenJson } from '../../gateway/chosenJson.ts'
 import { asText } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { build } from '../../shared/build.ts'
+import { forgetTries } from '../backups/retries.ts'
 import { type OnlineServicesStatus, onlineStatus } from './policy.ts'
 import { auditOnline, mailCredentials, updateOnline } from './record.ts'
 import { DEFAULT_PORT, DEFAULT_SENDER_NAME, plainEmail, type SmtpConfig, validEmail } from './smtp.ts'
@@ -52,6 +53,7 @@ async function importMailerProvisioning(
       mailer_configured_at: sqlTime(),
       updated_at: sqlTime(),
     })
+    forgetTries(db, 'mail')
     const details = { senderEmail, custodyEmail, smtpHost: host, smtpPort: port }
     auditOnline(db, session.userId, 'MAILER_PROVISIONING_IMPORTED', details)
     // Last, since no rollback takes it back: the new password must not be offered to the former server.
