@@ -1,5 +1,6 @@
 import '../cashControl.css'
 import { type MouseEvent, useState } from 'react'
+import { joined } from '../../../../shared/format/joined.ts'
 import { formatDay, todayIsoDate } from '../../../kit/format/dates.ts'
 import { workbookBase64 } from '../../../kit/format/workbook.ts'
 import {
@@ -43,12 +44,21 @@ export function DailyClosingTab() {
   // While the field holds something that is no date ("8/3/26"), the chosen day is still the one from before.
   const onChosenDay = (command: (day: Closing) => Promise<unknown>) => (event: MouseEvent<HTMLButtonElement>) =>
     day && event.currentTarget.form?.reportValidity() && command(day)
-  const close = async () => {
+  const close = async ({ transactions }: Closing) => {
     const agreed = await askConfirm({
       title: `${t('closeBusinessDay')} · ${formatDay(date)}`,
-      message: l(
-        'The figures of this day are frozen as they stand. This cannot be undone.',
-        'Imibare y’uyu munsi izabikwa uko iri ubu. Ibi ntibisubirwaho.',
+      message: joined(
+        ' ',
+        // After midnight, the day that is offered has only just begun.
+        transactions === 0 &&
+          l(
+            'Nothing was sold on this day: make sure that it is the right one.',
+            'Nta cyagurishijwe kuri uyu munsi: banza urebe ko ari wo ushaka gusoza.',
+          ),
+        l(
+          'The figures of this day are frozen as they stand. This cannot be undone.',
+          'Imibare y’uyu munsi izabikwa uko iri ubu. Ibi ntibisubirwaho.',
+        ),
       ),
       confirmLabel: t('confirm'),
     })

@@ -124,12 +124,21 @@ function Lines({ sale, desk }: Props) {
 function ReturnFields({ desk: { field } }: Pick<Props, 'desk'>) {
   const { t, l, money, user, settings } = useSession()
   const threshold = money(settings.refundApprovalThreshold)
+  const method = field('refundMethod')
   return (
     <div className="fields">
       <SelectField
         label={t('refundMethod')}
         options={refundMethods.map((method) => [method, t(method)] as const)}
-        {...field('refundMethod')}
+        help={
+          user.role === 'owner' &&
+          method.value === 'cash' &&
+          l(
+            `Cash comes off your own open till only. If a cashier’s till pays, it must be recorded there as “${t('cashOut')}”.`,
+            `Cash ikurwa gusa muri till yawe ifunguye. Niba itanzwe na till ya cashier, igomba kwandikwa muri iyo till nka “${t('cashOut')}”.`,
+          )
+        }
+        {...method}
       />
       <Field label={t('reason')} placeholder={t('stockCountReasonPlaceholder')} {...field('reason')} />
       {user.role === 'salesperson' && (
