@@ -70,6 +70,7 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
     await page.getByLabel('Amount', { exact: true }).fill('2500')
     delay('finance', 'createExpense', 300)
     await page.getByRole('button', { name: 'Record expense' }).dblclick()
+    await page.getByText('Expense recorded · 14/05/2026').waitFor()
     await row(/Utilities.*Posted/).waitFor()
 
     await press('Reconcile advance')

@@ -1,5 +1,6 @@
 import type { FormEvent } from 'react'
-import { formatDateTime } from '../../kit/format/dates.ts'
+import { dotted } from '../../../shared/format/joined.ts'
+import { formatDateTime, formatDay } from '../../kit/format/dates.ts'
 import {
   Button,
   Checkbox,
@@ -32,7 +33,8 @@ export function RecordExpensePanel({ form: { values, field, set }, changes, onRe
     event.preventDefault()
     run(async () => {
       await api.finance.createExpense(values)
-      toast.success(t('expenseRecorded'))
+      // The list below may show another month: without the day, it would seem lost and be entered again.
+      toast.success(dotted(t('expenseRecorded'), formatDay(values.expenseDate)))
       set(emptyExpenseForm())
       onRecorded()
     })
