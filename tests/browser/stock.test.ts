@@ -119,6 +119,16 @@ test('a file is imported, and an item of it written off', async () => {
   await sees('Stock adjustment recorded')
   await openTab('Stock movements')
   await page.getByRole('row', { name: /Drink 39 Stock correction -2 pcs/ }).waitFor()
+
+  // The same file once more: what was archived since isn't there twice.
+  const setActive = (isActive: boolean) => shop.asOwner('products', 'setActive', { productId: 3, isActive })
+  await setActive(false)
+  await page.locator('.sidebar').getByRole('button', { name: 'Control' }).click()
+  await goTo('Inventory', 'Import CSV')
+  await button('Choose CSV file').click()
+  await sees('Rows whose name is already in the product list: 29.')
+  await sound()
+  await setActive(true)
 })
 
 test('no figure of a count is lost to a slow back end, and none that was refused is passed over', async () => {
@@ -193,6 +203,12 @@ test('a bulk change of tax spares a product with a group of its own, and is reve
   await openTab('Product taxes')
   await field('Group name').fill('VAT')
   await field('Rate (%)').fill('18')
+  const today = await field('Effective from').inputValue()
+  await field('Effective from').fill('01/01/2099')
+  await sees('can’t be sold before 01/01/2099')
+  await sound()
+  await field('Effective from').fill(today)
+  assert.equal(await page.getByText('can’t be sold before').count(), 0)
   // Held a little too long: each save is another revision.
   await page.keyboard.down('Enter')
   await sees('Tax policy saved')

@@ -1,3 +1,4 @@
+import { useMemo } from 'react'
 import type { ProductCsvRow } from '../../../catalog/productImport.ts'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import {
@@ -5,6 +6,7 @@ import {
   type Column,
   DataTable,
   EmptyState,
+  Notice,
   Panel,
   TwoLines,
   toast,
@@ -12,6 +14,7 @@ import {
   useApi,
   useText,
 } from '../../kit/index.ts'
+import type { Product } from './products.ts'
 
 export interface CsvPreview {
   readonly fileName: string
@@ -19,6 +22,7 @@ export interface CsvPreview {
 }
 
 interface Props {
+  readonly products: readonly Product[] | undefined
   readonly preview: CsvPreview | undefined
   readonly onPreview: (preview: CsvPreview) => void
   readonly onImported: () => Promise<void>
@@ -26,12 +30,20 @@ interface Props {
 
 const SHOWN_ROWS = 100
 
-export function ImportTab({ preview, onPreview, onImported }: Props) {
+/** Without codes, nothing but its name tells that a row is in the product list already. */
+function knownRows(rows: readonly ProductCsvRow[], products: readonly Product[]): number {
+  const plain = (name: string) => name.normalize('NFKC').trim().toLowerCase()
+  const known = new Set(products.filter(({ isActive }) => isActive).map(({ name }) => plain(name)))
+  return rows.filter(({ name }) => known.has(plain(name))).length
+}
+
+export function ImportTab({ products = [], preview, onPreview, onImported }: Props) {
   const api = useApi()
-  const { t } = useText()
+  const { t, l } = useText()
   const [run, busy] = useAction()
   const rows = preview?.rows ?? []
   const count = formatQuantity(rows.length)
+  const known = useMemo(() => knownRows(preview?.rows ?? [], products), [preview, products])
 
   const choose = () =>
     run(async () => {
@@ -66,6 +78,17 @@ export function ImportTab({ preview, onPreview, onImported }: Props) {
   )
   return (
     <Panel title={t('importCsv')} description={preview && t('csvHelp')} fill>
+      {known > 0 && (
+        <div className="panel-body">
+          <Notice
+            type="warning"
+            message={l(
+              `Rows whose name is already in the product list: ${formatQuantity(known)}. They are added once more, with their stock.`,
+              `Imirongo ifite izina risanzwe ku rutonde rw’ibicuruzwa: ${formatQuantity(known)}. Yongera kwinjizwa, hamwe na stock yayo.`,
+            )}
+          />
+        </div>
+      )}
       {preview && (
         <div className="toolbar csv-preview">
           <div className="grow">

@@ -75,7 +75,9 @@ export function InventoryPage() {
         )}
         {tab === 'taxes' && <TaxPolicyPanel inventory={inventory} />}
         {tab === 'categories' && <CategoriesTab categories={inventory?.categories} reload={reload} />}
-        {tab === 'import' && <ImportTab preview={csv} onPreview={setCsv} onImported={showImported} />}
+        {tab === 'import' && (
+          <ImportTab products={inventory?.products} preview={csv} onPreview={setCsv} onImported={showImported} />
+        )}
       </Tabs>
     </Page>
   )

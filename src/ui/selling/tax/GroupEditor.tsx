@@ -1,6 +1,7 @@
 import type { FormEvent } from 'react'
 import { spaced } from '../../../shared/format/spaced.ts'
 import { MOST_COMPONENTS, TAX_TREATMENTS_V24 } from '../../../shared/tax/policy.ts'
+import { formatDay, todayIsoDate } from '../../kit/format/dates.ts'
 import {
   Button,
   Checkbox,
@@ -8,6 +9,7 @@ import {
   Field,
   IconButton,
   ignoreHeldEnter,
+  Notice,
   NumberField,
   type Option,
   Panel,
@@ -21,6 +23,13 @@ import {
 import { type ComponentRow, groupDraft, groupFormOf, withTreatment } from './groupForm.ts'
 import { taxPolicyTexts as texts } from './policyTexts.ts'
 import type { TaxPolicy } from './useTaxPolicy.ts'
+
+/** Only a group's newest revision counts: until its day, even a tax that has long been charged stops its products. */
+const notYet = (day: string) =>
+  [
+    `Products with this group can’t be sold before ${day}. For a tax that changes on that day, create a new group, and apply it only then.`,
+    `Ibicuruzwa bifite iri tsinda ntibishobora kugurishwa mbere ya ${day}. Niba umusoro uzahinduka kuri uwo munsi, shyiraho itsinda rishya, urikoreshe uwo munsi ugeze.`,
+  ] as const
 
 /** A group is never changed in place: each save is a new revision, for the sales that follow. */
 export function GroupEditor({ policy: { groups, reload } }: { readonly policy: TaxPolicy }) {
@@ -64,6 +73,11 @@ export function GroupEditor({ policy: { groups, reload } }: { readonly policy: T
           <Field label={l('Description', 'Ibisobanuro')} wide maxLength={1000} {...field('description')} />
           <DateField label={l('Effective from', 'Guhera')} required {...field('effectiveFrom')} />
           <DateField label={l('Effective to (optional)', 'Kugeza (bidategetswe)')} {...field('effectiveTo')} />
+          {values.effectiveFrom > todayIsoDate() && (
+            <div className="wide">
+              <Notice type="warning" message={l(...notYet(formatDay(values.effectiveFrom)))} />
+            </div>
+          )}
           <Checkbox label={l(...texts.mode)} {...field('inclusive')} />
           <Checkbox label={l('Active policy', 'Itsinda rikora')} {...field('isActive')} />
         </div>
