@@ -203,11 +203,10 @@ test('a bulk change of tax spares a product with a group of its own, and is reve
   await openTab('Product taxes')
   await field('Group name').fill('VAT')
   await field('Rate (%)').fill('18')
-  const today = await field('Effective from').inputValue()
   await field('Effective from').fill('01/01/2099')
   await sees('can’t be sold before 01/01/2099')
   await sound()
-  await field('Effective from').fill(today)
+  await field('Effective from').fill('01/01/2020')
   assert.equal(await page.getByText('can’t be sold before').count(), 0)
   // Held a little too long: each save is another revision.
   await page.keyboard.down('Enter')
