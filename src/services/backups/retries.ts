@@ -7,7 +7,7 @@ import { sqlTime } from '../../db/clock.ts'
 import { type Db, get, run } from '../../db/sql.ts'
 import { isBackupDue } from './state.ts'
 
-export type Road = 'mail' | 'vault'
+type Road = 'mail' | 'vault'
 
 const MOST_MINUTES = 24 * 60
 
