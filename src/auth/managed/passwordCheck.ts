@@ -73,7 +73,8 @@ export function authenticateOfflineStaffV24(
   if (isClockSetBack(db, state, time)) throw new Error('Offline staff clock rollback')
   noteClock(context, state, time, 'save now')
   if (!member || !worksHere(context, member)) {
-    countFailure(db, key, throttle, time)
+    // At the till an approval belongs to the transaction that its refusal undoes: the count must come after that.
+    queueMicrotask(() => countFailure(db, key, throttle, time))
     throw new Error(WRONG)
   }
   run(db, 'DELETE FROM offline_staff_throttle_v24 WHERE username_key = ?', key)

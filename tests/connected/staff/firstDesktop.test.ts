@@ -184,12 +184,22 @@ test('a clock that stood in the future is forgiven once the cloud shows the same
 })
 
 test('guessing is slowed, and a package that the cloud has withdrawn lets nobody in until the next', async () => {
-  const { cloud, desktop, later, stop } = await openSharedShop()
+  const { cloud, desktop, soda, later, stop } = await openSharedShop()
   for (let guess = 0; guess < 5; guess++)
     await refuses(signInAt(desktop, 'Till', 'a guess'), 'Invalid username or password')
   await refuses(signInAt(desktop, 'till'), 'Offline staff too many attempts; try again later')
   later(0.5)
   const till = await signInAt(desktop, 'till')
+  // So it is where the owner approves a price: that refusal undoes the sale, but not the count.
+  desktop.sql("UPDATE business_settings SET salesperson_price_override_policy = 'owner_approval'")
+  const sellCheaper = (typed: string) => {
+    const item = { productId: soda, quantity: 1, actualUnitPrice: 400, priceOverrideReason: 'Regular customer' }
+    const ownerApproval = { username: 'owner', password: typed }
+    return desktop.call('sales', 'complete', till, { items: [item], ownerApproval })
+  }
+  for (let guess = 0; guess < 5; guess++) await refuses(sellCheaper('a guess'), 'Invalid username or password')
+  await refuses(sellCheaper(password), 'Offline staff too many attempts; try again later')
+  later(0.5)
 
   cloud.failNext('/staff-provisioning', faults.answer(409, { error: 'staff_provisioning_refresh_required' }))
   await refuses(desktop.asOwner('users', 'refreshSharedAccess'), /needs attention: staff_provisioning_refresh_required/)
