@@ -1,6 +1,7 @@
 import { guardSession } from '../auth/managed/access.ts'
 import { setSessionAuthorityGuardV24 } from '../auth/sessions.ts'
 import { finishInterruptedRestore } from '../connected/recovery/recovery.ts'
+import { withFileAlone } from '../db/copy.ts'
 import { initDatabase } from '../db/open.ts'
 import { offerOperations, trustPage } from '../gateway/gateway.ts'
 import { schedule } from '../gateway/scheduler.ts'
@@ -17,4 +18,9 @@ export function startBackEnd(folder: string, page: OwnPage): void {
   offerOperations(registry)
   for (const job of jobs) schedule(job)
   trustPage(page)
+}
+
+/** Waits for a backup that is being made, and for nothing that needs a person: nobody sees the program any more. */
+export function endBackEnd(): Promise<void> {
+  return withFileAlone(() => {})
 }

@@ -26,12 +26,13 @@ async function run(): Promise<void> {
   // business.
   const opening = openWindow({ profile: takeProfile(join(folder, 'chromium-session')), headless })
   opening.catch(() => {})
-  const [{ startBackEnd }, { handleRequest }, { armJobs }, { showPage, tellSessionExpired }] = await Promise.all([
-    import('./backEnd.ts'),
-    import('../gateway/gateway.ts'),
-    import('../gateway/scheduler.ts'),
-    import('./window.ts'),
-  ])
+  const [{ startBackEnd, endBackEnd }, { handleRequest }, { armJobs }, { showPage, tellSessionExpired }] =
+    await Promise.all([
+      import('./backEnd.ts'),
+      import('../gateway/gateway.ts'),
+      import('../gateway/scheduler.ts'),
+      import('./window.ts'),
+    ])
   startBackEnd(folder, page)
   armJobs()
   const showing = opening.then(async (window) => {
@@ -50,7 +51,7 @@ async function run(): Promise<void> {
   if (crashed)
     throw new Error('The window’s browser ended unexpectedly. Everything that was saved is safe. Start Orvanta again.')
   // The engines still write their data: the next start needs them whole.
-  await Promise.all([window.close(), endPrinting()])
+  await Promise.all([window.close(), endPrinting(), endBackEnd()])
 }
 
 /** A run that fails says why and leaves nothing running. An installation has no console: there only the screen tells. */

@@ -35,10 +35,14 @@ export function withFileAlone<Result>(work: () => Result): Promise<Result> {
 /** A copy in several steps would begin anew with every sale. */
 const ALL_PAGES = 2 ** 31 - 1
 
+/** Without the program's own flags: not all are for a thread. */
+const startThread = (script: string, workerData: string) =>
+  new Worker(new URL(script, import.meta.url), { workerData, execArgv: [] })
+
 /** The reading goes on until a thread stands ready for the log that gathered behind it, or a sale would copy that. */
 async function handOverLog(reading: Db): Promise<void> {
   try {
-    const thread = new Worker(new URL('./logThread.ts', import.meta.url), { workerData: getDatabasePath() })
+    const thread = startThread('./logThread.ts', getDatabasePath())
     await once(thread, 'message')
     reading.exec('COMMIT')
     thread.postMessage('begin')
@@ -60,21 +64,23 @@ async function copyPages(target: string): Promise<void> {
 
 /** In a thread, since it takes 10 to 20 seconds a gigabyte. */
 async function refuseDamaged(copy: string): Promise<void> {
-  // Without the program's own flags: not all are for a thread.
-  const options = { workerData: copy, execArgv: [] }
-  const thread = new Worker(new URL('./checkThread.ts', import.meta.url), options)
-  const [isSound] = await once(thread, 'message')
+  const [isSound] = await once(startThread('./checkThread.ts', copy), 'message')
   if (!isSound) throw new Error(damagedDatabase[0])
 }
 
 /**
  * Copies the business as it is at the copy's start, while the till goes on. The file exists only once it is whole and
- * known to be sound: the copies of a damaged business must not take the places of the good ones.
+ * known to be sound: the copies of a damaged business must not take the places of the good ones. The program's end waits
+ * for it, as a restore does.
  */
-export async function copyDatabaseTo(file: string): Promise<void> {
+export function copyDatabaseTo(file: string): Promise<void> {
+  return withSecondConnection(() => makeCopy(file))
+}
+
+async function makeCopy(file: string): Promise<void> {
   const temporary = temporaryName(file)
   try {
-    await withSecondConnection(() => copyPages(temporary))
+    await copyPages(temporary)
     await refuseDamaged(temporary)
     moveIntoPlace(temporary, file)
   } catch (error) {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
-import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -14,7 +14,14 @@ const main = join(import.meta.dirname, '../../src/app/main.ts')
 function start(folder: string, env: Record<string, string> = {}) {
   const child = spawn(process.execPath, [main], {
     cwd: folder,
-    env: { ...process.env, ORVANTA_NO_DISPLAY: '1', ...env },
+    env: {
+      ...process.env,
+      HOME: folder,
+      USERPROFILE: folder,
+      XDG_CONFIG_HOME: folder,
+      ORVANTA_NO_DISPLAY: '1',
+      ...env,
+    },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   let said = ''
@@ -34,13 +41,19 @@ function waitForEveryRun(folder: string): void {
   }
 }
 
-test('a new business opens after a relaunch, and closing the window ends the application', async () => {
+test('a new business opens after a relaunch, and closing the window ends the application once its backup is made', async () => {
   const folder = temporaryFolder()
   /**
    * Plays the page of a development server: it tells which business is open, then asks for the next step. A script may
    * close its window only once the history has been emptied, which follows the load: so it tries until then.
    */
-  const steps = [`quillMart.workspace.create({ mode: 'start', label: 'Second shop' })`, 'setInterval(close, 50)']
+  const steps = [
+    `quillMart.workspace.create({ mode: 'start', label: 'Second shop' })`,
+    `const owner = { username: 'owner', password: 'correct horse' }
+    quillMart.setup.createOwner({ ...owner, fullName: 'Aline Uwase', shopName: 'Second shop' })
+      .then(() => quillMart.auth.login(owner))
+      .then(({ token }) => { quillMart.backup.create(token); setInterval(close, 50) })`,
+  ]
   const opened: string[] = []
   const lastStep = Promise.withResolvers<void>()
   const script = `quillMart.bootstrap.get().then(async ({ workspace }) => {
@@ -65,6 +78,11 @@ test('a new business opens after a relaunch, and closing the window ends the app
     assert.deepEqual(opened, ['Current business', 'Second shop'], said)
     assert.equal(code, 0)
     assert.match(said, /There is no display/)
+    const backups = readdirSync(join(folder, 'Documents/Quillmart Backups'))
+    assert.deepEqual(
+      backups.map((name) => name.replace(/_\d.*\d/, '')),
+      ['Quillmart_Backup.db'],
+    )
   } finally {
     child.kill()
     server.close()

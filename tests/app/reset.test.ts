@@ -151,6 +151,9 @@ test('a reset that is refused, fails or is killed leaves the business whole', as
     import { initDatabase } from ${source('db/open.ts')}
     import { installPlatform } from ${source('platform/platform.ts')}
     installPlatform({ folders: { documents: process.argv[1] } })
+    // Its backup takes long, as on a slow computer.
+    let time = 0
+    performance.now = () => (time += 60_000)
     const db = initDatabase(process.argv[1], chain)
     db.function('die', () => process.kill(process.pid, 'SIGKILL'))
     db.exec('CREATE TEMP TRIGGER die AFTER UPDATE ON business_identity BEGIN SELECT die(); END')

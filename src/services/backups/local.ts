@@ -79,9 +79,10 @@ export async function createDatabaseBackup(
   const isSame = holdDatabase(db)
   removeUnfinished(folder, PREFIX)
   await copyDatabaseTo(target)
-  await prune(retention, target)
+  // Before older ones go: the program's end waits for the copy alone.
   if (isSame())
     audit(db, { user, action: 'BACKUP_CREATED', type: 'database', id: name, details: { target, reason, retention } })
+  await prune(retention, target)
   return target
 }
 
