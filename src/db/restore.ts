@@ -122,6 +122,9 @@ export function restoreDatabaseFromBackup(
   const live = getDb()
   const copy = temporaryName(`${path}.chosen`)
   const staged = temporaryName(`${path}.restoring`)
+  // Asked before the long work too: whoever has a second window open should hear of it at once.
+  takeOver(live)
+  letGo(live)
   try {
     stage(backup, copy, staged, (candidate) => {
       checkCandidate(candidate, expected)
@@ -136,10 +139,13 @@ export function restoreDatabaseFromBackup(
   }
 }
 
+/** Never fails, which would hide how the work itself ended. What a virus scanner holds open goes at a later start. */
 function discard(...files: string[]): void {
   for (const file of files) {
-    rmSync(file, { force: true })
-    removeJournals(file)
+    try {
+      rmSync(file, { force: true })
+      removeJournals(file)
+    } catch {}
   }
 }
 
@@ -192,11 +198,8 @@ function replaceLiveFile(path: string, live: Db, staged: string): string {
     keepAside(path, live, safetyBackupPath)
     moveIntoPlace(staged, path)
   } catch (error) {
-    // On a full disk the business goes on only once these two have made room. On Windows, whoever has opened the file
-    // holds its second name too.
-    try {
-      discard(staged, safetyBackupPath)
-    } catch {}
+    // On a full disk the business goes on only once these two have made room.
+    discard(staged, safetyBackupPath)
     if (live.isOpen) letGo(live)
     else reopen()
     throw error

@@ -136,15 +136,15 @@ test('a restore that somebody holds up on Windows keeps the business open', (t) 
   const shop = join(folder, 'held')
   initDatabase(shop, chain)
   const chosen = backup('held.db')
-  const busy = () => {
-    throw new Error('busy')
+  const refuse = (message: string) => {
+    throw new Error(message)
   }
   t.mock.property(process, 'platform', 'win32')
-  t.mock.method(fs, 'renameSync', busy)
-  // Whoever has opened the file holds its second name too.
+  t.mock.method(fs, 'renameSync', () => refuse('busy'))
+  // Whoever has opened the file holds its second name too, and a virus scanner looks at the new one.
   const remove = fs.rmSync
   t.mock.method(fs, 'rmSync', (path: string) =>
-    path.includes('before-restore') ? busy() : remove(path, { force: true }),
+    /before-restore|restoring/.test(path) ? refuse('EBUSY: unlink') : remove(path, { force: true }),
   )
   syncBuiltinESMExports()
   assert.throws(() => restoreDatabaseFromBackup(chosen), { message: 'busy' })
@@ -229,13 +229,13 @@ test('a restore brings the backup back and keeps the business open whatever happ
     isSound()
   }
 
-  // Another program holds the file: nothing is touched, and the connection stays as it was.
+  // Another program holds the file: no backup is looked at, nothing is touched, and the connection stays as it was.
   const neighbour = new DatabaseSync(path)
   neighbour.exec('BEGIN; SELECT * FROM categories')
   const standing = getDb()
   const copies = () => readdirSync(folder).filter((name) => name.includes('before-restore')).length
   const copiesBefore = copies()
-  assert.throws(() => restoreDatabaseFromBackup(good, identity), { message: /^Another program is using/ })
+  assert.throws(() => restoreDatabaseFromBackup(text, identity), { message: /^Another program is using/ })
   neighbour.close()
   assert.equal(getDb(), standing)
   assert.equal(copies(), copiesBefore)
