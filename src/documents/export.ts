@@ -80,8 +80,10 @@ function save(path: string, content: Uint8Array | string, mode: number): void {
   try {
     writeWhole(path, (temporary) => writeFileSync(temporary, content, { mode }))
   } catch (cause) {
-    // Mostly the earlier copy is still open in a spreadsheet. The system's own words would name the temporary file.
-    const { code = 'unknown error' } = cause as NodeJS.ErrnoException
+    const { code } = cause as NodeJS.ErrnoException
+    // It says already which file is open in another program: mostly the earlier copy, in a spreadsheet.
+    if (!code) throw cause
+    // The system's own words would name the temporary file.
     throw new Error(`The file could not be saved (${code}). Close it in other programs or choose another place.`, {
       cause,
     })
