@@ -17,10 +17,7 @@ export interface HttpCall {
   readonly sendFile?: string
   /** A file that takes the body of a successful answer. Removing it is left to the caller, after a failure too. */
   readonly saveTo?: string
-  /**
-   * Milliseconds for the whole call, the answer's last byte included. A file takes as long as the line needs: such a
-   * call is abandoned only when no byte has moved for this long.
-   */
+  /** The call is abandoned once no byte has moved for so many milliseconds. It takes as long as the line needs. */
   readonly timeLimit: number
 }
 
@@ -33,6 +30,10 @@ export interface HttpAnswer {
 }
 
 const TOO_LATE = 'The server did not answer in time'
+
+/** What the weakest line that is waited for carries of a text. */
+const BYTES_PER_MILLISECOND = 4
+
 const redirects: ReadonlySet<number> = new Set([301, 302, 303, 307, 308])
 
 /** For a host with several addresses the system's error has no words of its own, only a list of errors. */
@@ -60,7 +61,7 @@ async function receive(incoming: IncomingMessage, { saveTo }: HttpCall, moved: (
   // The next address would get the token too.
   if (redirects.has(status)) throw new Error('The server answered with a redirect, which is not followed')
   const answer = { status, ok: status >= 200 && status < 300, headers: incoming.headers }
-  if (!saveTo || !answer.ok) return { ...answer, body: await text(incoming) }
+  if (!saveTo || !answer.ok) return { ...answer, body: await text(watched(moved)(incoming)) }
   await pipeline(incoming, watched(moved), createWriteStream(saveTo, { mode: 0o600 }))
   return { ...answer, body: '' }
 }
@@ -76,14 +77,16 @@ export async function request(address: string, call: HttpCall): Promise<HttpAnsw
   const outgoing = client.request(url, { method: call.method, headers: { ...call.headers, ...length } })
   let late = false
   let timer: NodeJS.Timeout | undefined
-  function moved(): void {
+  function waitFor(milliseconds: number): void {
     clearTimeout(timer)
     timer = setTimeout(() => {
       late = true
       outgoing.destroy()
-    }, call.timeLimit)
+    }, milliseconds)
   }
-  moved()
+  const moved = () => waitFor(call.timeLimit)
+  // The system takes a text at once, and how it gets on can't be seen.
+  waitFor(call.timeLimit + Buffer.byteLength(call.body ?? '') / BYTES_PER_MILLISECOND)
   let incoming: IncomingMessage | undefined
   const answered = new Promise<IncomingMessage>((resolve, reject) =>
     outgoing.on('response', resolve).on('error', reject),
@@ -91,6 +94,7 @@ export async function request(address: string, call: HttpCall): Promise<HttpAnsw
   const sent = send(outgoing, call, moved)
   try {
     incoming = await answered
+    moved()
     return await receive(incoming, call, moved)
   } catch (error) {
     if (late) throw new Error(TOO_LATE)

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
-import { createServer, type RequestListener } from 'node:http'
+import { createServer, globalAgent, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -37,17 +37,24 @@ test('a redirect, and an answer that is cut off or late, fail the call', async (
   await refuses(request(`${url}/late`, { timeLimit, saveTo: file }), /did not answer in time/)
 })
 
-test('a file may take longer than the limit while its bytes move', async (t) => {
-  const url = await serve(t, async (_request, response) => {
-    for (const arrived of ['a', 'aa', 'aaa']) {
-      response.write('a')
-      while (readFileSync(file, 'utf8') !== arrived) await setImmediate()
+test('a call may take longer than the limit while its bytes move', async (t) => {
+  const url = await serve(t, async ({ socket, url }, response) => {
+    // How much of a sent text has arrived can't be seen, so a long one has more time from the start.
+    if (url === '/sent') t.mock.timers.tick(2 * timeLimit)
+    for (const piece of ['a', 'b', 'c']) {
+      await new Promise((sent) => response.write(piece, sent))
+      while (!socket.destroyed && arrived() < socket.bytesWritten) await setImmediate()
+      await setImmediate()
       t.mock.timers.tick(timeLimit - 1)
     }
     response.end()
   })
-  writeFileSync(file, '')
-  assert.ok((await request(url, { timeLimit, saveTo: file })).ok)
+  const arrived = () => Object.values(globalAgent.sockets).flatMap((sockets) => sockets ?? [])[0]?.bytesRead ?? 0
+  assert.equal((await request(url, { timeLimit })).body, 'abc')
+  await request(url, { timeLimit, saveTo: file })
+  assert.equal(readFileSync(file, 'utf8'), 'abc')
+  const body = 'x'.repeat(200_000)
+  assert.equal((await request(`${url}/sent`, { method: 'POST', timeLimit, body })).body, 'abc')
 })
 
 test('a refusal that comes while a file is still being sent is heard', async (t) => {
