@@ -39,6 +39,9 @@ export function kdialogDialog({ kind, title, types = [], folder = '.', name = ''
   return { program, args: ['--title', title, command, posix.resolve(folder, name), ...(filters ? [filters] : [])] }
 }
 
+/** What a dialog's program ends with when the person does not choose. On Windows, a blocked PowerShell ends with 1. */
+const CANCELLED = process.platform === 'win32' ? 3 : 1
+
 const windowsScript = `
 $ErrorActionPreference = 'Stop'
 trap { exit 2 }
@@ -62,7 +65,7 @@ if ($ask.kind -eq 'folder') {
   if ($ask.folder) { $dialog.InitialDirectory = $ask.folder }
   if ($ask.name) { $dialog.FileName = $ask.name }
 }
-if ($dialog.ShowDialog($owner) -ne 'OK') { exit 1 }
+if ($dialog.ShowDialog($owner) -ne 'OK') { exit ${CANCELLED} }
 if ($ask.kind -eq 'folder') { [Console]::Write($dialog.SelectedPath) } else { [Console]::Write($dialog.FileName) }
 `
 
@@ -114,21 +117,24 @@ async function start(dialog: Dialog): Promise<ChildProcess | undefined> {
   }
 }
 
-/** What all of these programs end with when the person does not choose. */
-const CANCELLED = 1
+const NOT_SHOWN = `The file dialog could not be shown. ${
+  process.platform === 'win32'
+    ? 'This computer blocks PowerShell, which shows it: ask whoever looks after the computer to allow it.'
+    : 'It needs the program "zenity" or "kdialog": install one of them.'
+}`
 
 /** Answers the chosen path, or nothing when the person cancelled. */
 export async function choosePath(dialog: Dialog): Promise<string | undefined> {
   if (!hasDisplay()) throw new Error('Files can be chosen only on a computer with a display')
   const child = await start(dialog)
-  if (!child) throw new Error('This computer has no program for file dialogs. Install "zenity" or "kdialog".')
+  if (!child) throw new Error(NOT_SHOWN)
   let path = ''
   child.stdout?.setEncoding('utf8').on('data', (text: string) => {
     path += text
   })
   const code = await new Promise((resolve) => child.once('close', resolve))
   if (code === CANCELLED) return undefined
-  if (code !== 0) throw new Error('The file dialog could not be shown')
+  if (code !== 0) throw new Error(NOT_SHOWN)
   return path.replace(/\r?\n$/, '') || undefined
 }
 

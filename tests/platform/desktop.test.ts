@@ -59,7 +59,10 @@ test('what a dialog is asked with reaches its program as data', () => {
   assert.equal(JSON.parse(mac.args.at(-1) ?? '').title, outside)
 })
 
-test('nothing is saved among the application’s own data', { skip: process.platform !== 'linux' }, async (t) => {
+// Where a script can stand for the system's own program.
+const skip = process.platform !== 'linux'
+
+test('nothing is saved among the application’s own data', { skip }, async (t) => {
   const folder = temporaryFolder()
   writeFileSync(join(folder, 'zenity'), '#!/bin/sh\nprintf %s "$CHOSEN"\n', { mode: 0o755 })
   t.mock.method(process, 'cwd', () => folder)
@@ -76,6 +79,24 @@ test('nothing is saved among the application’s own data', { skip: process.plat
     await assert.rejects(save(join(folders.dataRoot, own)), { message: /own data in this folder/ }, own)
   assert.equal(await save(join(folder, 'Report.pdf')), join(folder, 'Report.pdf'))
   assert.equal(await save(`${folders.dataRoot} 2/Report.pdf`), `${folders.dataRoot} 2/Report.pdf`)
+})
+
+test('a PowerShell that is blocked is named, and is no dialog that somebody cancelled', { skip }, async (t) => {
+  const folder = temporaryFolder()
+  t.mock.property(process, 'platform', 'win32')
+  t.mock.property(process, 'env', { ...process.env, SystemRoot: folder })
+  delete process.env.ORVANTA_NO_DISPLAY
+  const onWindows = '../../src/platform/dialogs.ts?windows'
+  const { choosePath, windowsDialog }: typeof import('../../src/platform/dialogs.ts') = await import(onWindows)
+  const dialog: Dialog = { kind: 'open', title: 'Open' }
+  const { program, args } = windowsDialog(dialog)
+  await assert.rejects(choosePath(dialog), /blocks PowerShell/)
+  writeFileSync(program, '#!/bin/sh\nexit $CODE\n', { mode: 0o755 })
+  process.env.CODE = '1'
+  await assert.rejects(choosePath(dialog), /blocks PowerShell/)
+  const script = Buffer.from(args.at(-1) ?? '', 'base64').toString('utf16le')
+  process.env.CODE = /ShowDialog.* exit (\d+)/.exec(script)?.[1]
+  assert.equal(await choosePath(dialog), undefined)
 })
 
 test('Windows is asked by the full paths of its tools and programs', () => {
