@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { safeUsername } from '../../src/gateway/input.ts'
 import { advice } from '../../src/ui/kit/format/advice.ts'
@@ -46,7 +47,8 @@ test('each refusal that the page knows by its wording is still worded so', () =>
   const files = globSync(['src/**/*.ts', 'tests/support/cloud/*.ts'], { cwd: project })
   const backEnd = files.filter((file) => !/^src.ui/.test(file)).map(textOf)
   // No line of the source holds these whole.
-  const built = [refusalOf(() => safeUsername(''))]
+  const full = () => new DatabaseSync(':memory:').exec('PRAGMA max_page_count = 1; CREATE TABLE more (id)')
+  const built = [refusalOf(() => safeUsername('')), refusalOf(full)]
   const written = [...backEnd, ...built].join('\n').replace(/^\s*(\/?\*|\/\/).*/gm, '')
 
   for (const words of advice.flatMap(([known]) => wordings(known))) assert.ok(words.test(written), String(words))

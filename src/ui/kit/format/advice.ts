@@ -93,6 +93,13 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   ],
   [/^The business database is damaged/, damagedDatabase],
   [
+    /^database or disk is full$/,
+    [
+      'The disk of this computer is full, so nothing can be saved. Make some room: empty the Recycle Bin, or delete the oldest backups in “Quillmart Backups”, among your documents.',
+      'Disiki y’iyi mudasobwa yuzuye, nta kintu gishobora kubikwa. Yiboneremo umwanya: siba ibiri muri Recycle Bin, cyangwa backup za kera ziri muri “Quillmart Backups”, mu nyandiko zawe (Documents).',
+    ],
+  ],
+  [
     /^CSV is missing required column: name/,
     [
       'No column is called “name”. If the file has one, its columns are separated by semicolons, as spreadsheets do on a French computer: open the file in Notepad, replace each ; with a comma and save it.',
