@@ -1,3 +1,5 @@
+import { formatQuantity } from './format/numbers.ts'
+
 interface Unit {
   /** Pieces are whole in the books, servings on the page only. What is measured has decimals. */
   readonly kind: 'piece' | 'serving' | 'measure'
@@ -44,3 +46,37 @@ export const countsWholePieces = (unit: string): boolean => knownUnit(unit)?.kin
 
 /** Whether people buy any part of it, as they do of a kilogram; of trays and sacks they buy another one. */
 export const isMeasured = (unit: string): boolean => knownUnit(unit)?.kind === 'measure'
+
+/** How customers write some units in their papers. */
+export const unitSpellings: ReadonlyMap<string, string> = new Map([
+  ...['piece', 'pieces', 'pc', 'unit', 'units', 'each'].map((spelling) => [spelling, 'pcs'] as const),
+  ['reams', 'ream'],
+  ['boxes', 'box'],
+  ['kilograms', 'kg'],
+])
+
+/** "CRATES" and "crate" come out alike. */
+function stemOf(unit: string): string {
+  const name = unit.trim().toLowerCase()
+  return (unitSpellings.get(name) ?? name).replace(/[es]+$/, '')
+}
+
+export interface ProductInUnits {
+  readonly name: string
+  /** The one in which its stock is kept. */
+  readonly unit: string
+  readonly unitOptions: readonly { readonly displayUnit: string; readonly factorToBase: number }[]
+}
+
+/**
+ * Why a line can't ask for this product in this unit: it is another one of the product, and 15 crates would leave the
+ * stock as 15 bottles. Nothing for any other word. They aren't converted, since a crate's price may give no whole one
+ * for a bottle, and the line must match the customer's paper.
+ */
+export function otherUnitRefusal({ name, unit, unitOptions }: ProductInUnits, asked: string): string | undefined {
+  const stem = stemOf(asked)
+  const other = unitOptions.find(({ displayUnit, factorToBase }) => factorToBase !== 1 && stemOf(displayUnit) === stem)
+  if (!other || stem === stemOf(unit)) return undefined
+  const ratio = `1 ${other.displayUnit} = ${formatQuantity(other.factorToBase)} ${unit}`
+  return `${name} is counted in ${unit}, and ${ratio}. Enter the quantity and the price in ${unit}`
+}

@@ -6,6 +6,7 @@ import { migrateUnitsV3 } from '../../src/business/units/tables.ts'
 import { all, type Db, run, tx, value } from '../../src/db/sql.ts'
 import { quantityForUnit } from '../../src/gateway/input.ts'
 import type { SyncEventEnvelope } from '../../src/journal/events.ts'
+import { otherUnitRefusal } from '../../src/shared/units.ts'
 import { applyUnitEventV3 } from '../../src/sync/inbound/units.ts'
 import { memoryDatabase } from '../support/database.ts'
 
@@ -93,6 +94,25 @@ test('a product is offered in its own unit and in every active other one', () =>
   run(db, 'UPDATE units SET is_active = 0 WHERE id = ?', crate)
   assert.throws(() => resolveProductUnitV3(db, product, crate), { message: 'Selected product unit is unavailable' })
   assert.equal(productUnitChoicesV3(db, product).length, 2)
+})
+
+test('a customer’s word is known as another unit of the product, however it is written', () => {
+  // The word, the product's own unit, and another one of it with what it holds.
+  const cases: [string, string, string, number, boolean][] = [
+    [' CRATES', 'bottle', 'crate', 24, true],
+    ['Crate', 'bottle', 'crates', 24, true],
+    ['Boxes', 'pcs', 'box', 6, true],
+    ['Pieces', 'kg', 'pcs', 1.8, true],
+    ['Kilograms', 'g', 'kg', 1000, true],
+    ['Bottles', 'bottle', 'crate', 24, false],
+    ['piece', 'pcs', 'piece', 1, false],
+    ['sack', 'kg', 'pcs', 1.8, false],
+    ['', 'bottle', 'crate', 24, false],
+  ]
+  for (const [word, unit, displayUnit, factorToBase, isOther] of cases) {
+    const refusal = otherUnitRefusal({ name: 'Goods', unit, unitOptions: [{ displayUnit, factorToBase }] }, word)
+    assert.equal(refusal !== undefined, isOther, word)
+  }
 })
 
 test('a line written without its unit has one after the next start', () => {

@@ -11,7 +11,10 @@ const amountsOf = (of: { netMinor: number; taxMinor: number; grossMinor: number 
 ]
 
 test('a direct order is checked whole, and captured once', async () => {
-  const { shop, capture, ask, paperLine, grace, eric } = await openOrderingFirm()
+  const { shop, capture, ask, paper, paperLine, grace, eric } = await openOrderingFirm()
+  await shop.asOwner('products', 'saveUnitConversion', { productId: paper, displayUnit: 'box', factorToBase: 10 })
+  const unitOptions = [{ displayUnit: 'box', factorToBase: 10 }]
+  assert.deepEqual((await ask('sources', {}, grace)).products, [{ id: paper, name: 'Paper', unit: 'pcs', unitOptions }])
   const line = (change: object) => ({ lines: [{ ...paperLine, ...change }] })
   const first = { requestId: 'first', customerReference: ' PO-A ' }
   const order = await capture(first, grace)
@@ -39,6 +42,7 @@ test('a direct order is checked whole, and captured once', async () => {
     [line({ kind: 'service' }), 'Service lines cannot create inventory products'],
     [line({ productId: null }), 'Line description is required'],
     [line({ sourceLineId: '1' }), 'Direct Customer PO cannot mix source lines'],
+    [line({ unit: 'Boxes' }), 'Paper is counted in pcs, and 1 box = 10 pcs. Enter the quantity and the price in pcs'],
     [line({ unitPriceMinor: 0.5 }), 'Customer PO price must be safe nonnegative integer minor units'],
     [line({ unitPriceMinor: 6161100123456 }), 'Amount is too large'],
     [line({ unitPriceMinor: 2 ** 52 }), 'Customer PO line amount exceeds safe monetary precision'],

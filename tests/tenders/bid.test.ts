@@ -121,6 +121,27 @@ test('the offer stays as it was through revisions and amendments', async () => {
   assert.throws(() => shop.sql('DELETE FROM v24_tender_submissions'), /history is immutable/)
 })
 
+test('fifteen crates are no fifteen bottles, and a line that was saved so stays open to other changes', async () => {
+  const shop = await openTradingShop()
+  const { id: productId } = await shop.asOwner('products', 'create', {
+    name: 'Soda',
+    unit: 'bottle',
+    openingStock: 400,
+  })
+  const { id: tenderId, lines } = await shop.draft([{ productId, unit: 'Crate', quantity: 15 }])
+  await shop.asOwner('products', 'saveUnitConversion', { productId, displayUnit: 'crate', factorToBase: 24 })
+  const line = { tenderId, productId, unit: 'Crate', quantity: 15, quotedUnitPriceMinor: 12_000 }
+  const stored = { ...line, lineId: lines[0]?.id }
+  const refusal = 'Soda is counted in bottle, and 1 crate = 24 bottle. Enter the quantity and the price in bottle'
+  await refuses(shop.change('saveLine', line), refusal)
+  await refuses(shop.change('saveLine', { ...stored, unit: 'CRATES' }), refusal)
+  await shop.change('saveLine', stored)
+  const bought = { ...stored, productId: null, fulfilmentMode: 'buy_for_tender', description: 'Soda' }
+  await shop.change('saveLine', bought)
+  await refuses(shop.change('saveLine', stored), refusal)
+  await shop.change('saveLine', { ...stored, unit: 'bottle', quantity: 360, quotedUnitPriceMinor: 500 })
+})
+
 test('a tender that was won before there was a history gets one entry, once', async () => {
   const shop = await openTradingShop({ now })
   await shop.draft([{ quantity: 1 }])

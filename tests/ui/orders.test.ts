@@ -7,11 +7,13 @@ import {
   newOrderDraft,
   validateCustomerOrderDraft,
   withCurrency,
+  withProduct,
 } from '../../src/ui/trading/orders/draft.ts'
 
 const line = { description: ' Paper ', specification: ' ', unit: 'pcs', quantity: '10', unitPrice: '4.5' }
 const withLine = (changes: Partial<CustomerOrderDraftLine>) =>
   ({ lines: [{ ...line, kind: 'goods', ...changes }] }) as const
+const soda = { id: 5, name: 'Soda', unit: 'bottle', unitOptions: [{ displayUnit: 'crate', factorToBase: 24 }] }
 const inDollars: CustomerOrderDraft = {
   ...newOrderDraft('request', 'USD'),
   ...withLine({}),
@@ -20,7 +22,7 @@ const inDollars: CustomerOrderDraft = {
   exchangeRate: '1300.5',
 }
 const checked = (changes: Partial<CustomerOrderDraft>) =>
-  validateCustomerOrderDraft({ ...inDollars, ...changes }, 2, 'RWF')
+  validateCustomerOrderDraft({ ...inDollars, ...changes }, 2, 'RWF', [soda])
 
 test('a draft is sent in exact minor units, and a rate belongs to the currency that it was typed for', () => {
   const { exchangeRateScaled, lines } = checked(withLine({ quantity: '0.000001', unitPrice: '1.15' }))
@@ -34,6 +36,8 @@ test('a draft is sent in exact minor units, and a rate belongs to the currency t
   assert.throws(() => checked(inEuros), /valid unit price/)
   assert.throws(() => checked({ ...inEuros, ...withLine({}) }), /valid exchange rate/)
 })
+
+const IN_BOTTLES = 'Soda is counted in bottle, and 1 crate = 24 bottle. Enter the quantity and the price in bottle'
 
 test('what is missing from a draft is refused before anything is sent', () => {
   const cases: [Partial<CustomerOrderDraft>, string][] = [
@@ -50,10 +54,19 @@ test('what is missing from a draft is refused before anything is sent', () => {
     [withLine({ unitPrice: '1,000' }), 'Enter a valid unit price'],
     [withLine({ unitPrice: '1.005' }), 'Unit price has too many decimal places'],
     [withLine({ unitPrice: '90071992547409.92' }), 'Unit price is too large'],
+    [withLine({ productId: soda.id, unit: 'Crates' }), IN_BOTTLES],
     [{ exchangeRate: '' }, 'Enter a valid exchange rate'],
     [{ exchangeRate: '0' }, 'Enter a valid exchange rate'],
   ]
   for (const [changes, message] of cases) assert.throws(() => checked(changes), { message }, JSON.stringify(changes))
+})
+
+test('the unit of the customer’s paper stays where the product is sold in it, and else gives way to the product’s', () => {
+  const inUnit = (unit: string) => withProduct({ ...inDollars.lines[0], ...withLine({ unit }).lines[0] }, soda)
+  assert.deepEqual(
+    ['CRATES', 'Bottles', 'btl', ''].map((unit) => inUnit(unit).unit),
+    ['CRATES', 'bottle', 'bottle', 'bottle'],
+  )
 })
 
 test('a payment is never rounded, and never nothing', () => {

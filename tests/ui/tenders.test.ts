@@ -7,6 +7,7 @@ import { parseFxRateScaled, parseTenderAmountMinor } from '../../src/ui/trading/
 import { tenderNextStep } from '../../src/ui/trading/tenders/nextStep.ts'
 import { summarizeTenderPipeline, upcomingTenderDeadlines } from '../../src/ui/trading/tenders/pipeline.ts'
 import { availableTenderDocuments } from '../../src/ui/trading/tenders/printable.ts'
+import { blankLine, withProduct } from '../../src/ui/trading/tenders/sections/lineForm.ts'
 import {
   edited,
   spent,
@@ -38,6 +39,37 @@ test('amounts are rounded to the currency, and what is no plain number is refuse
     assert.throws(() => parseTenderAmountMinor(typed, 0), { message: 'Enter a valid amount' }, typed)
   assert.equal(parseFxRateScaled('1300.5'), 1_300_500_000)
   for (const typed of ['', '0', '-2']) assert.throws(() => parseFxRateScaled(typed), /valid exchange rate/, typed)
+})
+
+test('choosing a product changes no unit that the buyer asked for, where the product is sold in it', () => {
+  const made = { sku: null, stockQuantity: 0 }
+  const soda = {
+    ...made,
+    id: 1,
+    name: 'Soda',
+    unit: 'bottle',
+    unitOptions: [{ displayUnit: 'crate', factorToBase: 24 }],
+  }
+  const beer = {
+    ...made,
+    id: 2,
+    name: 'Beer',
+    unit: 'crate',
+    unitOptions: [{ displayUnit: 'bottle', factorToBase: 0.05 }],
+  }
+  const hens = { ...made, id: 3, name: 'Hens', unit: 'kg', unitOptions: [{ displayUnit: 'pcs', factorToBase: 1.8 }] }
+  const cases: [lineId: string, unit: string, before: typeof soda | undefined, chosen: typeof soda, outcome: string][] =
+    [
+      ['7', 'Crates', undefined, soda, 'Crates'],
+      ['7', 'pcs', undefined, hens, 'pcs'],
+      ['7', 'ctn', undefined, soda, 'bottle'],
+      ['', 'crate', undefined, soda, 'crate'],
+      // Nobody typed these.
+      ['', 'pcs', undefined, hens, 'kg'],
+      ['', 'bottle', soda, beer, 'crate'],
+    ]
+  for (const [lineId, unit, before, chosen, outcome] of cases)
+    assert.equal(withProduct({ ...blankLine, lineId, unit }, before, chosen).unit, outcome, `${unit}, ${chosen.name}`)
 })
 
 test('the next step follows the tender and what the person may do', () => {

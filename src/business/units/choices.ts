@@ -1,5 +1,6 @@
 import { all, type Db } from '../../db/sql.ts'
 import { idOf, isGiven } from '../../gateway/input.ts'
+import { otherUnitRefusal, type ProductInUnits } from '../../shared/units.ts'
 
 /** One unit in which a product can be sold or bought. Prices and costs are for one such unit. */
 export interface ProductUnitChoice {
@@ -93,4 +94,10 @@ export function resolveProductUnitV3(db: Db, product: ProductWithUnit, unitId: u
   const choice = productUnitChoicesV3(db, product).find((one) => (isNamed ? one.unitId === id : one.isBase))
   if (!choice) throw new Error('Selected product unit is unavailable')
   return choice
+}
+
+/** For a line that names its unit by a word, as those of tenders and customers' orders do. */
+export function refuseOtherUnit(db: Db, product: ProductWithUnit & Omit<ProductInUnits, 'unitOptions'>, asked: string) {
+  const refusal = otherUnitRefusal({ ...product, unitOptions: productUnitChoicesV3(db, product) }, asked)
+  if (refusal) throw new Error(refusal)
 }

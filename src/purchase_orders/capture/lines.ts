@@ -2,6 +2,7 @@
 import { shareHalfUp } from '../../business/money/exact.ts'
 import { resolveProductTaxV24 } from '../../business/tax/effectiveTax.ts'
 import { calculateTaxLineV24 } from '../../business/tax/taxLine.ts'
+import { refuseOtherUnit } from '../../business/units/choices.ts'
 import { ensureEntityGlobalIdV24 } from '../../db/globalIds.ts'
 import { type Db, get } from '../../db/sql.ts'
 import { asText, isAbsent, isGiven, isRecord, plausibleAmount } from '../../gateway/input.ts'
@@ -92,6 +93,7 @@ function directLine({ db, origin, orderDate }: Pricing, draft: Untrusted<LineDra
     unit: readText(draft.unit || product?.unit, 'Line unit', 40),
     unitPriceMinor: money(draft.unitPriceMinor),
   }
+  if (product) refuseOtherUnit(db, product, described.unit)
   const total = lineTotal(described.unitPriceMinor, quantity)
   // No amendment changes a price, and a delivery ends the chance to cancel.
   plausibleAmount(described.unitPriceMinor)

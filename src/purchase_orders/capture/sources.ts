@@ -1,6 +1,7 @@
 /** All that the form of a new order offers. */
 import { businessCurrenciesV24 } from '../../business/money/currencies.ts'
 import { listTenderTaxProfilesV24 } from '../../business/tax/taxProfiles.ts'
+import { attachProductUnitsV3 } from '../../business/units/choices.ts'
 import { all, type Db } from '../../db/sql.ts'
 import { type Quotation, quotationsById, wasConverted } from '../../quotations/store.ts'
 import type { FullTenderHead, FullTenderLine } from '../../shared/tenders/records.ts'
@@ -57,6 +58,18 @@ function acceptedQuotations(db: Db) {
     .map(offered)
 }
 
+/** With the other units of each: no costs, since salespeople get them too, and no prices, since orders have their own. */
+function goods(db: Db) {
+  const products = all<{ id: number; name: string; unit: string }>(
+    db,
+    "SELECT id, name, unit FROM products WHERE is_active = 1 AND item_type = 'retail' ORDER BY name",
+  )
+  return attachProductUnitsV3(db, products).map(({ id, name, unit, unitOptions: [, ...others] }) => ({
+    ...{ id, name, unit },
+    unitOptions: others.map(({ displayUnit, factorToBase }) => ({ displayUnit, factorToBase })),
+  }))
+}
+
 export function customerOrderSources(db: Db) {
   return {
     customers: all<{ id: number; name: string }>(
@@ -65,10 +78,7 @@ export function customerOrderSources(db: Db) {
     ),
     tenders: wonTenders(db),
     quotations: acceptedQuotations(db),
-    products: all<{ id: number; name: string; unit: string }>(
-      db,
-      "SELECT id, name, unit FROM products WHERE is_active = 1 AND item_type = 'retail' ORDER BY name",
-    ),
+    products: goods(db),
     taxProfiles: listTenderTaxProfilesV24(db),
     currencies: businessCurrenciesV24(db),
     staff: all<{ id: number; fullName: string }>(

@@ -1,5 +1,6 @@
 /** Reads, prices and plans one line. Nothing is written here. */
 import { assertTenderCapabilityV24 } from '../../business/tenderPolicy.ts'
+import { refuseOtherUnit } from '../../business/units/choices.ts'
 import type { Db } from '../../db/sql.ts'
 import { asText, isGiven, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
@@ -149,6 +150,8 @@ export function readLine(
   const description = reqText(asText(input.description).trim() || product?.name, 'Line description', 4000)
   const quantity = qty(input.quantity, 'Quantity')
   const unit = reqText(asText(input.unit).trim() || product?.unit || 'service', 'Unit', 40)
+  // A line that earlier versions saved in crates must stay open to other changes.
+  if (product && (product.id !== stored?.productId || unit !== stored.unit)) refuseOtherUnit(db, product, unit)
   const price = readPrice(db, input, actor.userId)
   const amounts = quotedAmounts(tender, price.quotedUnitPriceMinor, quantity)
   const plan = readPlan(input, mode, quantity, product)

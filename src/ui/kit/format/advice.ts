@@ -124,6 +124,10 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ['', 'Izina ryo kwinjira rigizwe n’inyuguti, imibare na . _ @ + - gusa, nta mwanya urimo.'],
   ],
   [/^Insufficient stock\. Available: (.+)$/, ['', 'Ibiri mu bubiko ntibihagije. Hari {detail}.']],
+  [
+    /^.+ is counted in .+, and (.+)\. Enter the quantity and the price in /,
+    ['', '{detail}. Andika ingano n’igiciro mu gipimo fatizo cya stock.'],
+  ],
   [/^SKU or barcode already exists$/, ['', 'Iyo SKU cyangwa barcode isanzwe ku kindi gicuruzwa.']],
   [/^That username already exists$/, ['', 'Iryo zina ryo kwinjira risanzweho. Hitamo irindi.']],
   [/^Sale not found$/, ['', 'Iryo gurisha ntiryabonetse. Reba nimero yaryo.']],

@@ -61,7 +61,8 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
 
   const save = async () => {
     try {
-      onCaptured((await request.send(() => validateCustomerOrderDraft(draft, precision, baseCurrency))).id)
+      const checked = () => validateCustomerOrderDraft(draft, precision, baseCurrency, sources.products)
+      onCaptured((await request.send(checked)).id)
     } catch (cause) {
       if (!(cause as Error).message.includes('Customer PO request replay')) throw cause
       const saved = l(

@@ -13,7 +13,13 @@ import {
   type useFields,
 } from '../../kit/index.ts'
 import { FormLines, type LineRow } from '../tables.tsx'
-import { type CustomerOrderDraft, type CustomerOrderDraftLine, emptyOrderLine, MOST_LINES } from './draft.ts'
+import {
+  type CustomerOrderDraft,
+  type CustomerOrderDraftLine,
+  emptyOrderLine,
+  MOST_LINES,
+  withProduct,
+} from './draft.ts'
 import type { OrderSources } from './records.ts'
 import { useOrderText } from './words.tsx'
 
@@ -106,12 +112,7 @@ function useColumns({
           products={products}
           words={({ name, unit }) => `${name} · ${unit}`}
           value={String(row.line.productId ?? '')}
-          onChange={(_id, product) =>
-            change(row, {
-              productId: product?.id,
-              ...(product && { unit: product.unit, description: row.line.description || product.name }),
-            })
-          }
+          onChange={(_id, product) => change(row, withProduct(row.line, product))}
         />
       )}
       <TextAreaField

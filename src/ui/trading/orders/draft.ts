@@ -4,6 +4,7 @@ import { isCalendarDay } from '../../../shared/format/dates.ts'
 import type { OriginalSource } from '../../../shared/intake/files.ts'
 import type { TenderImportLine } from '../../../shared/intake/rows.ts'
 import { FX_RATE_SCALE_V24, minorToDecimalStringV24, RATE_DECIMALS } from '../../../shared/money.ts'
+import { otherUnitRefusal } from '../../../shared/units.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
 import { precisionOf } from '../precision.ts'
 import { parseOrderUnitPriceMinor } from './amounts.ts'
@@ -91,6 +92,19 @@ export function withCurrency({ lines }: CustomerOrderDraft, currencyCode: string
   return { currencyCode, exchangeRate: '', lines: lines.map((line) => ({ ...line, unitPrice: '' })) }
 }
 
+/** The customer's unit stays where it is another one of the product: 15 crates must not turn into 15 bottles unseen. */
+export function withProduct(
+  { unit, description }: CustomerOrderDraftLine,
+  product: OrderSources['products'][number] | undefined,
+): Partial<CustomerOrderDraftLine> {
+  if (!product) return { productId: undefined }
+  return {
+    productId: product.id,
+    unit: otherUnitRefusal(product, unit) ? unit : product.unit,
+    description: description || product.name,
+  }
+}
+
 function linesFromOrigin(offer: Offer, precision: number): CustomerOrderDraftLine[] {
   return offer.lines.map((line) => {
     const [sourceLineId, price, kind] =
@@ -121,7 +135,12 @@ export function linesFromImport(rows: readonly TenderImportLine[], precision: nu
   }))
 }
 
-export function validateCustomerOrderDraft(draft: CustomerOrderDraft, precision: number, baseCurrency: string) {
+export function validateCustomerOrderDraft(
+  draft: CustomerOrderDraft,
+  precision: number,
+  baseCurrency: string,
+  products: OrderSources['products'],
+) {
   const { requestId, originKind, originId, expectedOriginRevision, orderDate, deliveryDeadline, currencyCode } = draft
   const direct = originKind === 'direct'
   const customerId = Number(draft.customerId)
@@ -133,6 +152,12 @@ export function validateCustomerOrderDraft(draft: CustomerOrderDraft, precision:
   if (!direct && !(originId && Number.isSafeInteger(expectedOriginRevision))) throw new Error('Choose a source offer')
   if (draft.lines.length < 1 || draft.lines.length > MOST_LINES) throw new Error('Enter between 1 and 500 order lines')
   const lines = draft.lines.map((line, index) => checkedLine(line, index + 1, precision))
+  // What an offer says stands.
+  for (const { productId, unit } of direct ? lines : []) {
+    const product = products.find(({ id }) => id === productId)
+    const refusal = product && otherUnitRefusal(product, unit)
+    if (refusal) throw new Error(refusal)
+  }
   return {
     requestId,
     originKind,

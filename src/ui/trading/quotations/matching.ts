@@ -2,6 +2,7 @@
 import { MOST_REQUIREMENTS, type TenderImportLine } from '../../../shared/intake/rows.ts'
 import { decimalToMinorV24, minorToDecimalStringV24 } from '../../../shared/money.ts'
 import type { QuotationLineKind } from '../../../shared/quotations.ts'
+import { unitSpellings } from '../../../shared/units.ts'
 import { type CatalogItem, type QuotationDraftLine, theOnly } from './draft.ts'
 
 export interface MatchedRequirementRow {
@@ -18,13 +19,6 @@ export interface MatchedRequirementRow {
 }
 
 const normalizeMatchText = (text: string | null) => (text ?? '').trim().toLowerCase().replace(/\s+/g, ' ')
-
-const unitSpellings = new Map([
-  ...['piece', 'pieces', 'pc', 'unit', 'units', 'each'].map((spelling) => [spelling, 'pcs'] as const),
-  ['reams', 'ream'],
-  ['boxes', 'box'],
-  ['kilograms', 'kg'],
-])
 
 function canonicalUnit(unit: string): string {
   const text = normalizeMatchText(unit)

@@ -1,12 +1,12 @@
 import { FALLBACK_CURRENCY, FX_RATE_SCALE_V24 } from '../../../shared/money.ts'
 import type { TenderAccess } from '../../../shared/tenders/access.ts'
+import type { ProductInUnits } from '../../../shared/units.ts'
 import { useApi, useLoad, useSession } from '../../kit/index.ts'
 import type { Findable } from '../../kit/productSearch.ts'
 import { parseFxRateScaled } from './amounts.ts'
 import type { CurrencyValues } from './suggestions.ts'
 
-export interface TenderProduct extends Findable {
-  readonly unit: string
+export interface TenderProduct extends Findable, ProductInUnits {
   /** The owner may keep it from salespeople. */
   readonly stockQuantity: number | null
 }

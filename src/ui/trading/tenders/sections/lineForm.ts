@@ -1,6 +1,7 @@
 /** A requirement as it is typed: prices in the tender's currency, costs in the base currency. */
 import type { TenderDetail, TenderLine } from '../../../../shared/tenders/records.ts'
 import type { TenderFulfilmentMode } from '../../../../shared/tenders/vocabulary.ts'
+import { otherUnitRefusal } from '../../../../shared/units.ts'
 import type { TenderLineDraft } from '../../../../tenders/bid/lineInput.ts'
 import { amountText, parseTenderAmountMinor } from '../amounts.ts'
 import type { TenderProduct } from '../useTenderChoices.ts'
@@ -50,10 +51,13 @@ export function lineValues(line: TenderLine, { currencyPrecision, basePrecision 
 export function withProduct(values: LineValues, before?: TenderProduct, product?: TenderProduct): Partial<LineValues> {
   if (!product) return { productId: '' }
   const { description, unit } = values
+  // On a new line the first unit and that of the product before are nobody's words.
+  const isWritten = values.lineId !== '' || (unit !== blankLine.unit && unit !== before?.unit)
+  const isOther = isWritten && otherUnitRefusal(product, unit) !== undefined
   return {
     productId: String(product.id),
     description: !description.trim() || description === before?.name ? product.name : description,
-    unit: product.unit && (!unit || !before || unit === before.unit) ? product.unit : unit,
+    unit: !isOther && product.unit && (!unit || !before || unit === before.unit) ? product.unit : unit,
   }
 }
 
