@@ -269,6 +269,9 @@ test('the screen comes to the taxes and currencies that are booked', () => {
     [formatLineUnitPrice(line, { taxPriceMode: 'exclusive' }), formatLineUnitPrice(line, {})],
     ['USD 3.33', 'USD 3.93'],
   )
+  const beef = { ...frozen(2668), originalCurrency: 'RWF', originalPrecision: 0 }
+  const weighed = { ...line, quantity: 0.485, unitPrice: 5500, customerMoney: { gross: beef } }
+  assert.equal(formatLineUnitPrice(weighed, {}), 'RWF 5,500', 'nobody charged 5,501')
   const rounded = { net: frozen(359), tax: frozen(65), gross: frozen(423) }
   assert.equal(formatOriginalMoney(netMoney(rounded)), 'USD 3.58')
 })

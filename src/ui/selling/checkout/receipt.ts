@@ -85,7 +85,10 @@ export function netMoney({ net, tax, gross }: Optional<Record<'net' | 'tax' | 'g
   return tax && gross ? { ...gross, originalAmountMinor: gross.originalAmountMinor - tax.originalAmountMinor } : net
 }
 
-/** The price of one unit in the customer's currency: before tax where prices exclude it, as it was quoted. */
+/**
+ * The price of one unit in the customer's currency: before tax where prices exclude it, as it was quoted. In the base
+ * currency it is the one that was charged: a share of the rounded line would print 5,501 for 0.485 kg at 5,500.
+ */
 export function formatLineUnitPrice(
   line: ReceiptLine,
   sale: { readonly taxPriceMode?: TaxPriceMode | null },
@@ -93,5 +96,7 @@ export function formatLineUnitPrice(
   const mode = line.taxPolicySnapshot?.policy.priceMode ?? sale.taxPriceMode
   const money = mode === 'exclusive' ? line.customerMoney?.net : line.customerMoney?.gross
   if (!money || !Number.isFinite(money.originalAmountMinor) || !(line.quantity > 0)) return undefined
-  return formatOriginalMoney({ ...money, originalAmountMinor: Math.round(money.originalAmountMinor / line.quantity) })
+  const isBase = money.originalCurrency === money.baseCurrency
+  const price = isBase ? line.unitPrice : Math.round(money.originalAmountMinor / line.quantity)
+  return formatOriginalMoney({ ...money, originalAmountMinor: price })
 }
