@@ -149,6 +149,29 @@ test('the owner keeps products from the first one to the archive', async () => {
   await shop.stop()
 })
 
+test('a new unit is no part of a piece, and has a price of its own where rounding would change it', async () => {
+  const shop = await openShop()
+  await shop.asOwner('products', 'create', { name: 'Sugar', unit: 'kg', sellingPrice: 1400 })
+  await shop.asOwner('products', 'create', { name: 'Vitamin C', unit: 'box', sellingPrice: 2000 })
+  await inInventory(shop, 'owner', async (page) => {
+    const dialog = page.getByRole('dialog')
+    for (const [name, unit, factor, outcome] of [
+      ['Vitamin C', 'strip', '0.1', 'At least 1.'],
+      ['Sugar', 'g', '0.001', 'Fill this in.'],
+      ['Sugar', 'half', '0.5', '1 half = 0.5 kg · 700 RWF'],
+    ] as const) {
+      await page.getByRole('row', { name }).getByRole('button', { name: 'Edit' }).click()
+      const newUnit = dialog.locator('.new-unit')
+      await newUnit.getByLabel('Unit').fill(unit)
+      await newUnit.getByLabel('1 =').fill(factor)
+      await newUnit.getByRole('button', { name: 'Save' }).click()
+      await dialog.getByText(outcome).waitFor()
+      await dialog.getByRole('button', { name: 'Cancel' }).click()
+    }
+  })
+  await shop.stop()
+})
+
 test('a category that is renamed meanwhile is neither made anew nor hides the list', async () => {
   const shop = await openShop()
   await shop.asOwner('products', 'create', { name: 'Soda', sellingPrice: 500, category: 'Drnks' })

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
+import { countsWholePieces } from '../../../shared/units.ts'
 import {
   Button,
   Field,
@@ -38,6 +39,9 @@ export function ProductUnits({ product, reload, onUnsaved }: Props) {
   const fields = useRef<HTMLDivElement>(null)
   const complete = values.displayUnit.trim() !== '' && Number(values.factorToBase) !== 0
   useEffect(() => onUnsaved(complete), [onUnsaved, complete])
+  // Prices are whole: a gram of sugar at 1,400 a kilogram would be sold for 1, and half a kilogram for 500.
+  const derivedPrice = product.sellingPrice * Number(values.factorToBase)
+  const needsPrice = complete && Math.abs(Math.round(derivedPrice) - derivedPrice) > derivedPrice * 0.02
 
   const save = () =>
     !showRefused(fields.current) &&
@@ -80,8 +84,14 @@ export function ProductUnits({ product, reload, onUnsaved }: Props) {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the fields inside have the focus */}
       <div ref={fields} className="new-unit" onKeyDown={saveOnEnter}>
         <Field label={t('unit')} placeholder="carton" maxLength={30} {...field('displayUnit')} />
-        <NumberField label={`1 = … ${product.unit}`} placeholder="24" min={0.000001} {...field('factorToBase')} />
-        <NumberField label={t('sellingPrice')} step={1} {...field('sellingPrice')} />
+        <NumberField
+          label={`1 = … ${product.unit}`}
+          placeholder="24"
+          // Part of a piece can't be sold.
+          min={countsWholePieces(product.unit) ? 1 : 0.000001}
+          {...field('factorToBase')}
+        />
+        <NumberField label={t('sellingPrice')} step={1} required={needsPrice} {...field('sellingPrice')} />
         <Button disabled={!complete} busy={busy} onClick={save}>
           {t('save')}
         </Button>
