@@ -39,7 +39,7 @@ function refusalOf(act: () => unknown): string {
 
 /** /^(A|B) c/ as /^A c/ and /^B c/. Both ends of a message are quotes where it is written. */
 function wordings({ source }: RegExp): RegExp[] {
-  const [, before = '', choices = source, after = ''] = /^(.*?)\((.*)\)(.*)$/.exec(source) ?? []
+  const [, before = '', choices = source, after = ''] = /^(.*?)\(([^()]*\|[^()]*)\)(.*)$/.exec(source) ?? []
   return choices.split('|').map((choice) => RegExp((before + choice + after).replace(/[\^$]/g, '[\'"`]')))
 }
 

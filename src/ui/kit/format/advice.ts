@@ -3,7 +3,7 @@ import type { Bilingual } from '../../text/texts.ts'
 
 /**
  * Refusals that tell nobody what to do, or only in English, and what is said in their place. Where the English text is
- * empty the refusal stands for itself. `{detail}` in the Kinyarwanda text is the name or figure that the group matches.
+ * empty the refusal stands for itself. Each `{detail}` in the Kinyarwanda text is a name or figure that a group matches.
  */
 export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
@@ -125,8 +125,8 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   ],
   [/^Insufficient stock\. Available: (.+)$/, ['', 'Ibiri mu bubiko ntibihagije. Hari {detail}.']],
   [
-    /^.+ is counted in .+, and (.+)\. Enter the quantity and the price in /,
-    ['', '{detail}. Andika ingano n’igiciro mu gipimo fatizo cya stock.'],
+    /^(.+) is counted in .+, and (.+)\. Enter the quantity and the price in /,
+    ['', '{detail}: {detail}. Andika ingano n’igiciro mu gipimo fatizo cya stock.'],
   ],
   [/^SKU or barcode already exists$/, ['', 'Iyo SKU cyangwa barcode isanzwe ku kindi gicuruzwa.']],
   [/^That username already exists$/, ['', 'Iryo zina ryo kwinjira risanzweho. Hitamo irindi.']],
@@ -137,6 +137,6 @@ export function adviceFor(message: string): Bilingual | undefined {
   const known = advice.find(([words]) => words.test(message))
   if (!known) return undefined
   const [words, [english, kinyarwanda]] = known
-  const detail = words.exec(message)?.[1] ?? ''
-  return [english || message, kinyarwanda.replace('{detail}', () => detail)]
+  const details = words.exec(message)?.slice(1) ?? []
+  return [english || message, kinyarwanda.replaceAll('{detail}', () => details.shift() ?? '')]
 }
