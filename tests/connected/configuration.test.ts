@@ -60,6 +60,24 @@ test('a setting reaches the other desktop, but never writes over an edit made th
   assert.equal(await tolerance(first), 100)
 })
 
+test('settings with a logo are not downloaded by every pass, unless somebody asks for them', async (context) => {
+  const { cloud, first, second, later } = await twoDesktops(context)
+  await save(first, { businessLogoDataUrl: `data:image/png;base64,${'A'.repeat(100_000)}` })
+  for (let pass = 0; pass < 2; pass++) await second.runJob('sync')
+  cloud.calls.length = 0
+  await save(first, { cashVarianceTolerance: 300 })
+  for (let pass = 0; pass < 3; pass++) await second.runJob('sync')
+  assert.ok(!cloud.calls.some(({ method, path }) => method === 'GET' && path === '/business-configuration'))
+  assert.equal(await tolerance(second), 500)
+  later(3)
+  await second.runJob('sync')
+  assert.equal(await tolerance(second), 300)
+
+  await save(first, { cashVarianceTolerance: 400 })
+  await second.asOwner('syncV201', 'syncNow')
+  assert.equal(await tolerance(second), 400)
+})
+
 test('settings that arrive while the clock stands back wait until it is right, and lock nobody out', async (context) => {
   const { cloud, first, second } = await twoDesktops(context)
   const time = cloud.staff.clock ?? new Date()

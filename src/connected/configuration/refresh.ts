@@ -5,12 +5,12 @@ import {
   managedStaffContextV24,
   renewMarker,
 } from '../../auth/managed/marker.ts'
-import { hasRecipient } from '../../auth/managed/state.ts'
+import { hasRecipient, nowMs } from '../../auth/managed/state.ts'
 import type { Db } from '../../db/sql.ts'
 import { messageOf } from '../../shared/messageOf.ts'
 import type { PassStep } from '../../sync/pass.ts'
 import { isShared, refreshCloudSharingV24, sharingLocalV24 } from '../../sync/sharing.ts'
-import { type Link, PassEnded, send } from '../../sync/transport.ts'
+import { type CloudAnswer, type Link, PassEnded, send } from '../../sync/transport.ts'
 import { pendingStaffBusinessJoinV24 } from '../staff/joinProgress.ts'
 import { applyBusinessConfigurationV24, stageInitialJoinCurrencyV24, verified } from './apply.ts'
 import { syncBusinessNameV24 } from './name.ts'
@@ -19,6 +19,31 @@ import { businessConfigurationStatusV24, isConfigured, setConfigurationState } f
 export const sharesSettings = (db: Db) => isShared(sharingLocalV24(db), 'settings')
 
 const isPublishing = (db: Db) => businessConfigurationStatusV24(db).publicationPending === 1
+
+interface Download {
+  /** By which enrolment, and over which revision. */
+  readonly key: string
+  readonly time: number
+  readonly answer: CloudAnswer
+  /** How many milliseconds it stands for the cloud's. */
+  readonly lasts: number
+}
+
+let latest: Download | undefined
+
+/** Lets the next pass ask the cloud, however long the settings are. */
+export function forgetDownloadedSettings(): void {
+  latest = undefined
+}
+
+/** With a logo the settings are long: downloaded by every pass, they cost an idle desktop a gigabyte a day. */
+async function download(link: Link, held: number): Promise<CloudAnswer> {
+  const key = `${link.token} ${held}`
+  if (latest?.key === key && Math.abs(nowMs() - latest.time) < latest.lasts) return latest.answer
+  const answer = await send(link, '/business-configuration')
+  latest = { key, time: nowMs(), answer, lasts: JSON.stringify(answer.body).length - 10_000 }
+  return answer
+}
 
 /** With `stageOnly` a joining desktop takes the currencies, and nothing else is applied. */
 export async function refreshBusinessConfigurationV24(
@@ -30,7 +55,7 @@ export async function refreshBusinessConfigurationV24(
   const context = existingManagedStaffContextV24(db) ?? (hasRecipient(db) && managedStaffContextV24(db))
   if (!context || isPublishing(db)) return { ready: false }
   const held = businessConfigurationStatusV24(db).revision
-  const { ok, error, status, body } = await send(link, '/business-configuration')
+  const { ok, error, status, body } = await download(link, held)
   if (!ok && ['business_configuration_pending', 'business_configuration_disabled'].includes(error))
     return { ready: false }
   if (!ok) throw new Error(`Business configuration refresh failed: ${error || status}`)
