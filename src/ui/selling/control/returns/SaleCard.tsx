@@ -134,8 +134,8 @@ function ReturnFields({ desk: { field } }: Pick<Props, 'desk'>) {
           user.role === 'owner' &&
           method.value === 'cash' &&
           l(
-            `Cash comes off your own open till only. If a cashier’s till pays, it must be recorded there as “${t('cashOut')}”.`,
-            `Cash ikurwa gusa muri till yawe ifunguye. Niba itanzwe na till ya cashier, igomba kwandikwa muri iyo till nka “${t('cashOut')}”.`,
+            `Cash comes off your own open till only. If a cashier’s till pays, record “${t('cashOut')}” there, and “${t('cashIn')}” in yours if it is open.`,
+            `Cash ikurwa gusa muri till yawe ifunguye. Niba itanzwe na till ya cashier, andika “${t('cashOut')}” muri iyo till, na “${t('cashIn')}” mu yawe niba ifunguye.`,
           )
         }
         {...method}
