@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { parseExtractedTable } from '../../src/shared/intake/parse.ts'
 import { refuses } from '../support/business.ts'
 import { upload } from '../support/intake.ts'
 import { openQuotingFirm } from '../support/quotations.ts'
@@ -100,5 +101,13 @@ test('the page, the Word file and the workbook show the frozen figures', async (
     assert.equal(path, join(shop.folder, `offer.${format}`))
     assert.match(await officeText(readFileSync(path), format), totals)
   }
+  // Sent back by the customer, its lines are read.
+  const workbook = upload('offer.xlsx', readFileSync(join(shop.folder, 'offer.xlsx')))
+  const [table] = (await shop.asOwner('documentIntake', 'extract', workbook)).tables
+  const lines = parseExtractedTable(table).rows.map((row) => `${row.quantity} ${row.unit} ${row.description}`)
+  assert.deepEqual(lines.slice(0, 2), [
+    '10 pcs Paper — Standard business',
+    '1 day <b>Fitting</b> [Service] — Standard business',
+  ])
   await refuses(asOwner('exportDocument', { quotationId: 99, format: 'csv' }), 'Unsupported quotation document format')
 })

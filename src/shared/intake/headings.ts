@@ -6,6 +6,8 @@ const strongDescriptions = [
   'designation',
   'description des articles',
   'particulars',
+  // Of our own quotations as workbooks.
+  'description tax treatment',
 ]
 
 /** What buyers call their columns in English, French and Kinyarwanda, written as `normalised` leaves them. */
