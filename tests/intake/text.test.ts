@@ -22,6 +22,7 @@ test('a text becomes rows, each with the line where it began', () => {
     ['paste', 'Item,Particulars,Qty\n1,Tap,3', ['2 Tap||3|']],
     ['paste', 'Description,Particulars,Qty\nTap,steel,3', ['2 Tap||3|']],
     ['paste', 'Item,Goods,Unit,Qty\n1,Tap,pc,3\n2,Pipe,m,5', ['2 |pc|3|', '3 |m|5|']],
+    ['paste', 'Item,Specification,Unit,Qty\n1,Tap,pc,3\n2,Pipe,m,5', ['2 1|pc|3|', '3 2|m|5|']],
     ['paste', 'Item,Unit,Qty,For\n4711,pc,3,Huye\n4712,m,5,Huye', ['2 4711|pc|3|', '3 4712|m|5|']],
     ['csv', '"Description"\n"Cement, 50 kg"\n', ['2 Cement, 50 kg|||']],
     [
@@ -120,11 +121,14 @@ test('a figure is taken exactly or not at all', () => {
     assert.throws(() => tenderImportMinorV24(price, 0), { message: 'Unit price must fit 0 currency decimals' }, price)
 
   const row = { ...emptyIntakeRow(7), description: 'Paper', unit: 'ream' }
-  const rows = ['1000000000', '0.000001', '0', '0.1234567', '1000000000.5'].map((quantity) => ({ ...row, quantity }))
+  const right = ['1000000000', '0.000001', '0.250', '2.375']
+  const wrong = ['0', '0.1234567', '1000000000.5', '1.200']
+  const rows = [...right, ...wrong].map((quantity) => ({ ...row, quantity }))
   assert.deepEqual(validateTenderImportRowsV24([...rows, { ...row, quantity: '1', unit: ' ', unitPrice: 'x' }], 0), [
-    ...[3, 4, 5].map((place) => `Row ${place} (source 7): quantity must be positive, max six decimal places`),
-    'Row 6 (source 7): unit is required (max 40)',
-    'Row 6 (source 7): Unit price must fit 0 currency decimals',
+    ...[5, 6, 7].map((place) => `Row ${place} (source 7): quantity must be positive, max six decimal places`),
+    'Row 8 (source 7): write the quantity in plain digits: 1200 or 1.2, not 1.200',
+    'Row 9 (source 7): unit is required (max 40)',
+    'Row 9 (source 7): Unit price must fit 0 currency decimals',
   ])
 })
 

@@ -124,8 +124,7 @@ function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType
 function columnsUnder(headings: readonly string[], data: readonly (readonly string[])[]): Layout['columns'] {
   const known = headings.map(headingKeyOf)
   const sure = sureDescriptions(headings)
-  const mayDescribe = (key?: HeadingKey) => !key || key === 'description' || key === 'specification'
-  const isDescribed = known.some((key, column) => mayDescribe(key) && holdsNames(data, column))
+  const isDescribed = known.some((key, column) => (!key || key === 'description') && holdsNames(data, column))
   const keys = known.map((key, column) => {
     if (key !== 'description' || sure.includes(headings[column] ?? '')) return key
     // Beside a "Description", the "Item" is a number or a short name.
@@ -138,7 +137,8 @@ function columnsUnder(headings: readonly string[], data: readonly (readonly stri
 }
 
 function holdsNumbers(data: readonly (readonly string[])[], column: number): boolean {
-  return data.filter((cells) => /^\P{L}*\d\P{L}*$/u.test(cells[column] ?? '')).length * 2 > data.length
+  const texts = data.map((cells) => cells[column] ?? '')
+  return texts.filter((text) => /\d/.test(text) && !/\p{L}/u.test(text)).length * 2 > data.length
 }
 
 /** The same few words in every row are units or places. */

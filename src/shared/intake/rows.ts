@@ -79,7 +79,7 @@ export function problemsOfRow(row: TenderImportRow, precision: number): RowProbl
     description: missing('description'),
     specification: row.specification.length > longestTexts.specification && 'specification is too long (max 16000)',
     unit: missing('unit'),
-    quantity: !isRequirementQuantity(row.quantity.trim()) && 'quantity must be positive, max six decimal places',
+    quantity: quantityProblem(row.quantity.trim()),
     unitPrice: priceProblem(row.unitPrice, precision),
     fulfilmentMode:
       !['physical', 'service_non_stock'].includes(row.fulfilmentMode || 'physical') &&
@@ -88,6 +88,14 @@ export function problemsOfRow(row: TenderImportRow, precision: number): RowProbl
   return Object.entries(found).flatMap(([field, message]) =>
     message ? [{ field: field as keyof typeof found, message }] : [],
   )
+}
+
+function quantityProblem(quantity: string): string | undefined {
+  if (!isRequirementQuantity(quantity)) return 'quantity must be positive, max six decimal places'
+  // Many buyers part thousands with a point, and hardly anybody writes 1.2 with two more zeros.
+  if (!/^[1-9]\d{0,2}\.\d\d0$/.test(quantity)) return undefined
+  const [whole, part] = [quantity.replace('.', ''), Number(quantity)]
+  return `write the quantity in plain digits: ${whole} or ${part}, not ${quantity}`
 }
 
 function priceProblem(price: string, precision: number): string | undefined {
