@@ -10,9 +10,22 @@ export interface SourceRow {
   /** Its number in the document. */
   readonly number: number
   readonly page?: number
+  /** The file doesn't show it. */
+  readonly hidden?: boolean
 }
 
 export const holdsText = (cells: readonly string[]): boolean => cells.some((cell) => /\S/.test(cell))
+
+/** Such as "4–6, 9": a filter hides hundreds of rows. */
+function rangesOf(numbers: readonly number[]): string {
+  const ranges: [first: number, last: number][] = []
+  for (const number of numbers) {
+    const range = ranges.at(-1)
+    if (range?.[1] === number - 1) range[1] = number
+    else ranges.push([number, number])
+  }
+  return ranges.map(([first, last]) => (first === last ? first : `${first}–${last}`)).join(', ')
+}
 
 /** Gathers what a reader finds in one document, within the limits of an extraction. */
 export class TableCollector {
@@ -37,6 +50,15 @@ export class TableCollector {
 
   warn(warning: string): void {
     this.#warnings.add(warning)
+  }
+
+  /** The reviewer decides about hidden rows: a filter leaves out what isn't asked for, a folded group belongs to it. */
+  warnOfHidden(sheet: string, isHidden: boolean, rows: readonly SourceRow[]): void {
+    const hidden = rows.filter((row) => row.hidden).map(({ number }) => number)
+    if (isHidden && rows.length > 0)
+      this.warn(`Sheet ${sheet} is hidden in the workbook. Import its rows only if the buyer asks for them.`)
+    else if (hidden.length > 0)
+      this.warn(`Sheet ${sheet} hides rows ${rangesOf(hidden)}. Remove those that the buyer does not ask for.`)
   }
 
   /** For tables that share the document's allowance of rows. The first row of each is taken for its heading. */

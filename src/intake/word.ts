@@ -1,6 +1,6 @@
 import type { OfficePackage } from './officePackage.ts'
 import type { SourceRow } from './tables.ts'
-import { childrenNamed, descendants, type XmlNode } from './xml.ts'
+import { childrenNamed, descendants, outermost, type XmlNode } from './xml.ts'
 
 /** Word itself makes no wider table. */
 const MOST_COLUMNS = 63
@@ -38,13 +38,16 @@ function showsPrompt(field: XmlNode): boolean {
   return mark !== undefined && !/^(0|false|off)$/.test(settingOf(mark) ?? '')
 }
 
-/** The fields of a form may stand around whole rows and cells. */
+/**
+ * The fields of a form may stand around whole rows and cells. Word puts no row into another, but a small hostile file may
+ * do so a thousandfold, and reading each would hold up the till.
+ */
 function rowsOf(table: XmlNode, file: OfficePackage): SourceRow[] {
   // A merged cell would move every figure after it under another heading.
   if (holds(table, 'vMerge') || descendants(table, 'gridSpan').some((span) => Number(settingOf(span)) > 1))
     throw new Error('Merged Word table cells require manual entry')
-  const cellsOf = (row: XmlNode) => descendants(row, 'tc').map((cell) => paragraphsOf(cell, file).join('\n'))
-  return numbered(descendants(table, 'tr').map((row) => [...cellsBefore(row), ...cellsOf(row)]))
+  const cellsOf = (row: XmlNode) => outermost(row, 'tc').map((cell) => paragraphsOf(cell, file).join('\n'))
+  return numbered(outermost(table, 'tr').map((row) => [...cellsBefore(row), ...cellsOf(row)]))
 }
 
 /** The columns that a row leaves out at its start. */

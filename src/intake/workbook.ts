@@ -13,11 +13,13 @@ export async function readWorkbook(file: OfficePackage): Promise<void> {
   const relationships = new Map(listed.map(({ attributes }) => [attributes.Id, attributes]))
   const strings = await sharedStrings(file)
   for (const { attributes } of descendants(workbook, 'sheet')) {
-    const { name = '', 'r:id': id = '' } = attributes
+    const { name = '', 'r:id': id = '', state = 'visible' } = attributes
     const sheet = await file.part(worksheetPart(relationships.get(id)))
     if (descendants(sheet, 'mergeCell').length > 0)
       file.found.warn(`Sheet ${name} contains merged cells. Blank covered cells remain blank; review column alignment.`)
-    file.addTable(`Sheet: ${name}`, await rowsOf(sheet, strings, file), name)
+    const rows = await rowsOf(sheet, strings, file)
+    file.found.warnOfHidden(name, state !== 'visible', rows)
+    file.addTable(`Sheet: ${name}`, rows, name)
   }
   file.found.warn(
     'Sheet names and original row numbers are retained. Numeric values remain source text; date/number formatting is not inferred. Review each sheet separately.',
@@ -45,6 +47,7 @@ async function rowsOf(sheet: XmlNode, strings: readonly string[], file: OfficePa
   for (const row of descendants(sheet, 'row')) {
     const number = Number(row.attributes.r)
     if (!Number.isSafeInteger(number) || number < 1) throw new Error('Invalid worksheet row reference')
+    const hidden = /^(1|true)$/.test(row.attributes.hidden ?? '')
     const present: (string | undefined)[] = []
     for (const cell of childrenNamed(row, 'c')) {
       const column = columnOf(cell.attributes.r, number)
@@ -55,7 +58,7 @@ async function rowsOf(sheet: XmlNode, strings: readonly string[], file: OfficePa
     // Each cell may name megabytes of blanks, and a sheet may have thousands of such rows.
     await file.pause()
     const cells = Array.from(present, (text) => text ?? '')
-    if (holdsText([...new Set(cells)])) rows.push({ cells, number })
+    if (holdsText([...new Set(cells)])) rows.push({ cells, number, hidden })
     if (rows.length > MOST_TABLE_ROWS) throw new Error('Extract at most 500 requirement rows')
   }
   return rows

@@ -50,6 +50,11 @@ export function childrenNamed(node: XmlNode, name: string): XmlNode[] {
   return node.children.filter((child) => child.name === name)
 }
 
+/** Those that stand in no other of the same name. */
+export function outermost(node: XmlNode, name: string): XmlNode[] {
+  return node.children.flatMap((child) => (child.name === name ? child : outermost(child, name)))
+}
+
 /** In the order of the document. */
 export function descendants(node: XmlNode, name: string, found: XmlNode[] = []): XmlNode[] {
   for (const child of node.children) {

@@ -56,6 +56,13 @@ test('words in bold and figures that were typed into a form are in its table, al
   ])
 })
 
+test('a hard blank parts no columns of a PDF, and two cells that stand as near stay apart', async () => {
+  assert.deepEqual(cellsOf(lastTable(await extract(fixture('blanks.pdf')))), [
+    ['Stylos', 'boîte', '12 000', '4 200'],
+    ['Ciment de 50 kg', 'sac', '120', '950'],
+  ])
+})
+
 test('a ruled table is found in scans, while the till sells and a second extraction is refused', async () => {
   const soda = await shop.asOwner('products', 'create', {
     name: 'Soda',
@@ -163,9 +170,12 @@ const word = (body: string, parts = {}) =>
 const paragraph = (text: string) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`
 const wordTable = (cell: string, rows = 1) => `<w:tbl>${`<w:tr><w:tc>${cell}</w:tc></w:tr>`.repeat(rows)}</w:tbl>`
 
-const workbook = (rows: string, { shared = '', sheets = 1, target = '/xl/worksheets/one.xml' } = {}) =>
+const workbook = (
+  rows: string,
+  { shared = '', sheets = 1, state = 'visible', target = '/xl/worksheets/one.xml' } = {},
+) =>
   packageOf('list.xlsx', {
-    'xl/workbook.xml': `<workbook>${'<sheet name="Lot" r:id="a"/>'.repeat(sheets)}</workbook>`,
+    'xl/workbook.xml': `<workbook>${`<sheet name="Lot" r:id="a" state="${state}"/>`.repeat(sheets)}</workbook>`,
     'xl/_rels/workbook.xml.rels': `<all><Relationship Id="a" Type="x/worksheet" Target="${target}"/></all>`,
     'xl/sharedStrings.xml': `<sst><si><t>${shared}</t></si></sst>`,
     'xl/worksheets/one.xml': `<worksheet>${rows}</worksheet>`,
@@ -205,6 +215,23 @@ test('in a Word form every answer stays in its column, and a prompt is no answer
     'Pens,box,35,',
     ',,8,900',
   ])
+})
+
+test('hidden rows and sheets of a workbook are read with a warning, unless they are empty', async () => {
+  const row = (number: number, text: string, hidden = '1') =>
+    `<row r="${number}" hidden="${hidden}"><c r="A${number}"><v>${text}</v></c></row>`
+  const rows = [row(1, 'Item', '0'), row(2, 'Tap'), row(3, 'Pipe'), row(4, 'Nut', '0'), row(6, 'Saw'), row(7, ' ')]
+  const first = async (file: OriginalSource) => {
+    const { tables, warnings } = await extract(file)
+    return [tables[0]?.sourceRows.length, warnings[0]?.split('.')[0]]
+  }
+  assert.deepEqual(await first(workbook(rows.join(''))), [5, 'Sheet Lot hides rows 2–3, 6'])
+  assert.deepEqual(await first(workbook(rows.join(''), { state: 'hidden' })), [
+    5,
+    'Sheet Lot is hidden in the workbook',
+  ])
+  const spare = await first(workbook(row(1, 'Item', '0') + row(2, ' ')))
+  assert.deepEqual(spare, [1, 'Sheet names and original row numbers are retained'])
 })
 
 function changed({ name, contentBase64 }: OriginalSource, change: (bytes: Buffer) => unknown): OriginalSource {
@@ -252,6 +279,8 @@ test('a hostile or damaged file ends with its message, and the next extraction w
     [word('<a></b>'), 'Malformed XML document'],
   ]
   for (const [source, message] of cases) await refuses(extract(source), message)
+  const rowsInRows = `${'<w:tr><w:tc>'.repeat(40)}${paragraph('Pipe')}${'</w:tc></w:tr>'.repeat(40)}`
+  assert.equal((await extract(word(`<w:tbl>${rowsInRows}</w:tbl>`))).tables[0]?.text, '"Pipe"')
   assert.deepEqual(cellsOf(lastTable(await extract(fixture('table.xlsx')))), fiveRows)
 })
 

@@ -36,10 +36,12 @@ export async function readLegacyWorkbook(bytes: Buffer, found: TableCollector): 
   reader.set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'))
   const leftOut = { cellHTML: false, cellStyles: false, cellText: false, bookVBA: false, bookFiles: false }
   const read = async () => reader.read(bytes, { type: 'buffer', cellFormula: true, ...leftOut })
-  const { SheetNames, Sheets } = await read().catch(refuseDamaged('workbook'))
+  const { SheetNames, Sheets, Workbook } = await read().catch(refuseDamaged('workbook'))
   if (SheetNames.length > MOST_SHEETS) throw new Error('Legacy workbook sheet limit is 32')
   for (const name of SheetNames) {
     const rows = rowsOf(Sheets[name] ?? {}, reader)
+    const isHidden = Workbook?.Sheets?.some((sheet) => sheet.name === name && sheet.Hidden) ?? false
+    found.warnOfHidden(name, isHidden, rows)
     found.countRequirements(rows, 'Extract at most 500 requirement rows')
     found.add(`Legacy sheet: ${name}`, rows, name)
   }
@@ -63,7 +65,7 @@ function rowsOf(sheet: WorkSheet, { utils }: Reader): SourceRow[] {
     .map(([index, row]) => {
       const texts = new Array<string>(last.c - first.c + 1).fill('')
       for (const { c, text } of row) texts[c - first.c] = text
-      return { cells: texts, number: index + 1 }
+      return { cells: texts, number: index + 1, hidden: sheet['!rows']?.[index]?.hidden ?? false }
     })
 }
 

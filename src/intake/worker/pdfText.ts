@@ -1,6 +1,6 @@
 /** The text that a PDF page holds, and what was typed into it, as lines. */
 import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
-import type { TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
+import type { TextItem, TextMarkedContent } from 'pdfjs-dist/types/src/display/api.d.ts'
 import { refuseDamaged } from '../damaged.ts'
 import { type LinePart, lineOf, type SourceLine } from './lines.ts'
 
@@ -22,19 +22,19 @@ interface Piece {
   /** Of its letters; 0 for what was typed in, which is never joined to its neighbours. */
   readonly height: number
   readonly font: string
+  /** Rises where the page says that another cell or line begins. */
+  readonly run: number
 }
 
 /** Row by row from the top; nothing for a scan. */
 export async function writtenLines(page: PDFPageProxy): Promise<SourceLine[] | undefined> {
-  const items = (await page.getTextContent().catch(damaged)).items
-    .filter((item) => 'str' in item)
-    .filter(({ str }) => str.trim())
+  const items = textsAmong((await page.getTextContent({ includeMarkedContent: true }).catch(damaged)).items)
   if (items.length > MOST_ITEMS) throw new Error('PDF text resource limit exceeded')
   if (items.reduce((length, { str }) => length + str.trim().length, 0) < LEAST_TEXT) return undefined
   const place = placesFor(items)
-  const pieces = items.map(({ str, transform, width, height, fontName: font }): Piece => {
+  const pieces = items.map(({ str, transform, width, height, fontName: font, run }): Piece => {
     const { across, level } = place(transform[4], transform[5])
-    return { text: str.trim(), from: across, to: across + width, level, height, font }
+    return { text: str.trim(), from: across, to: across + width, level, height, font, run }
   })
   for (const typed of await typedInto(page)) pieces.push(typedPiece(typed, place, pieces))
   return [...Map.groupBy(pieces, ({ level }) => Math.round(level * 2))]
@@ -42,6 +42,25 @@ export async function writtenLines(page: PDFPageProxy): Promise<SourceLine[] | u
     .map(([, row]) => row.sort((one, other) => one.from - other.from))
     .map((row) => row.map((piece, index) => ({ ...piece, blanks: blanksBetween(row[index - 1], piece) })))
     .map((parts) => lineOf(parts, page.pageNumber))
+}
+
+/** Web pages and office programs mark each cell. They also mark a hard blank, behind which the same cell goes on. */
+function textsAmong(content: readonly (TextItem | TextMarkedContent)[]): (TextItem & Pick<Piece, 'run'>)[] {
+  const texts: ReturnType<typeof textsAmong> = []
+  let run = 0
+  let mark: 'none' | 'cell' | 'blank' = 'none'
+  for (const item of content) {
+    if ('str' in item) {
+      if (item.str.trim()) {
+        if (mark === 'cell') run++
+        mark = 'none'
+        texts.push({ ...item, run })
+      }
+      if (item.hasEOL) mark = 'cell'
+    } else if ('tag' in item && item.tag === 'Span' && !item.id) mark = 'blank'
+    else if (item.id && mark === 'none') mark = 'cell'
+  }
+  return texts
 }
 
 const directions = [
@@ -63,9 +82,9 @@ function placesFor(items: readonly TextItem[]): Places {
   return (x, y) => ({ across: x * cos + y * sin, level: y * cos - x * sin })
 }
 
-/** A change of the font breaks a cell's text apart, even within a word. What stands apart in one font are two cells. */
-function blanksBetween(before: Piece | undefined, { from, height, font }: Piece): LinePart['blanks'] {
-  if (!before || before.font === font) return '  '
+/** A cell's text is broken apart by hard blanks and by changes of the font, even within a word. */
+function blanksBetween(before: Piece | undefined, { from, height, font, run }: Piece): LinePart['blanks'] {
+  if (!before || (before.font === font && before.run !== run)) return '  '
   // In shares of the letters' height. A blank is 0.35 wide at most, and the columns of a web page may stand 0.37 apart.
   const gap = (from - before.to) / Math.min(before.height, height)
   if (!(gap >= -0.2 && gap <= 0.36)) return '  '
@@ -119,5 +138,5 @@ function typedPiece(
     .map(({ level }) => level)
     .sort((one, other) => distance(one) - distance(other))
   const [from, to] = [Math.min(one.across, other.across), Math.max(one.across, other.across)]
-  return { text, from, to, level, height: 0, font: '' }
+  return { text, from, to, level, height: 0, font: '', run: -1 }
 }

@@ -1,5 +1,6 @@
 #!/bin/sh
-# Made the other files of this folder from table.csv, once; form.pdf is written by hand. The tests need no such program.
+# Made the other files of this folder from table.csv, once; form.pdf and blanks.pdf are written by hand. The tests need
+# no such program.
 # On Debian: libreoffice-writer, libreoffice-calc, poppler-utils, imagemagick, img2pdf.
 set -e
 cd "$(dirname "$0")"
