@@ -143,8 +143,13 @@ test('a currency, a logo and Kinyarwanda hold as soon as they are saved', async 
   await page.getByText('must be smaller than 2 MB').waitFor()
   await chooseLogo('image/gif', Buffer.alloc(9))
   await page.getByText('Use a PNG, JPG or WebP image.').waitFor()
+  const bytesOf = (address: string) => Buffer.from(address.slice(address.indexOf(',')), 'base64')
+  // What follows a picture isn't seen, but makes the file too long for the other desktops.
+  await chooseLogo('image/jpeg', Buffer.concat([bytesOf(logoDataUrl('jpeg')), Buffer.alloc(400_000)]))
+  const shrunk = await page.locator('.settings-box img[src^="data:image/jpeg"]').first().getAttribute('src')
+  assert.ok(shrunk && shrunk.length <= 500_000)
   const logo = logoDataUrl('png')
-  await chooseLogo('image/png', Buffer.from(logo.slice(logo.indexOf(',')), 'base64'))
+  await chooseLogo('image/png', bytesOf(logo))
   await page.getByLabel('Print logo on receipts').check()
   await page.getByRole('button', { name: /^USD/ }).click()
   // Another desktop deals in yuan meanwhile.

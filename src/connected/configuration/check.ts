@@ -2,7 +2,7 @@
 import { hasExactly, isRecord, jsonRecord } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
-import { storedLogoPattern } from '../../shared/logo.ts'
+import { LONGEST_SHARED_LOGO, storedLogoPattern } from '../../shared/logo.ts'
 import { tenderStaffRights } from '../../shared/tenders/access.ts'
 import {
   type BusinessConfigurationSnapshot,
@@ -42,7 +42,7 @@ function checkProfile(profile: Untrusted): void {
   for (const key of PROFILE) {
     const value = profile[key]
     if (!isCell(value)) refuse('profile field is invalid')
-    if (typeof value === 'string' && value.length > (key === LOGO ? 500_000 : 2000))
+    if (typeof value === 'string' && value.length > (key === LOGO ? LONGEST_SHARED_LOGO : 2000))
       refuse('profile field is too large')
   }
   if (profile[LOGO] && !matches(profile[LOGO], storedLogoPattern)) refuse('logo must be a bounded image')

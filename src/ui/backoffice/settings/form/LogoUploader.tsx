@@ -1,4 +1,5 @@
 import { useRef } from 'react'
+import { LONGEST_SHARED_LOGO } from '../../../../shared/logo.ts'
 import { BusinessLogo, Button, useAction, useText } from '../../../kit/index.ts'
 import type { Translate } from '../../../text/index.ts'
 import type { SettingsForm } from '../useSettingsForm.ts'
@@ -6,15 +7,38 @@ import type { SettingsForm } from '../useSettingsForm.ts'
 const LARGEST = 2_000_000
 const pictureTypes = ['image/png', 'image/jpeg', 'image/webp']
 
+const dataAddressOf = (file: File) =>
+  new Promise<string>((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = reject
+    reader.readAsDataURL(file)
+  })
+
+/** Draws the picture smaller until other desktops take it, in its own format. */
+async function sharedLogoOf(file: File): Promise<string> {
+  let address = await dataAddressOf(file)
+  if (address.length <= LONGEST_SHARED_LOGO) return address
+  const picture = await createImageBitmap(file)
+  const canvas = document.createElement('canvas')
+  let scale = 1
+  while (address.length > LONGEST_SHARED_LOGO) {
+    // The length follows the area, more or less.
+    scale *= 0.95 * Math.sqrt(LONGEST_SHARED_LOGO / address.length)
+    canvas.width = picture.width * scale
+    canvas.height = picture.height * scale
+    canvas.getContext('2d')?.drawImage(picture, 0, 0, canvas.width, canvas.height)
+    address = canvas.toDataURL(file.type)
+  }
+  return address
+}
+
 /** The picture as a data address, the form in which the settings keep it. */
 async function readLogoFile(file: File, t: Translate): Promise<string> {
   if (file.size > LARGEST) throw new Error(t('logoTooLarge'))
   if (!pictureTypes.includes(file.type)) throw new Error(t('logoInvalidType'))
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(new Error(t('logoReadFailed')))
-    reader.readAsDataURL(file)
+  return sharedLogoOf(file).catch(() => {
+    throw new Error(t('logoReadFailed'))
   })
 }
 
