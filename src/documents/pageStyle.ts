@@ -68,7 +68,10 @@ td:is(.num, .amount, .code) { white-space: nowrap; }
 .footer { margin-top: 26px; padding-top: 9px; border-top: 1px solid #cbd5e1; font-size: 10px; color: #475569; break-inside: avoid; }
 .footer p + p { margin-top: 4px; }
 
-/* Sums and small print never open a sheet: they take the last line along. */
-.totals, .totals + .grid, tfoot, body > small, .footer { break-before: avoid; }
+/*
+ * What closes a table never opens a sheet: sums, remarks and small print take the last line along. The engine would rather
+ * break between two pairs of a block that is to stay whole, so each pair says it too.
+ */
+:is(table, .totals, .grid) + :not(h2, h3, table), :is(.totals, .grid) > .pair ~ .pair, tfoot, body > small, .footer { break-before: avoid; }
 `
 }
