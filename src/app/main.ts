@@ -24,7 +24,8 @@ async function run(): Promise<void> {
   if (headless) console.log('There is no display: Orvanta runs without a visible window.')
   // The engine needs most of the start, in a process of its own. Meanwhile this one loads the back end and opens the
   // business.
-  const opening = openWindow({ profile: takeProfile(join(folder, 'chromium-session')), headless })
+  const profile = takeProfile(join(folder, 'chromium-session'))
+  const opening = openWindow({ profile, headless, developerTools: page.byOrigin })
   opening.catch(() => {})
   const [{ startBackEnd, endBackEnd }, { handleRequest }, { armJobs }, { showPage, tellSessionExpired }] =
     await Promise.all([

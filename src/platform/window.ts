@@ -9,6 +9,8 @@ interface WindowOptions {
   readonly profile: string
   /** Without a display the same window runs unseen. */
   readonly headless: boolean
+  /** For who works on the page. Their console could call the bridge, and record the next password that is typed. */
+  readonly developerTools?: boolean
   readonly width?: number
   readonly height?: number
   readonly args?: readonly string[]
@@ -106,7 +108,7 @@ function withoutBrowserCommands(): void {
  * windows are closed before they show anything, and the window stays on its own page.
  */
 export async function openWindow(options: WindowOptions): Promise<AppWindow> {
-  const { width = 1440, height = 900 } = options
+  const { width = 1440, height = 900, developerTools = false } = options
   prepareProfile(options.profile)
   const engine = startEngine({
     profile: options.profile,
@@ -117,6 +119,8 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
       `--window-size=${width},${height}`,
       // The page of a development server is all that the window may reach; its browser's maker is not.
       '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE localhost, EXCLUDE 127.0.0.1, EXCLUDE ::1',
+      // While this process is busy, nobody closes the developer tools. They come from this folder, which holds none.
+      ...(developerTools ? [] : [`--custom-devtools-frontend=${pathToFileURL(import.meta.dirname)}`]),
       ...(options.args ?? []),
     ],
   })
@@ -126,7 +130,6 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
     first.reject(reason)
     closed.resolve({ crashed: engine.crashed })
   })
-  // Their console could call the bridge, and record the next password that is typed.
   const closeDeveloperTools = ({ targetInfo: { url, targetId } }: Fields) => {
     if (url.startsWith('devtools://')) void engine.tell('Target.closeTarget', { targetId })
   }
@@ -145,7 +148,12 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
     'Target.detachedFromTarget': ({ sessionId }) => sessionId === own && closed.resolve({ crashed: false }),
   })
   const follow = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
-  const [session] = await Promise.all([first.promise, engine.send('Target.setAutoAttach', follow)])
+  const [session] = await Promise.all([
+    first.promise,
+    engine.send('Target.setAutoAttach', follow),
+    // Only the targets that are discovered are closed.
+    engine.send('Target.setDiscoverTargets', { discover: !developerTools }),
+  ])
   void closed.promise.then(() => engine.close())
   return {
     process: engine.process,
@@ -236,8 +244,6 @@ async function showPage(engine: Engine, session: PageSession, { page, script, re
 
   const commands = page.byOrigin ? '' : `(${withoutBrowserCommands})();`
   await Promise.all([
-    // Only the targets that are discovered are closed: who works on the page keeps the developer tools.
-    engine.send('Target.setDiscoverTargets', { discover: !page.byOrigin }),
     send('Page.enable'),
     send('Runtime.enable'),
     send('Runtime.addBinding', { name: 'sendToHost' }),

@@ -103,7 +103,8 @@ test('the staged program runs far from the project', { skip: process.platform !=
   })
 
   const app = spawn(node, [withDriversPort, 'src/app/start.mjs', '--installed'], options)
-  t.after(() => app.kill())
+  // Also where it stands still.
+  t.after(() => app.kill('SIGKILL'))
   const ended = Promise.all([once(app, 'close'), text(app.stderr)])
   const address = await Promise.race([
     driversAddress(join(data, 'chromium-session')),
@@ -132,9 +133,23 @@ test('the staged program runs far from the project', { skip: process.platform !=
   const { targetId } = (await (await page.context().newCDPSession(page)).send('Target.getTargetInfo')).targetInfo
   await browser.send('Target.setDiscoverTargets', { discover: true })
 
-  await t.test('the developer tools are closed as they open', async () => {
+  await t.test('the developer tools are closed as they open, and empty while the back end stands still', async () => {
     const closed = new Promise<{ targetId: string }>((resolve) => browser.once('Target.targetDestroyed', resolve))
+    app.kill('SIGSTOP')
     const tools = await browser.send('Target.openDevTools', { targetId })
+    const { sessionId } = await browser.send('Target.attachToTarget', tools)
+    const read = async (expression: string) => {
+      const heard = new Promise<{ message: string }>((resolve) =>
+        browser.once('Target.receivedMessageFromTarget', resolve),
+      )
+      const message = JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression } })
+      await browser.send('Target.sendMessageToTarget', { sessionId, message })
+      return JSON.parse((await heard).message).result?.result?.value
+    }
+    while ((await read('location.protocol + document.readyState')) !== 'devtools:complete');
+    const scripts = await read('document.scripts.length')
+    app.kill('SIGCONT')
+    assert.equal(scripts, 0)
     assert.equal((await closed).targetId, tools.targetId)
   })
 
