@@ -59,6 +59,10 @@ export const MOST_REVIEWED = 10_000
 const publication = epochRow<PublicationRow>('v24_staff_directory_publication')
 const publishedFingerprint = epochRow<{ digest: string }>('v24_staff_sync_fingerprint')
 
+type StoredReview = StaffDirectoryReview & { readonly publication: StaffDirectoryPublication }
+
+const reviewIn = (row: PublicationRow | undefined): StoredReview | null => JSON.parse(row?.review_json ?? 'null')
+
 /** Disabled ones too, but not the account that stands for strangers of other devices, nor a closed duplicate. */
 export function employees(db: Db): Employee[] {
   return all<Employee>(
@@ -71,18 +75,23 @@ export function employees(db: Db): Employee[] {
 
 type Branches = ReadonlyMap<string, readonly string[]>
 
-/** Where the cloud lets each of them work. Nobody chooses that here, and naming this branch alone would shut the others. */
-function signedBranches(db: Db): Branches {
+/**
+ * Where the cloud lets each of them work, as it has last told: in the installed package, or in a later review. Nobody
+ * chooses that here, and naming this branch alone would shut the others.
+ */
+function branchesAtCloud(db: Db): Branches {
   const managed = existingManagedStaffContextV24(db)
   const state = managed && readState(managed)
-  const members = state?.signed ? storedPackage(state).header.members : []
-  return new Map(members.map(({ staff_id, branch_ids }) => [staff_id, branch_ids]))
+  const { revision, members } = state?.signed ? storedPackage(state).header : { revision: 0, members: [] }
+  const review = reviewIn(publication.read(db))
+  const reviewed = review && review.revision >= revision ? review.publication.members : []
+  return new Map([...members, ...reviewed].map(({ staff_id, branch_ids }) => [staff_id, branch_ids]))
 }
 
 export function asMember(
   db: Db,
   { id, username, full_name, role, is_active }: Employee,
-  branches: Branches = signedBranches(db),
+  branches: Branches = branchesAtCloud(db),
 ): DirectoryMember {
   const staffId = ensureEntityGlobalIdV24(db, 'staff', id)
   return {
@@ -97,7 +106,7 @@ export function asMember(
 }
 
 function localMembers(db: Db): DirectoryMember[] {
-  const branches = signedBranches(db)
+  const branches = branchesAtCloud(db)
   return employees(db).map((employee) => asMember(db, employee, branches))
 }
 
@@ -175,24 +184,32 @@ export function reviewStaffDirectoryV24(
   const accepted = sent.members.some(isDuplicate)
     ? withoutDuplicates(db, isDuplicate, (staffId) => byId.has(staffId))
     : sent
-  const changes = accepted.members.flatMap((proposed) => {
-    const current = byId.get(proposed.staff_id) ?? null
-    byId.delete(proposed.staff_id)
-    return current && isSameMember(current, proposed) ? [] : [{ current, proposed }]
+  const proposals = accepted.members.map((member) => {
+    const current = byId.get(member.staff_id) ?? null
+    byId.delete(member.staff_id)
+    return { current, proposed: { ...member, branch_ids: current?.branch_ids ?? member.branch_ids } }
   })
+  const changes = proposals.filter(({ current, proposed }) => !current || !isSameMember(current, proposed))
   const review = { reviewId: randomUUID(), revision, changes, unchangedRemote: byId.size }
-  publication.write(db, { review_json: JSON.stringify({ ...review, publication: accepted }) })
+  const reviewed = { ...accepted, members: proposals.map(({ proposed }) => proposed) }
+  publication.write(db, {
+    pending_json: JSON.stringify(reviewed),
+    review_json: JSON.stringify({ ...review, publication: reviewed }),
+  })
   return review
 }
 
-/** The very body that the owner has seen, now against the revision that it was compared with. */
+/**
+ * The very body that the owner has seen, now against the revision that it was compared with. The review stays: it may know
+ * the branches better than the package.
+ */
 export function approveStaffDirectoryReviewV24(db: Db, reviewId: string): StaffDirectoryPublication {
   const row = publication.read(db)
-  const review = JSON.parse(row?.review_json ?? 'null')
+  const review = reviewIn(row)
   if (review?.reviewId !== reviewId || JSON.stringify(review.publication) !== row?.pending_json)
     throw new Error('Staff review expired or changed; review again')
   const body = { ...review.publication, expected_revision: review.revision }
-  publication.write(db, { pending_json: JSON.stringify(body), review_json: null })
+  publication.write(db, { pending_json: JSON.stringify(body) })
   return body
 }
 

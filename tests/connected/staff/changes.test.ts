@@ -104,8 +104,9 @@ test('a publication brings the staff of today, and one that would write over ano
 })
 
 test('a publication takes nobody out of another branch', async () => {
-  const { cloud, desktop, account, later, stop } = await openSharedShop()
+  const { cloud, desktop, account, userId, later, stop } = await openSharedShop()
   const publish = (input = {}) => desktop.asOwner('users', 'publishDirectory', { ...account, ...input })
+  const branches = () => [...cloud.staff.members.values()].map(({ branch_ids }) => branch_ids)
   await desktop.asOwner('users', 'create', { fullName: 'Nadia', username: 'nadia', role: 'salesperson', password })
   cloud.failNext('/owner/staff-auth/directory', faults.noConnection)
   await assert.rejects(publish())
@@ -116,11 +117,25 @@ test('a publication takes nobody out of another branch', async () => {
   later(2)
   await desktop.runJob('sync')
 
-  const { review } = await publish()
-  assert.deepEqual([review.changes.length, review.changes[0].proposed.username], [1, 'nadia'])
-  await publish({ reviewId: review.reviewId })
-  const branches = [...cloud.staff.members.values()].map(({ branch_ids }) => branch_ids)
-  assert.deepEqual(branches, [both, both, both, [branchId]])
+  const approve = async () => {
+    const { review } = await publish()
+    await publish({ reviewId: review.reviewId })
+    return review.changes.map(({ proposed }: { proposed: { username: string } }) => proposed.username)
+  }
+  assert.deepEqual(await approve(), ['nadia'])
+  assert.deepEqual(branches(), [both, both, both, [branchId]])
+
+  // Here no pass brings the package that knows the third branch.
+  const three = [...both, randomUUID()]
+  for (const member of cloud.staff.members.values()) member.branch_ids = three
+  cloud.staff.revision++
+  const rename = (fullName: string) =>
+    desktop.asOwner('users', 'update', { userId: userId('stock'), fullName, role: 'housekeeper' })
+  await rename('Eric')
+  assert.deepEqual(await approve(), ['stock'])
+  await rename('Eric M.')
+  assert.equal((await publish()).ok, true)
+  assert.deepEqual(branches(), [three, three, three, three])
   await stop()
 })
 
