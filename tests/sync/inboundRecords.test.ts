@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { mapId } from '../../src/db/globalIds.ts'
-import { all, insert, run } from '../../src/db/sql.ts'
+import { all, insert, run, update } from '../../src/db/sql.ts'
+import { withoutCapture } from '../../src/journal/capture.ts'
+import { productRecord, sharedRecords } from '../../src/journal/changes.ts'
 import { identity, type OutboxRow, outboxEnvelope } from '../../src/journal/outbox.ts'
 import { ensureAllTaxProfilesSyncedV24 } from '../../src/journal/taxProfileEvents.ts'
 import { receiver } from '../support/arrivals.ts'
+import { memoryDatabase } from '../support/database.ts'
 
 const version = (entity_version: number) => ({ entity_version })
 const soda = { name: 'Soda', sku: 'ORVA-000003', cost_price: 350, selling_price: 500 }
@@ -65,6 +68,33 @@ test('a record takes only newer versions, keeps its stock, and is put down to so
   ])
   assert.deepEqual(rows('SELECT full_name, is_active FROM users WHERE id > 2'), [['Remote staff (unresolved)', 0]])
   assert.deepEqual(rows('SELECT * FROM v2_sync_outbox'), [])
+})
+
+test('each column that a shared record sends arrives, and no other is touched', () => {
+  const sender = memoryDatabase()
+  const { db, arrive } = receiver()
+  // The rows hold one figure everywhere, also where another row is meant.
+  db.exec('PRAGMA foreign_keys = OFF')
+  const referredTo = sharedRecords.filter((record) => record !== productRecord)
+  for (const { table, entity, payload } of [...referredTo, productRecord]) {
+    const columns = all<{ name: string }>(db, `SELECT name FROM pragma_table_info('${table}')`)
+      .map(({ name }) => name)
+      .filter((name) => !/^(id|created_at|updated_\w+|is_stand_in|menu_production_mode)$/.test(name))
+    const filled = (figure: number) => Object.fromEntries(columns.map((name) => [name, figure]))
+    function send() {
+      const [event] = all<OutboxRow>(sender, 'SELECT * FROM v2_sync_outbox ORDER BY rowid DESC LIMIT 1')
+      const { entity_id, event_type, payload_json, entity_version } = event as OutboxRow
+      arrive(`${entity}:${entity_id}`, event_type, JSON.parse(payload_json), { entity_version })
+    }
+    insert(sender, table, filled(1))
+    send()
+    withoutCapture(db, () => update(db, table, 1, filled(2)))
+    update(sender, table, 1, filled(1))
+    send()
+    const [row = {}] = all<Record<string, unknown>>(db, `SELECT * FROM ${table}`)
+    const shared = payload.map((field) => (typeof field === 'string' ? field : field[0]))
+    assert.deepEqual(columns.filter((name) => Number(row[name]) !== 2).sort(), shared.sort(), table)
+  }
 })
 
 test('of two records with one name or code, the later in the journal keeps it', () => {
