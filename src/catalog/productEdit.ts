@@ -134,6 +134,23 @@ function refuseTypeChange(from: ItemType, to: ItemType, history: History): void 
     )
 }
 
+type ProductEdit = Omit<ProductInput, 'openingStock'>
+
+/** Where each field stands, in `products p` and its category `c`. Whoever changes one hands all others back as they are. */
+export const editedFields: Readonly<Record<keyof ProductEdit, string>> = {
+  name: 'p.name',
+  sku: 'p.sku',
+  barcode: 'p.barcode',
+  category: 'c.name',
+  subcategoryId: 'p.subcategory_id',
+  itemType: 'p.item_type',
+  unit: 'p.unit',
+  costPrice: 'p.cost_price',
+  sellingPrice: 'p.selling_price',
+  lowStockThreshold: 'p.low_stock_threshold',
+  preferredSupplierId: 'p.preferred_supplier_id',
+}
+
 /**
  * Replaces an item's fields; a field that is absent is cleared. Its stock, its price range and whether it is archived
  * stay. Also applies the price changes that an owner sends from elsewhere.
@@ -141,7 +158,7 @@ function refuseTypeChange(from: ItemType, to: ItemType, history: History): void 
 export function updateRetailProductLocal(
   db: Db,
   session: Session,
-  input: Untrusted<Omit<ProductInput, 'openingStock'> & { productId: number }>,
+  input: Untrusted<ProductEdit & { productId: number }>,
 ): { ok: true } {
   const id = idOf(input.productId)
   return tx(db, () => {

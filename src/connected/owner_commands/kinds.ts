@@ -1,7 +1,7 @@
 /** The four things that an owner can ask of a desktop from afar. Each is done by the ordinary local operation. */
 import { destroySessionsForUser } from '../../auth/sessions.ts'
 import { businessCurrenciesV24 } from '../../business/money/currencies.ts'
-import { updateRetailProductLocal } from '../../catalog/productEdit.ts'
+import { editedFields, updateRetailProductLocal } from '../../catalog/productEdit.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { ensureEntityGlobalIdV24, localId } from '../../db/globalIds.ts'
 import { type Db, get, update, value } from '../../db/sql.ts'
@@ -89,15 +89,14 @@ interface Product {
   readonly isActive: number
 }
 
+const edited = Object.entries(editedFields).map(([name, column]) => `${column} AS ${name}`)
+
 /** With every field of the product's editor, which clears one that it isn't given. */
 const productOf = (db: Db, { product_id }: OfProduct) =>
   get<Product>(
     db,
-    `SELECT p.id AS productId, p.name, p.sku, p.barcode, c.name AS category, p.subcategory_id AS subcategoryId,
-       p.item_type AS itemType, p.unit, p.cost_price AS costPrice, p.selling_price AS sellingPrice,
-       p.low_stock_threshold AS lowStockThreshold, p.preferred_supplier_id AS preferredSupplierId,
-       p.min_sell_price AS minSellPrice, p.max_sell_price AS maxSellPrice, p.stock_quantity AS stockQuantity,
-       p.is_active AS isActive
+    `SELECT p.id AS productId, ${edited.join(', ')}, p.min_sell_price AS minSellPrice,
+       p.max_sell_price AS maxSellPrice, p.stock_quantity AS stockQuantity, p.is_active AS isActive
      FROM products p LEFT JOIN categories c ON c.id = p.category_id WHERE p.id = ?`,
     localId(db, 'product', product_id),
   )
