@@ -15,12 +15,27 @@ export interface CountedServings extends DayFigures {
   readonly wasteQuantity: number
 }
 
+/** What a saved count says of the kitchen: how much lay there when so much had been made and sold. */
+export type KitchenCount = Pick<CountedServings, 'physicalRemaining' | 'preparedQuantity' | 'soldQuantity'>
+
 /** Three decimals, and never minus zero. */
 const roundServings = (servings: number) => Math.round(servings * 1000) / 1000 + 0
 
 /** More can have been sold than there was: when yesterday's report is reopened, what it carried forward is gone. */
 export function expectedRemaining({ carriedInQuantity, preparedQuantity, soldQuantity }: DayFigures): number {
   return roundServings(Math.max(0, carriedInQuantity + preparedQuantity - soldQuantity))
+}
+
+/**
+ * What was made since the count is added, and what was sold since is taken off. Both are told by the day's sums, not by
+ * times: a bill that is split after the count, or voided and entered anew, takes no food a second time.
+ */
+export function remainingSince(
+  { physicalRemaining, preparedQuantity, soldQuantity }: KitchenCount,
+  day: { readonly prepared: number; readonly sold: number },
+): number {
+  const [made, sold] = [day.prepared - preparedQuantity, day.sold - soldQuantity]
+  return roundServings(Math.max(0, physicalRemaining + made - sold))
 }
 
 /** Below zero servings are missing. */

@@ -3,7 +3,7 @@ import { after, before, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { type TextKey, translator } from '../../src/ui/text/index.ts'
 import { password, type TestShop } from '../support/business.ts'
-import { type Kitchen, openCafe } from '../support/cafe.ts'
+import { itemsOf, type Kitchen, openCafe } from '../support/cafe.ts'
 import { faultsInSight } from '../support/look.ts'
 import { signIn } from '../support/signIn.ts'
 import { openWindow, type TestWindow } from '../support/window.ts'
@@ -58,14 +58,20 @@ for (const language of ['rw', 'en'] as const)
     await open('commandes')
     const bar = page.getByRole('region', { name: 'Bar / Barista' })
     await button('printTicket', bar).click()
+    await page.emulateMedia({ media: 'print' })
     await page.evaluate(() => {
       globalThis.print = () => {
-        document.body.dataset.printed = document.querySelector('#print li')?.parentElement?.textContent ?? ''
+        const roll = document.getElementById('print')
+        if (!roll) return
+        roll.style.width = '58mm'
+        const width = (roll.firstElementChild?.clientWidth ?? 0) / (96 / 25.4)
+        document.body.dataset.printed = `${roll.querySelector('ul')?.textContent}, ${Math.round(width)} mm`
       }
     })
     assert.equal(Math.round(((await page.locator('.ticket').boundingBox())?.width ?? 0) / (96 / 25.4)), 80)
     await button('printTicket', dialog()).click()
-    await page.locator('body[data-printed="2 × Milk teaNo sugar"]').waitFor()
+    await page.locator('body[data-printed="2 × Milk teaNo sugar, 58 mm"]').waitFor()
+    await page.emulateMedia({ media: 'screen' })
     await page.keyboard.press('Escape')
     await button('reprintTicket', bar).waitFor()
     await button('markReady', bar).click()
@@ -184,7 +190,7 @@ test('a new item gets its recipe, and never that of the item before', async () =
   assert.ok(await button('saveRecipe').isDisabled())
 })
 
-test('the evening count survives a late batch, and is never saved under another day', async () => {
+test('the evening count survives late batches and sales, and is never saved under another day', async () => {
   await open('control')
   await page.getByRole('tab', { name: 'Prepared menu closing' }).click()
   await page.getByLabel('Physical remaining: Samosa').fill('24')
@@ -194,13 +200,21 @@ test('the evening count survives a late batch, and is never saved under another 
   await page.getByLabel('Waste: Samosa').fill('2')
   await page.getByLabel('Waste reason: Samosa').fill('Burnt')
   assert.deepEqual(await faultsInSight(page), [])
+  await page.getByRole('button', { name: 'Save draft' }).click()
+  await page.getByText('Prepared-menu count saved.').waitFor()
+  // In another window.
+  await shop.asOwner('sales', 'complete', { items: itemsOf([ids.samosa, 3]) })
   await page.getByRole('button', { name: 'Submit closing report' }).click()
   await page.keyboard.press('Enter')
   await page.getByText('Correction required?').waitFor()
   assert.deepEqual(
-    shop.sql('SELECT variance_quantity AS variance, waste_reason AS why FROM prepared_menu_report_lines'),
-    [{ variance: -1, why: 'Burnt' }],
+    shop.sql(`SELECT physical_remaining AS remaining, variance_quantity AS variance, waste_reason AS why
+      FROM prepared_menu_report_lines`),
+    [{ remaining: 21, variance: -1, why: 'Burnt' }],
   )
+  await page.getByLabel('Quantity made').fill('4')
+  await page.getByRole('button', { name: 'Record production batch' }).click()
+  await page.locator('.counts').getByText('25', { exact: true }).waitFor()
 
   window.fail('preparedMenu', 'get', 'Not read')
   await page.getByLabel('Business date').fill('01/01/2020')

@@ -116,58 +116,67 @@ test('the closing count is saved whole, and carries leftovers into the next day 
   assert.deepEqual([line.businessDate, line.submittedBy, line.varianceQuantity], ['2026-03-05', 'Aline Uwase', -1])
 })
 
-test('an order paid after midnight was sold on its own day, and the count carries over what then lies there', async () => {
-  const at = async (day: number, hour: number, minute = 0) => {
-    shop.at(new Date(2026, 2, day, hour, minute))
+test('a count holds for its moment: what is made, ordered, split or paid after it is reckoned in, past midnight too', async () => {
+  const at = async (day: number, hour: number) => {
+    shop.at(new Date(2026, 2, day, hour))
     owner = (await shop.call('auth', 'login', { username: 'owner', password })).token
   }
   const ask = (group: string, method: string, input: unknown) => shop.call(group, method, owner, input)
   const order = async (quantity: number) =>
     (await ask('orders', 'create', { items: itemsOf([ids.samosa, quantity]) })).id
   const pay = (serviceOrderId: number) => ask('sales', 'complete', { serviceOrderId })
-  const carriedIn = async () => (await prepared('get', {}, owner)).lines[0].carriedInQuantity
-  const count = { menuItemId: ids.samosa, physicalRemaining: 9, disposition: 'carry_forward' }
+  const edit = async (orderId: number, quantity: number) => {
+    const [line] = (await ask('orders', 'get', orderId)).items
+    const items = [{ lineId: line.id, quantity }, ...itemsOf([ids.tea, 1])]
+    return ask('orders', 'update', { orderId, reason: 'Asked', items })
+  }
+  const date = '2026-03-07'
+  // As the page does: what it read, with what was typed. Answers the variance.
+  const count = async (typed = {}) => {
+    const { lines } = await ask('preparedMenu', 'get', { date })
+    const saved = { businessDate: date, lines: [{ ...lines[0], ...typed }] }
+    return (await ask('preparedMenu', 'save', saved)).lines[0].varianceQuantity
+  }
+  const submit = () => ask('preparedMenu', 'submit', { businessDate: date })
+  const reopen = async () => {
+    const { reportId } = await ask('preparedMenu', 'get', { date })
+    await ask('preparedMenu', 'reopen', { reportId, reason: 'A note' })
+  }
+  const figures = async () => {
+    const [line] = (await ask('preparedMenu', 'get', { date })).lines
+    return [line.preparedQuantity, line.soldQuantity, line.expectedRemaining, line.physicalRemaining]
+  }
+  const carriedIn = async () => (await ask('preparedMenu', 'get', {})).lines[0].carriedInQuantity
 
   await at(7, 21)
-  await prepared('produce', { menuItemId: ids.samosa, quantity: 10 }, owner)
-  const early = await order(1)
-  await at(7, 22)
-  await prepared('save', { lines: [count] }, owner)
-  await at(7, 22, 10)
+  await ask('preparedMenu', 'produce', { menuItemId: ids.samosa, quantity: 10 })
+  const early = await order(4)
+  assert.equal(await count({ physicalRemaining: 5, disposition: 'carry_forward' }), -1)
+  await submit()
+  const late = await ask('preparedMenu', 'produce', { menuItemId: ids.samosa, quantity: 5 })
+  assert.equal(late.available, 15, 'an order reserves nothing')
+  await edit(early, 3)
+  await ask('sales', 'complete', { items: itemsOf([ids.samosa, 1]) })
   const { saleId } = await ask('sales', 'complete', { items: itemsOf([ids.samosa, 2]) })
-  await prepared('produce', { menuItemId: ids.samosa, quantity: 3 }, owner)
-  const [served, changed] = [await order(4), await order(3)]
+  const served = await order(3)
+  assert.deepEqual(await figures(), [15, 4 + 2 + 3, 6, 5])
 
-  await at(8, 0, 10)
-  await pay(early)
-  await pay(served)
-  const [line] = (await ask('orders', 'get', changed)).items
-  const edit = (quantity: number) => {
-    const items = [{ lineId: line.id, quantity }, ...itemsOf([ids.tea, 1])]
-    return ask('orders', 'update', { orderId: changed, reason: 'Asked', items })
-  }
-  await refuses(edit(4), /^Samosa: this Commande was sent on an earlier day .* Send a new Commande for it\.$/)
-  await edit(2)
-  // Yesterday's count is submitted late, and sent once more as it was.
-  const yesterday = { businessDate: '2026-03-07', lines: [count] }
-  await prepared('save', yesterday, owner)
-  await prepared('submit', yesterday, owner)
-  assert.equal(await carriedIn(), 9 - 2 + 3 - 4)
-  await pay(changed)
-  assert.equal(await carriedIn(), 4)
-  await ask('control', 'voidSale', { saleId, reason: 'Entered twice', password })
-  assert.equal(await carriedIn(), 6)
-  const { soldQuantity } = (await prepared('get', { date: '2026-03-07' }, owner)).lines[0]
-  assert.equal(
-    soldQuantity,
-    2 + 1 + 4 + 2,
-    'what was served counts, paid or not, and a submitted day keeps its figures',
-  )
-
-  // A count that finds another figure is a new one.
-  const { reportId } = await prepared('get', { date: '2026-03-07' }, owner)
-  await prepared('reopen', { reportId, reason: 'Recount' }, owner)
-  await prepared('save', { ...yesterday, lines: [{ ...count, physicalRemaining: 5 }] }, owner)
-  await prepared('submit', yesterday, owner)
+  await at(8, 1)
   assert.equal(await carriedIn(), 5)
+  await pay(early)
+  await refuses(edit(served, 4), /^Samosa: this Commande was sent on an earlier day .* Send a new Commande for it\.$/)
+  await edit(served, 2)
+  assert.equal(await carriedIn(), 6)
+  await pay(served)
+  await reopen()
+  assert.equal(await count(), -1, 'as it stood')
+  await submit()
+  assert.equal(await carriedIn(), 6)
+  await ask('control', 'voidSale', { saleId, reason: 'Entered twice', password })
+  assert.deepEqual([await carriedIn(), ...(await figures())], [8, 15, 4 + 2, 9, 8])
+
+  await reopen()
+  assert.equal(await count({ physicalRemaining: 9 }), 0)
+  await submit()
+  assert.equal(await carriedIn(), 9)
 })

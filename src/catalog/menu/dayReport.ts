@@ -8,11 +8,11 @@ import {
   type CountedServings,
   closingTotals,
   countVariance,
-  expectedRemaining,
   type PreparedMenuDisposition,
+  remainingSince,
 } from '../../shared/preparedFood.ts'
 import { batchesOf, produceBatch, readBusinessDate } from './batches.ts'
-import { type BatchFigures, batchFigures, servingsAtTables } from './batchFigures.ts'
+import { type BatchFigures, batchFigures } from './batchFigures.ts'
 import { activeMenuItem } from './items.ts'
 
 /** The count of prepared food at the end of a day. Once it is submitted, only the owner can open it again. */
@@ -63,30 +63,16 @@ function savedLines(db: Db, reportId: number): ReportLine[] {
   return all<ReportLine>(db, `SELECT ${lineColumns} FROM prepared_menu_report_lines l WHERE l.report_id = ?`, reportId)
 }
 
-function systemFigures({ carried, prepared, sold }: BatchFigures) {
-  const figures = { carriedInQuantity: carried, preparedQuantity: prepared, soldQuantity: sold }
-  return { ...figures, expectedRemaining: expectedRemaining(figures) }
+function systemFigures({ carried, prepared, sold, available }: BatchFigures) {
+  return { carriedInQuantity: carried, preparedQuantity: prepared, soldQuantity: sold, expectedRemaining: available }
 }
 
-function knownFigures({ carriedInQuantity, preparedQuantity, soldQuantity, expectedRemaining }: ReportLine) {
-  return { carriedInQuantity, preparedQuantity, soldQuantity, expectedRemaining }
-}
-
-/** For the count, what was served has left the shelf, paid or not. */
-function countFigures(db: Db, date: string): ReturnType<typeof batchFigures> {
-  const [atTables, figuresOf] = [servingsAtTables(db, date), batchFigures(db, date)]
-  return (id) => {
-    const figures = figuresOf(id)
-    return { ...figures, sold: figures.sold + (atTables.get(id) ?? 0) }
-  }
-}
-
-/** A line for every item that is prepared in batches: the day's figures as they are now, and the count as it was saved. */
+/** A line for every item that is prepared in batches: the day's figures as they are now, and what its count has left. */
 function getDay({ db }: Request, input: Untrusted<{ date?: string }>) {
   const businessDate = readBusinessDate(input.date)
   const report = reportOf(db, businessDate)
   const saved = new Map(report && savedLines(db, report.id).map((line) => [line.menuItemId, line]))
-  const figuresOf = countFigures(db, businessDate)
+  const figuresOf = batchFigures(db, businessDate, 'ordered')
   const items = all<{ id: number; name: string; unit: string }>(
     db,
     `SELECT id, name, unit FROM products
@@ -95,14 +81,14 @@ function getDay({ db }: Request, input: Untrusted<{ date?: string }>) {
   )
   const lines = items.map(({ id, name, unit }) => {
     const counted = saved.get(id)
+    const figures = figuresOf(id)
     return {
       menuItemId: id,
       name,
       unit: unit || 'serving',
       productionMode: 'batch_prepared' as const,
-      // A submitted count is held against what was sold by then, not against what has gone since.
-      ...(report?.status === 'submitted' && counted ? knownFigures(counted) : systemFigures(figuresOf(id))),
-      physicalRemaining: counted?.physicalRemaining ?? 0,
+      ...systemFigures(figures),
+      physicalRemaining: counted ? remainingSince(counted, figures) : 0,
       wasteQuantity: counted?.wasteQuantity ?? 0,
       varianceQuantity: counted?.varianceQuantity ?? 0,
       disposition: counted?.disposition ?? 'expires_today',
@@ -173,15 +159,12 @@ function writeLine(db: Db, reportId: number, line: ReportLine, userId: number): 
     updated_by: userId,
     updated_at: sqlTime(),
   }
-  const known = get<{ id: number; remaining: number; countedAt: string }>(
+  const known = get<{ id: number }>(
     db,
-    `SELECT id, physical_remaining AS remaining, updated_at AS countedAt
-     FROM prepared_menu_report_lines WHERE report_id = ? AND menu_item_id = ?`,
+    'SELECT id FROM prepared_menu_report_lines WHERE report_id = ? AND menu_item_id = ?',
     reportId,
     line.menuItemId,
   )
-  // Whoever corrects one line sends all of them again: the others were counted when they were. 0 may be no count yet.
-  if (known && known.remaining > 0 && known.remaining === line.physicalRemaining) row.updated_at = known.countedAt
   if (known) update(db, 'prepared_menu_report_lines', known.id, row)
   else insert(db, 'prepared_menu_report_lines', { report_id: reportId, menu_item_id: line.menuItemId, ...row })
 }
@@ -203,7 +186,7 @@ function saveReport(
         'No batch-prepared menu items are configured. Set Cupcake, Chapati, Mandazi or another prepared item to “Prepared in batches” in Menu settings first.',
       )
     const notes = optionalText(input.notes, 500)
-    const figuresOf = countFigures(db, businessDate)
+    const figuresOf = batchFigures(db, businessDate, 'ordered')
     const lines = input.lines.map((line) => readLine(db, figuresOf, line ?? {}))
     const time = sqlTime()
     const id =

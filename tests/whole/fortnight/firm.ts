@@ -87,7 +87,6 @@ export async function openFirm({ seed = 1, lastDay = new Date(2026, 5, 7), ...op
     day: (offset = 0) => dayText(new Date(time.getFullYear(), time.getMonth(), time.getDate() + offset)),
     firstDay: dayText(time),
     now: () => time,
-    moment: () => ({ day: dayText(time), time }),
     /** Minutes count from the midnight with which that day of the fortnight begins. */
     setClock(day: number, minutes: number) {
       time = timeOf(day, minutes)

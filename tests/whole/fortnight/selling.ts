@@ -53,7 +53,7 @@ function anyLine({ tally, pick, upTo, oneIn }: Firm): CartLine {
 }
 
 /** What leaves the shelves for these lines, and whether it is there. Prepared food is asked of the day that serves it. */
-function needs(firm: Firm, cart: readonly CartLine[], served = firm.moment()) {
+function needs(firm: Firm, cart: readonly CartLine[], servedOn = firm.day()) {
   const taken = new Map<Goods, number>()
   const take = (goods: Goods, quantity: number) => taken.set(goods, clean((taken.get(goods) ?? 0) + quantity))
   for (const { item, quantity, pack } of cart) {
@@ -62,7 +62,7 @@ function needs(firm: Firm, cart: readonly CartLine[], served = firm.moment()) {
   }
   const { mandazi, tally } = firm
   const servings = sum(cart, ({ item, quantity }) => (item === mandazi ? quantity : 0))
-  const lacksServings = served.day === firm.day() && servings > tally.servingsLeft(mandazi, served.day)
+  const lacksServings = servedOn === firm.day() && servings > tally.servingsLeft(mandazi, servedOn)
   return { taken, isShort: lacksServings || [...taken].some(([goods, quantity]) => quantity > free(goods)) }
 }
 
@@ -100,13 +100,13 @@ export async function checkOut(
   firm: Firm,
   cart: readonly CartLine[],
   source: object,
-  served = firm.moment(),
+  servedOn = firm.day(),
 ): Promise<boolean> {
   const { ask, tally } = firm
   const [seller, till] = await cashier(firm)
   const lines = cart.map(soldLine)
   const total = sum(lines, gross)
-  const { taken, isShort } = needs(firm, cart, served)
+  const { taken, isShort } = needs(firm, cart, servedOn)
   const { payments, debt, terms } = settlement(firm, total)
   const amounts = lines.map(({ item, price, quantity }) => ({
     productId: item.id,
@@ -120,7 +120,7 @@ export async function checkOut(
   const owed = total - sum(payments, 'amount')
   assert.deepEqual([sold.total, sold.taxAmount, sold.outstanding], [total, sum(lines, 'tax'), owed])
   const { saleId: id, saleNumber: number } = sold
-  tally.sales.push({ id, number, day: firm.day(), seller, lines, total, taken, till, served, payments, debt, owed })
+  tally.sales.push({ id, number, day: firm.day(), seller, lines, total, taken, till, servedOn, payments, debt, owed })
   for (const [goods, quantity] of taken) move(goods, -quantity)
   if (till) till.cash += cashOf(payments)
   return true
@@ -152,12 +152,12 @@ export async function* serveATable(firm: Firm) {
   if (cart.length === 0) return
   const items = cart.map(({ item, quantity }) => ({ productId: item.id, quantity }))
   const { id: orderId } = await ask('jean', 'orders.create', { tableLabel: `Table ${upTo(6)}`, items })
-  const served = firm.moment()
-  const table = cart.flatMap(({ item, quantity }) => (isDish(item) ? [{ ...served, dish: item, quantity }] : []))
+  const day = firm.day()
+  const table = cart.flatMap(({ item, quantity }) => (isDish(item) ? [{ day, dish: item, quantity }] : []))
   tally.atTables.add(table)
   yield
   tally.atTables.delete(table)
-  if (firm.oneIn(6) || !(await checkOut(firm, cart, { serviceOrderId: orderId }, served)))
+  if (firm.oneIn(6) || !(await checkOut(firm, cart, { serviceOrderId: orderId }, day)))
     await ask('grace', 'orders.cancel', { orderId, reason: 'The guests left' })
 }
 

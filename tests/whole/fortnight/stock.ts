@@ -133,7 +133,7 @@ export async function prepareBatch(firm: Firm): Promise<void> {
   const request = { menuItemId: dish.id, quantity }
   if (!(await firm.attempt(isShort && /required to prepare/, 'grace', 'preparedMenu.produce', request))) return
   for (const [goods, perServing] of dish.recipe) move(goods, -perServing * quantity)
-  tally.batches.push({ ...firm.moment(), dish, quantity })
+  tally.batches.push({ day: firm.day(), dish, quantity })
 }
 
 export async function countLeftovers(firm: Firm): Promise<void> {
@@ -145,6 +145,7 @@ export async function countLeftovers(firm: Firm): Promise<void> {
   const line = { menuItemId: dish.id, physicalRemaining, wasteQuantity, disposition, wasteReason: 'Dry' }
   await ask('grace', 'preparedMenu.save', { lines: [line] })
   assert.equal((await ask('grace', 'preparedMenu.submit', {})).variance, 0)
-  if (disposition === 'carry_forward')
-    tally.leftovers.push({ ...firm.moment(), nextDay: firm.day(1), dish, quantity: physicalRemaining })
+  if (disposition !== 'carry_forward') return
+  const unserved = tally.madeAndNotServed(dish, firm.day())
+  tally.leftovers.push({ day: firm.day(), nextDay: firm.day(1), dish, quantity: physicalRemaining, unserved })
 }

@@ -66,10 +66,6 @@ interface Dated {
   readonly day: string
 }
 
-interface Moment extends Dated {
-  readonly time: Date
-}
-
 export interface Payment extends Dated {
   readonly method: Method
   readonly amount: number
@@ -83,8 +79,8 @@ export interface Sale extends Dated {
   readonly total: number
   readonly taken: ReadonlyMap<Goods, number>
   readonly till: Till | undefined
-  /** Its prepared food left the kitchen then: before a table pays. */
-  readonly served: Moment
+  /** Its prepared food left the kitchen on that day: before a table pays. */
+  readonly servedOn: string
   readonly payments: Payment[]
   readonly debt: { readonly customer: string; readonly due: string } | undefined
   owed: number
@@ -115,7 +111,7 @@ export interface Expense extends Payment {
   isVoided?: true
 }
 
-interface Servings extends Moment {
+interface Servings extends Dated {
   readonly dish: Dish
   readonly quantity: number
 }
@@ -140,8 +136,8 @@ export class Tally {
   readonly batches: Servings[] = []
   /** Served, and not paid yet. */
   readonly atTables = new Set<readonly Servings[]>()
-  /** Counted on that day, to be sold on the next. */
-  readonly leftovers: (Servings & { readonly nextDay: string })[] = []
+  /** Counted on that day, to be sold on the next. `unserved` is what the day had made and not served by then. */
+  readonly leftovers: (Servings & { readonly nextDay: string; readonly unserved: number })[] = []
   readonly tenderInvoices: Invoice[] = []
   readonly orderInvoices: Invoice[] = []
 
@@ -159,20 +155,27 @@ export class Tally {
 
   /** What lies in the kitchen for the evening's count. The till may still sell what has gone to a table. */
   servingsToCount(dish: Dish, day: string): number {
-    const served = [...this.atTables].flat().filter((one) => one.dish === dish && one.day === day)
-    return Math.max(0, this.servingsLeft(dish, day) - sum(served, 'quantity'))
+    return Math.max(0, this.#carriedInto(dish, day) + this.madeAndNotServed(dish, day))
   }
 
   servingsLeft(dish: Dish, day: string): number {
-    const counted = this.leftovers.find((left) => left.dish === dish && left.nextDay === day)
-    const carried = counted ? Math.max(0, counted.quantity + this.#madeAndNotSold(dish, counted.day, counted.time)) : 0
-    return Math.max(0, carried + this.#madeAndNotSold(dish, day))
+    return Math.max(0, this.#carriedInto(dish, day) + this.#madeAndNotSold(dish, day))
   }
 
-  #madeAndNotSold(dish: Dish, on: string, after = new Date(0)): number {
-    const isThen = ({ day, time }: Moment) => day === on && time > after
-    const made = this.batches.filter((batch) => batch.dish === dish && isThen(batch))
-    const lines = this.standingSales.flatMap(({ served, lines }) => (isThen(served) ? lines : []))
+  /** What was counted the evening before, and whatever that day has made, served or taken back since. */
+  #carriedInto(dish: Dish, day: string): number {
+    const counted = this.leftovers.find((left) => left.dish === dish && left.nextDay === day)
+    return counted ? Math.max(0, counted.quantity + this.madeAndNotServed(dish, counted.day) - counted.unserved) : 0
+  }
+
+  madeAndNotServed(dish: Dish, on: string): number {
+    const served = [...this.atTables].flat().filter(({ dish: one, day }) => one === dish && day === on)
+    return this.#madeAndNotSold(dish, on) - sum(served, 'quantity')
+  }
+
+  #madeAndNotSold(dish: Dish, on: string): number {
+    const made = this.batches.filter((batch) => batch.dish === dish && batch.day === on)
+    const lines = this.standingSales.flatMap(({ servedOn, lines }) => (servedOn === on ? lines : []))
     const sold = lines.filter(({ item }) => item === dish)
     return sum(made, 'quantity') - sum(sold, 'quantity')
   }

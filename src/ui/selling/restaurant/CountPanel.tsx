@@ -23,13 +23,13 @@ import {
   useSession,
 } from '../../kit/index.ts'
 import { NoBatchItems } from './batches.tsx'
-import type { Count, CountedLine, PreparedDay } from './preparedDay.ts'
+import { type Count, type CountedLine, countedLines, type PreparedDay, type TypedCounts } from './preparedDay.ts'
 
 type OnCount = (menuItemId: number, count: Partial<Count>) => void
 
 interface Props {
   readonly day: PreparedDay
-  readonly lines: readonly CountedLine[]
+  readonly typed: TypedCounts
   readonly notes: string
   readonly onCount: OnCount
   readonly onNotes: (notes: string) => void
@@ -39,20 +39,26 @@ interface Props {
 }
 
 /** What is left and what was thrown away, held against what should be left. */
-export function CountPanel({ day, lines, notes, onCount, onNotes, onMoveOn, onSaved }: Props) {
+export function CountPanel({ day, typed, notes, onCount, onNotes, onMoveOn, onSaved }: Props) {
   const api = useApi()
   const session = useSession()
   const { l } = session
   const [run, busy] = useAction()
   const { businessDate } = day
+  const lines = countedLines(day, typed)
   const isSubmitted = day.status === 'submitted'
   const title = l('End-of-day prepared food count', 'Ibarura ry’ibyateguwe ku mpera y’umunsi')
   const submitLabel = l('Submit closing report', 'Ohereza raporo')
 
+  const save = async () => {
+    // Another window may have sold since this day was read: what nobody typed is sent as it is now.
+    const now = await api.preparedMenu.get({ date: businessDate })
+    await api.preparedMenu.save({ businessDate, notes, lines: countedLines(now, typed) })
+  }
   const saveDraft = (event: FormEvent) => {
     event.preventDefault()
     run(async () => {
-      await api.preparedMenu.save({ businessDate, notes, lines })
+      await save()
       toast.success(l('Prepared-menu count saved.', 'Ibarura rya menu ryabitswe.'))
       await onSaved()
     })
@@ -65,7 +71,7 @@ export function CountPanel({ day, lines, notes, onCount, onNotes, onMoveOn, onSa
     )
     if (!(await askConfirm({ title: submitLabel, message, confirmLabel: submitLabel }))) return
     await run(async () => {
-      await api.preparedMenu.save({ businessDate, notes, lines })
+      await save()
       await api.preparedMenu.submit({ businessDate })
       toast.success(`${l('Prepared-menu closing submitted', 'Raporo ya menu yoherejwe')} · ${businessDate}`)
       await onSaved()

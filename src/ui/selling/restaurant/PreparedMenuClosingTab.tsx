@@ -83,7 +83,7 @@ export function PreparedMenuClosingTab() {
           {day.productions.length > 0 && <BatchesPanel day={day} />}
           <CountPanel
             day={day}
-            lines={lines}
+            typed={typed}
             notes={typedNotes ?? day.notes}
             onNotes={setTypedNotes}
             onMoveOn={isTooLate ? () => choose(today) : undefined}

@@ -71,7 +71,7 @@ function BatchForm({ day, fields: { values, field, set }, onRecorded }: Props) {
   const menuItemId =
     (day.lines.find((line) => String(line.menuItemId) === values.item) ?? day.lines[0])?.menuItemId ?? 0
   const quantity = Number(values.quantity)
-  const isOpen = day.status !== 'submitted' && day.businessDate === todayIsoDate()
+  const isOpen = day.businessDate === todayIsoDate()
   const record = (event: FormEvent) => {
     event.preventDefault()
     run(async () => {
