@@ -110,8 +110,8 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
     /^CSV is missing required column: name/,
     [
-      'No column is called “name”. If the file has one, its columns are separated by semicolons, as spreadsheets do on a French computer: open the file in Notepad, replace each ; with a comma and save it.',
-      'Nta nkingi yitwa “name” ibonetse. Niba dosiye iyifite, inkingi zayo zitandukanyijwe na ; nk’uko bigenda kuri mudasobwa y’igifaransa: fungura dosiye muri Notepad, usimbuze buri ; akamenyetso ka , hanyuma uyibike.',
+      'No column is called “name”. If the file has one, its columns are separated by semicolons, as spreadsheets do on a French computer: open the file in Notepad, replace each comma with a point, then each semicolon with a comma, and save it.',
+      'Nta nkingi yitwa “name” ibonetse. Niba dosiye iyifite, inkingi zayo zitandukanyijwe na ; nk’uko bigenda kuri mudasobwa y’igifaransa: fungura dosiye muri Notepad, ahari “,” ushyireho “.”, hanyuma ahari “;” ushyireho “,”, maze uyibike.',
     ],
   ],
   [/^Open a cashier shift before/, ['', 'Banza ufungure shift: jya ku Igenzura, ahanditse “Shifts z’abagurisha”.']],
@@ -120,12 +120,17 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ['', '{detail}: ibiri mu bubiko ntibihagije kuri iri gurisha. Gabanya ingano.'],
   ],
   [
-    /^Owner approval credentials are invalid$/,
+    // With shared staff the owner is told as at a sign-in, whose own page has its words.
+    /^(Owner approval credentials are invalid|Invalid username or password)$/,
     ['', 'Izina ryo kwinjira cyangwa ijambo ry’ibanga rya nyir’ubucuruzi si byo.'],
   ],
   [
-    /^Username is required$/,
-    ['', 'Hakenewe icyemezo cya nyir’ubucuruzi: izina rye ryo kwinjira n’ijambo rye ry’ibanga.'],
+    // A new colleague's form says the first too.
+    /^(Username is required|Owner approval is required for this price override)$/,
+    [
+      '',
+      'Izina ryo kwinjira cyangwa ijambo ry’ibanga rirabura. Igiciro cyahinduwe n’ibigaruwe bikenera icyemezo cya nyir’ubucuruzi.',
+    ],
   ],
   [
     /^Username may contain letters/,
