@@ -2,6 +2,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { provide } from './provide.mjs'
 
 const project = join(import.meta.dirname, '..')
 const needed = 26
@@ -62,6 +63,13 @@ export async function prepare() {
     console.error(`This system needs Node.js ${needed} or newer: https://nodejs.org`)
     process.exit(1)
   }
+  const isThere = provide({
+    name: 'a library that Node.js needs',
+    isThere: () => spawnSync(node, ['--version']).status === 0,
+    packages: ['libatomic1'],
+    missing: 'The Node.js that came with the packages does not start without the library libatomic. Install it',
+  })
+  if (!isThere) process.exit(1)
   const child = spawn(node, process.argv.slice(1), { stdio: 'inherit' })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
   await new Promise(() => child.once('close', (code) => process.exit(code ?? 1)))
