@@ -209,8 +209,11 @@ test('what moves under a resting mouse gets no press before it can have been see
   await other.goto(page.url())
   await other.clock.pauseAt(Date.now() + 60_000)
   await other.evaluate(() => {
-    document.body.innerHTML = ['A', 'B', 'C', 'D', 'E', 'F']
-      .map((name) => `<button ${name < 'E' ? 'data-press="once"' : ''}>${name}</button><br>`)
+    document.body.innerHTML = ['A', 'B', 'C', 'D', 'E', 'F', 'G', 'H']
+      .map(
+        (name) =>
+          `<button ${name < 'E' ? 'data-press="once"' : name > 'F' ? 'data-press="next"' : ''}>${name}</button><br>`,
+      )
       .join('')
     document.body.addEventListener('click', ({ target }) => {
       document.title += (target as Element).textContent
@@ -241,6 +244,10 @@ test('what moves under a resting mouse gets no press before it can have been see
   assert.equal(await press(3), 'ABCDE', 'and who presses on and on gets through')
   await other.getByText('F').press('Enter')
   assert.equal(await other.title(), 'ABCDEF', 'keys always count')
+  await other.getByText('G').hover()
+  await press()
+  assert.equal(await press(2), 'ABCDEFG')
+  assert.equal(await press(), 'ABCDEFGH', 'whoever knows the next step need not wait for it')
   await other.close()
 })
 

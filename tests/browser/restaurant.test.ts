@@ -87,6 +87,11 @@ for (const language of ['rw', 'en'] as const)
     await quantity.press('Enter')
     await dialog().getByRole('alert').waitFor()
     assert.equal(await quantity.inputValue(), present, 'what is refused changes nothing, and says why')
+    // Nor is the order saved around it, by the press that leaves the field or by an Enter behind that.
+    await quantity.fill('2,5')
+    await button('saveCommandeChanges', dialog()).dblclick()
+    await page.keyboard.press('Enter')
+    assert.equal(await dialog().getByRole('alert').count(), 1)
     // Chosen but not yet added, it would be missing from the order.
     const another = dialog().getByRole('combobox')
     await another.fill('shake')

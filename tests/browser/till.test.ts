@@ -150,15 +150,23 @@ test('a scan finds its way into the cart wherever the cursor stands, and leaves 
   await scan(soda)
   await cart().getByText('500 RWF × 7').waitFor()
   await page.getByText('Quantity cannot exceed the available limit').waitFor()
-  // Nor behind the press that leaves the field.
-  await cart().getByLabel('Quantity: Soda').click()
-  await keyboard.type('999')
-  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  // Nor behind the press that leaves the field. Another product's card gets that press, and the next one goes on.
+  const leaveWrongQuantity = async (control: string) => {
+    await cart().getByLabel('Quantity: Soda').click()
+    await keyboard.type('999')
+    await page.getByRole('button', { name: control }).dblclick()
+  }
+  await leaveWrongQuantity('Review & complete sale')
+  await keyboard.press('Enter')
   assert.equal(await page.getByRole('heading', { name: 'Complete sale' }).count(), 0)
+  await leaveWrongQuantity('Bread')
+  await cart().getByText('800 RWF × 2').waitFor()
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await page.getByRole('button', { name: 'Back to sale' }).click()
   await page.getByRole('button', { name: 'Food', exact: true }).click()
   await scan(soda)
   await cart().getByText('500 RWF × 8').waitFor()
-  await page.getByRole('button', { name: 'Change sale price' }).click()
+  await page.getByRole('button', { name: 'Change sale price' }).first().click()
   await scan(oil)
   assert.equal(await page.getByLabel('Actual selling price').inputValue(), '500')
   await keyboard.press('Escape')

@@ -18,14 +18,34 @@ function controlUnder({ target }: Event): Element {
   return control instanceof HTMLLabelElement ? (control.control ?? control) : control
 }
 
+/** It books or decides something: a double click on it is one press. */
+function isCommand(control: Element): boolean {
+  const press = control.getAttribute('data-press')
+  return press === 'once' || press === 'next'
+}
+
+let leavesRefusal = false
+
+/**
+ * For a field that refuses, when it is left, what was typed there. The command whose press has left it would go on with
+ * the old figure before anybody has read why, so it doesn't get this press. Every other control does, such as a card.
+ */
+export function dropPress(): void {
+  leavesRefusal = true
+}
+
 /**
  * Lets a click count only where it was meant. What a press has brought under the mouse gets neither the second half of a
- * double click nor, where it bears `data-press`, a second press that comes before anybody can have read it: the next
- * employee's expense was approved that way, and the next product sold. Keys always count.
+ * double click nor, where its `data-press` says so, a second press that comes before anybody can have read it: the next
+ * employee's expense was approved that way, and the next product sold. Keys always count. The values of `data-press`:
+ * - "often", for cards and steppers: waits as long as it is new under the mouse, and every quick press counts.
+ * - "once", for commands: waits too, and a double click is one press.
+ * - "next", for the command that ends a form or a step: a double click is one press, but whoever knows the way goes on.
  */
 export function guardClicks(): void {
   let first: Element | undefined
   let begun = 0
+  let left: Element | null = null
   let rest: Rest | undefined
 
   window.addEventListener(
@@ -50,19 +70,32 @@ export function guardClicks(): void {
     },
     true,
   )
-  const isNew = (control: Element): boolean => {
+  const isMeant = (control: Element, detail: number): boolean => {
+    if (detail > 1 && (control !== first || isCommand(control))) return false
     const now = performance.now()
     if (rest && rest.under !== control) Object.assign(rest, { under: control, since: now })
-    return (
-      control.hasAttribute('data-press') && rest !== undefined && control !== rest.pressed && now - rest.since < WAIT
-    )
+    const press = control.getAttribute('data-press')
+    const waits = press === 'often' || press === 'once'
+    return !waits || !rest || control === rest.pressed || now - rest.since >= WAIT
   }
-  // A press that won't count would still take the focus along, and the next Enter press what lies there.
   window.addEventListener(
     'mousedown',
     (event) => {
+      const { detail } = event
       const control = controlUnder(event)
-      if ((event.detail === 2 && control !== first) || isNew(control)) event.preventDefault()
+      const now = performance.now()
+      leavesRefusal = false
+      left = document.activeElement
+      // Who presses on and on means what lies there by now: the engine counts all of it as one double click.
+      if (detail === 1 || (detail > 2 && now - begun >= WAIT)) {
+        first = control
+        begun = now
+      }
+      if (isMeant(control, detail)) return
+      // It would still take the focus along, and the next Enter press what lies there. The dark around a dialog closes it
+      // as soon as it hears of a press.
+      event.preventDefault()
+      event.stopImmediatePropagation()
     },
     true,
   )
@@ -71,19 +104,15 @@ export function guardClicks(): void {
     (event) => {
       const { detail, screenX: x, screenY: y } = event
       if (detail === 0) return
-      const now = performance.now()
       const control = controlUnder(event)
-      // Who presses on and on means what lies there by now: the engine counts all of it as one double click.
-      if (detail === 1 || (detail > 2 && now - begun >= WAIT)) {
-        first = control
-        begun = now
-      }
-      const isElsewhere = detail > 1 && (control !== first || control.getAttribute('data-press') === 'once')
-      if (isElsewhere || isNew(control)) {
+      // The refusal may have moved the command away from under the mouse. The next Enter must not press it either.
+      const isDropped = leavesRefusal && first !== undefined && isCommand(first)
+      if (isDropped && left instanceof HTMLElement) left.focus({ preventScroll: true })
+      if (isDropped || !isMeant(control, detail)) {
         event.preventDefault()
         event.stopImmediatePropagation()
       } else {
-        rest = { pressed: control, x, y, under: control, since: now }
+        rest = { pressed: control, x, y, under: control, since: performance.now() }
       }
     },
     true,

@@ -41,12 +41,12 @@ export function Button({
     <button
       // The next step is another button, in the place of the last one.
       key={once && typeof children === 'string' ? children : undefined}
+      data-press={once ? 'once' : undefined}
       {...rest}
       type={type}
       className={classes.filter(Boolean).join(' ')}
       disabled={disabled || busy}
       aria-busy={busy || undefined}
-      data-press={once ? 'once' : undefined}
     >
       {icon && <Icon name={icon} size={iconSize} />}
       {busyLabel === undefined ? (

@@ -1,4 +1,4 @@
-import { type FormEvent, type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useId, useRef } from 'react'
+import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useId, useRef } from 'react'
 import { usePageError } from '../hooks/pageError.tsx'
 import { useText } from '../hooks/text.tsx'
 import { Button, IconButton } from './Button.tsx'
@@ -41,11 +41,6 @@ export function Dialog(props: DialogProps) {
 /** A long form or a record to read, at the right side. */
 export function Drawer(props: Omit<DialogProps, 'size'>) {
   return <Sheet {...props} drawer />
-}
-
-// A form that stays open and fills itself anew, as for the rest of a debt, is ready again before a double click ends.
-function ignoreSecondClick(event: MouseEvent): void {
-  if (event.detail > 1) event.preventDefault()
 }
 
 export function ignoreHeldEnter(event: KeyboardEvent): void {
@@ -98,7 +93,8 @@ function Sheet({
           type="submit"
           look={danger ? 'danger' : 'primary'}
           disabled={submitDisabled || submitWaitsFor !== undefined}
-          onClick={ignoreSecondClick}
+          // A form that stays open, as for the rest of a debt, is ready again before a double click ends.
+          data-press="next"
           busy={busy}
           {...(busyLabel !== undefined && { busyLabel })}
         >

@@ -64,8 +64,7 @@ export function Overlay({ onClose, busy = false, closeOnBackdrop = false, atSide
           if (event.target !== event.currentTarget) return
           // The press itself would take the focus from where it belongs.
           event.preventDefault()
-          // Not the second half of the double click that opened it.
-          if (closeOnBackdrop && !busy && event.detail < 2) onClose?.()
+          if (closeOnBackdrop && !busy) onClose?.()
         }}
       >
         {children}

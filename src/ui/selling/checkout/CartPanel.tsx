@@ -114,7 +114,14 @@ function Foot({ sale, settle, focusSearch, sendOrder }: Omit<CartPanelProps, 'ac
       {settling ? (
         <RecordButton sale={sale} focusSearch={focusSearch} />
       ) : (
-        <Button look="primary" size="huge" full disabled={cart.length === 0 || busy} onClick={() => settle(true)}>
+        <Button
+          look="primary"
+          size="huge"
+          full
+          disabled={cart.length === 0 || busy}
+          data-press="next"
+          onClick={() => settle(true)}
+        >
           {t('reviewCompleteSale')}
         </Button>
       )}
@@ -137,7 +144,14 @@ function OrderButton({ sale, focusSearch, sendOrder }: Omit<CartPanelProps, 'act
     )
   if (settings.businessType === 'retail') return null
   return (
-    <Button size="large" icon="kitchen" full disabled={sale.cart.length === 0 || sale.busy} onClick={sendOrder}>
+    <Button
+      size="large"
+      icon="kitchen"
+      full
+      disabled={sale.cart.length === 0 || sale.busy}
+      data-press="next"
+      onClick={sendOrder}
+    >
       {t('sendCommande')}
     </Button>
   )
@@ -185,9 +199,7 @@ function Breakdown({ sale }: { sale: Sale }) {
 
 function RecordButton({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | 'focusSearch'>) {
   const { t } = useSession()
-  const record = async ({ currentTarget, detail }: MouseEvent) => {
-    // The second half of a double click would agree to a new price before anybody has read it.
-    if (detail === 2) return
+  const record = async ({ currentTarget }: MouseEvent) => {
     if (showRefused(currentTarget.closest('.cart'))) return
     if (await sale.complete()) return
     // A disabled button loses the focus, and the next key of a scanner with it. Whoever types elsewhere by now goes on.
@@ -201,6 +213,8 @@ function RecordButton({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | 'focu
       disabled={!sale.isReady}
       busy={sale.busy}
       busyLabel={t('processing')}
+      // The second half of a double click would agree to a new price before anybody has read it.
+      data-press="next"
       onClick={record}
     >
       {t(sale.order ? 'checkoutCommande' : 'completeSale')}

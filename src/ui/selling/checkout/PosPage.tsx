@@ -126,7 +126,7 @@ export function PosPage(handedOver: HandedOver) {
           sale={sale}
           settle={settle}
           focusSearch={focusSearch}
-          sendOrder={() => !sale.holdsBack() && setSending(true)}
+          sendOrder={() => setSending(true)}
           actions={{
             setQuantity(productId, quantity) {
               sale.setQuantity(productId, quantity)

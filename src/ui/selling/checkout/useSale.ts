@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import type { Answer } from '../../bridge.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
-import { toast, useAction, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
+import { dropPress, toast, useAction, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
 import { useOrderAtTill } from '../restaurant/useOrderAtTill.ts'
 import {
   type CartLine,
@@ -110,19 +110,12 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const refuseQuantity = (reason: string) => {
     refusedQuantity.current = reason
     setError(reason)
-  }
-  /** The press that leaves a quantity may be the one that goes on: it must not go on with the old one. */
-  const typedWrong = useRef(false)
-  const holdsBack = (): boolean => {
-    const wasWrong = typedWrong.current
-    typedWrong.current = false
-    return wasWrong
+    dropPress()
   }
 
   const changeCart = (next: readonly CartLine[]): void => {
     if (isClosed) return
     refusedQuantity.current = undefined
-    typedWrong.current = false
     setCart(next)
     // The owner has approved changed prices. Once none is left, the next one needs her again.
     if (next.every((line) => line.actualUnitPrice === line.standardUnitPrice)) setApproval(noApproval)
@@ -140,7 +133,6 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const typeQuantity = (line: CartLine, text: string) => {
     const quantity = typedQuantity(text, line)
     const limit = sellableLimit(line.product, line)
-    typedWrong.current = typeof quantity !== 'number' || quantity > limit
     if (typeof quantity !== 'number') refuseQuantity(l(...quantity))
     else if (quantity > limit) tellLimit(limit)
     else {
@@ -271,9 +263,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     isReady,
     busy,
     settling: settling && cart.length > 0,
-    holdsBack,
     settle(on: boolean) {
-      if (on && holdsBack()) return
       setSettling(on)
       // The owner may have changed the taxes since the till opened: the next customer pays them as they are now.
       if (on) reload()

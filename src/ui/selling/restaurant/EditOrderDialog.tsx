@@ -3,6 +3,7 @@ import { readFigure } from '../../kit/format/figures.ts'
 import {
   Button,
   Dialog,
+  dropPress,
   Field,
   ProductPicker,
   QuantityField,
@@ -114,7 +115,10 @@ function Line({ line, onChange, onRemove }: LineProps) {
   /** Whole, and never nothing: a line leaves the order by its own button. */
   const typeQuantity = (typed: string) => {
     const { number, problem } = readFigure(typed, 0)
-    if (problem) return setError(l(...problem))
+    if (problem) {
+      dropPress()
+      return setError(l(...problem))
+    }
     clearError()
     onChange({ quantity: Math.max(1, Number(number)) })
   }
