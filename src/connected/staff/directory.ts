@@ -59,7 +59,11 @@ export const MOST_REVIEWED = 10_000
 const publication = epochRow<PublicationRow>('v24_staff_directory_publication')
 const publishedFingerprint = epochRow<{ digest: string }>('v24_staff_sync_fingerprint')
 
-type StoredReview = StaffDirectoryReview & { readonly publication: StaffDirectoryPublication }
+type StoredReview = StaffDirectoryReview & {
+  readonly publication: StaffDirectoryPublication
+  /** The cloud's, also those whom the publication doesn't name. Reviews of earlier versions lack them. */
+  readonly members?: readonly StaffMember[]
+}
 
 const reviewIn = (row: PublicationRow | undefined): StoredReview | null => JSON.parse(row?.review_json ?? 'null')
 
@@ -84,7 +88,7 @@ function branchesAtCloud(db: Db): Branches {
   const state = managed && readState(managed)
   const { revision, members } = state?.signed ? storedPackage(state).header : { revision: 0, members: [] }
   const review = reviewIn(publication.read(db))
-  const reviewed = review && review.revision >= revision ? review.publication.members : []
+  const reviewed = (review && review.revision >= revision && review.members) || []
   return new Map([...members, ...reviewed].map(({ staff_id, branch_ids }) => [staff_id, branch_ids]))
 }
 
@@ -194,7 +198,7 @@ export function reviewStaffDirectoryV24(
   const reviewed = { ...accepted, members: proposals.map(({ proposed }) => proposed) }
   publication.write(db, {
     pending_json: JSON.stringify(reviewed),
-    review_json: JSON.stringify({ ...review, publication: reviewed }),
+    review_json: JSON.stringify({ ...review, publication: reviewed, members }),
   })
   return review
 }

@@ -125,17 +125,28 @@ test('a publication takes nobody out of another branch', async () => {
   assert.deepEqual(await approve(), ['nadia'])
   assert.deepEqual(branches(), [both, both, both, [branchId]])
 
-  // Here no pass brings the package that knows the third branch.
-  const three = [...both, randomUUID()]
-  for (const member of cloud.staff.members.values()) member.branch_ids = three
-  cloud.staff.revision++
+  // The publication that waits doesn't name Claude yet, whom another desktop has hired.
   const rename = (fullName: string) =>
     desktop.asOwner('users', 'update', { userId: userId('stock'), fullName, role: 'housekeeper' })
   await rename('Eric')
+  cloud.failNext('/owner/staff-directory', faults.noConnection)
+  await assert.rejects(publish())
+  const { members, passwords } = cloud.staff
+  const claude = { ...members.values().next().value, staff_id: randomUUID(), username: 'claude', role: 'salesperson' }
+  members.set(claude.staff_id, claude)
+  passwords.set(claude.staff_id, { salt: 'a'.repeat(32), hash: 'a'.repeat(128) })
+  cloud.staff.revision++
+  later(2)
+  await desktop.runJob('sync')
+
+  // Here no pass brings the package that knows the third branch.
+  const three = [...both, randomUUID()]
+  for (const member of members.values()) member.branch_ids = three
+  cloud.staff.revision++
   assert.deepEqual(await approve(), ['stock'])
   await rename('Eric M.')
   assert.equal((await publish()).ok, true)
-  assert.deepEqual(branches(), [three, three, three, three])
+  assert.deepEqual(branches(), Array(5).fill(three))
   await stop()
 })
 
