@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { basename, dirname, posix } from 'node:path'
 import { hasDisplay } from './display.ts'
 import type { FileType } from './platform.ts'
@@ -104,16 +105,17 @@ const builders =
 async function start(dialog: Dialog): Promise<ChildProcess | undefined> {
   for (const build of builders) {
     const { program, args, env } = build(dialog)
-    const child = spawn(program, args, {
-      env: { ...process.env, ...env },
-      stdio: ['ignore', 'pipe', 'ignore'],
-      windowsHide: true,
-    })
-    const started = await new Promise<boolean>((resolve) => {
-      child.once('spawn', () => resolve(true))
-      child.once('error', () => resolve(false))
-    })
-    if (started) return child
+    try {
+      const child = spawn(program, args, {
+        env: { ...process.env, ...env },
+        stdio: ['ignore', 'pipe', 'ignore'],
+        windowsHide: true,
+      })
+      await once(child, 'spawn')
+      return child
+    } catch {
+      // It isn't there, or Windows blocks it: then `spawn` itself throws.
+    }
   }
 }
 

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { powerShell } from './windows.ts'
@@ -82,11 +83,16 @@ export function taskbarDetails(packaged: boolean, process: number, program: read
  * On Windows the window belongs to the browser, whose own button in the taskbar would start the browser when someone
  * pins it. The window works without this, so a failure is only logged.
  */
-export function claimTaskbarButton(packaged: boolean, engineProcess: number): void {
+export async function claimTaskbarButton(packaged: boolean, engineProcess: number): Promise<void> {
   if (process.platform !== 'win32') return
   const start = existsSync(launcher) ? [launcher] : [process.execPath, ...process.argv.slice(1)]
   const { program, args, env } = taskbarDetails(packaged, engineProcess, start)
-  const child = spawn(program, args, { env: { ...process.env, ...env }, stdio: 'ignore', windowsHide: true })
-  child.once('error', (error) => console.error('Quillmart taskbar:', error.message))
-  child.unref()
+  try {
+    // Where Windows blocks PowerShell, this itself throws.
+    const child = spawn(program, args, { env: { ...process.env, ...env }, stdio: 'ignore', windowsHide: true })
+    child.unref()
+    await once(child, 'spawn')
+  } catch (error) {
+    console.error('Quillmart taskbar:', error)
+  }
 }

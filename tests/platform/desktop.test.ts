@@ -21,7 +21,7 @@ import { type Dialog, kdialogDialog, macDialog, windowsDialog, zenityDialog } fr
 import { engineArguments } from '../../src/platform/engine.ts'
 import { endPrinting, printToPdf } from '../../src/platform/printing.ts'
 import { protectedStorage, sealedKeyFile } from '../../src/platform/secrets.ts'
-import { taskbarDetails } from '../../src/platform/taskbar.ts'
+import { claimTaskbarButton, taskbarDetails } from '../../src/platform/taskbar.ts'
 import { askRegistry, type Command, readRegistryValue, registryQuery } from '../../src/platform/windows.ts'
 import { temporaryFolder } from '../support/folder.ts'
 
@@ -84,13 +84,18 @@ test('nothing is saved among the application’s own data', { skip }, async (t) 
 test('a PowerShell that is blocked is named, and is no dialog that somebody cancelled', { skip }, async (t) => {
   const folder = temporaryFolder()
   t.mock.property(process, 'platform', 'win32')
-  t.mock.property(process, 'env', { ...process.env, SystemRoot: folder })
+  t.mock.property(process, 'env', { ...process.env, SystemRoot: '/dev/null/Windows' })
   delete process.env.ORVANTA_NO_DISPLAY
   const onWindows = '../../src/platform/dialogs.ts?windows'
   const { choosePath, windowsDialog }: typeof import('../../src/platform/dialogs.ts') = await import(onWindows)
   const dialog: Dialog = { kind: 'open', title: 'Open' }
-  const { program, args } = windowsDialog(dialog)
+  // At this place `spawn` itself throws, as it does where a policy of Windows forbids the program.
   await assert.rejects(choosePath(dialog), /blocks PowerShell/)
+  t.mock.method(console, 'error', () => {})
+  await claimTaskbarButton(true, 42)
+
+  process.env.SystemRoot = folder
+  const { program, args } = windowsDialog(dialog)
   writeFileSync(program, '#!/bin/sh\nexit $CODE\n', { mode: 0o755 })
   process.env.CODE = '1'
   await assert.rejects(choosePath(dialog), /blocks PowerShell/)
