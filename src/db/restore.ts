@@ -108,6 +108,16 @@ function bringUpToDate(staged: string): void {
 }
 
 /**
+ * Asked before the long work too, such as a download: whoever has a second window open should hear of it at once. Call it
+ * inside `withFileAlone`.
+ */
+export function refuseSecondWindow(): void {
+  const live = getDb()
+  takeOver(live)
+  letGo(live)
+}
+
+/**
  * Replaces the open database by a checked copy of a backup and reopens it. The new file takes the old one's place only
  * when it is complete, up to date and known to open: whatever fails and whenever the process is killed, the business is
  * there afterwards. All that takes long happens before the business closes: a second copy of the application that starts
@@ -122,9 +132,7 @@ export function restoreDatabaseFromBackup(
   const live = getDb()
   const copy = temporaryName(`${path}.chosen`)
   const staged = temporaryName(`${path}.restoring`)
-  // Asked before the long work too: whoever has a second window open should hear of it at once.
-  takeOver(live)
-  letGo(live)
+  refuseSecondWindow()
   try {
     stage(backup, copy, staged, (candidate) => {
       checkCandidate(candidate, expected)

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { hash } from 'node:crypto'
 import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
 import { protectedStorage } from '../../src/platform/secrets.ts'
 import { pack } from '../../src/services/backups/container.ts'
@@ -117,6 +118,12 @@ test('an owner younger than the backup restores it, and the enrolment stays as i
 
   await refuses(restore('backup_AB'), 'Invalid backup selection')
   await refuses(restore('backup_ab'), 'backup_not_found')
+  const calls = vault.calls.length
+  const secondWindow = new DatabaseSync(join(shop.folder, 'quillmart.db'))
+  secondWindow.exec('SELECT 1 FROM users')
+  await refuses(restore(backupId), /^Another program is using the business database/)
+  secondWindow.close()
+  assert.equal(vault.calls.length, calls, 'nothing is downloaded in vain')
   const [stored] = vault.backups
   assert.ok(stored)
   const { bytes } = stored

@@ -5,7 +5,7 @@ import { now, sqlTime } from '../../db/clock.ts'
 import { getDb } from '../../db/connection.ts'
 import { withFileAlone } from '../../db/copy.ts'
 import { isSameIdentity } from '../../db/identity.ts'
-import { restoreDatabaseFromBackup } from '../../db/restore.ts'
+import { refuseSecondWindow, restoreDatabaseFromBackup } from '../../db/restore.ts'
 import { insert } from '../../db/sql.ts'
 import { asText, isRecord, jsonRecord } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
@@ -135,6 +135,7 @@ function replaceDatabase(session: RecoverySession, file: string, expectedCipherS
 }
 
 async function restoreBackup(session: RecoverySession, stillAllowed: () => void): Promise<RecoverySession> {
+  await withFileAlone(refuseSecondWindow)
   await using backup = scratchFile('download')
   const checksum = await download(session, backup.file)
   return await withFileAlone(() => {

@@ -3,6 +3,7 @@ import { sqlTime } from '../../db/clock.ts'
 import { getDb } from '../../db/connection.ts'
 import { withFileAlone } from '../../db/copy.ts'
 import { holdDatabase } from '../../db/hold.ts'
+import { refuseSecondWindow } from '../../db/restore.ts'
 import { type Db, tx } from '../../db/sql.ts'
 import { asText } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
@@ -90,6 +91,7 @@ async function restoreCloudBackup(
   if (!vault.restore.idForm.test(backupId)) throw new Error(vault.restore.invalidId)
   const again = hold(CHANGED_BEFORE_RESTORE)
   vault.restore.begun?.(db)
+  await withFileAlone(refuseSecondWindow)
   await using download = scratchFile('download')
   const { headers } = await callVault(vault, `/backups/${backupId}/download`, { saveTo: download.file })
 
