@@ -32,7 +32,7 @@ test('the owner keeps the staff in Kinyarwanda, on the smallest window', async (
     await dialog.getByLabel('Izina ryo kwinjira').fill('ERIC')
     await dialog.getByLabel("Ijambo ry'ibanga").fill('first secret')
     await dialog.getByRole('button', { name: 'Ongeraho umukozi' }).click()
-    await dialog.getByText('That username already exists').waitFor()
+    await dialog.getByText('Iryo zina ryo kwinjira risanzweho').waitFor()
     await sound('add')
     await dialog.getByLabel('Izina ryo kwinjira').fill('diane')
     await page.keyboard.press('Enter')
