@@ -1,6 +1,6 @@
 /** The text that a PDF page holds, and what was typed into it, as lines. */
 import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
-import type { TextItem, TextMarkedContent } from 'pdfjs-dist/types/src/display/api.d.ts'
+import type { StructTreeNode, TextItem } from 'pdfjs-dist/types/src/display/api.d.ts'
 import { refuseDamaged } from '../damaged.ts'
 import { type LinePart, lineOf, type SourceLine } from './lines.ts'
 
@@ -21,20 +21,21 @@ interface Piece {
   readonly level: number
   /** Of its letters; 0 for what was typed in, which is never joined to its neighbours. */
   readonly height: number
-  readonly font: string
-  /** Rises where the page says that another cell or line begins. */
-  readonly run: number
+  /** Of a table, where the file tells. */
+  readonly cell: StructTreeNode | undefined
 }
 
 /** Row by row from the top; nothing for a scan. */
 export async function writtenLines(page: PDFPageProxy): Promise<SourceLine[] | undefined> {
-  const items = textsAmong((await page.getTextContent({ includeMarkedContent: true }).catch(damaged)).items)
+  const items = await textsOf(page)
   if (items.length > MOST_ITEMS) throw new Error('PDF text resource limit exceeded')
   if (items.reduce((length, { str }) => length + str.trim().length, 0) < LEAST_TEXT) return undefined
   const place = placesFor(items)
-  const pieces = items.map(({ str, transform, width, height, fontName: font, run }): Piece => {
+  const pieces = items.map(({ str, transform, width, height, cell }): Piece => {
     const { across, level } = place(transform[4], transform[5])
-    return { text: str.trim(), from: across, to: across + width, level, height, font, run }
+    // What the file's font lacks comes as NUL, often the blank in a French 1 500. The review refuses a text with one.
+    const text = str.replaceAll('\0', '\ufffd').trim()
+    return { text, from: across, to: across + width, level, height, cell }
   })
   for (const typed of await typedInto(page)) pieces.push(typedPiece(typed, place, pieces))
   return [...Map.groupBy(pieces, ({ level }) => Math.round(level * 2))]
@@ -44,23 +45,28 @@ export async function writtenLines(page: PDFPageProxy): Promise<SourceLine[] | u
     .map((parts) => lineOf(parts, page.pageNumber))
 }
 
-/** Web pages and office programs mark each cell. They also mark a hard blank, behind which the same cell goes on. */
-function textsAmong(content: readonly (TextItem | TextMarkedContent)[]): (TextItem & Pick<Piece, 'run'>)[] {
-  const texts: ReturnType<typeof textsAmong> = []
-  let run = 0
-  let mark: 'none' | 'cell' | 'blank' = 'none'
-  for (const item of content) {
+/** Browsers and office programs name the cell of each text: figures of two cells may stand as near as two words. */
+async function textsOf(page: PDFPageProxy): Promise<(TextItem & Pick<Piece, 'cell'>)[]> {
+  const { items } = await page.getTextContent({ includeMarkedContent: true }).catch(damaged)
+  const tree: StructTreeNode | null = await page.getStructTree()
+  const cells = new Map(tree && cellsBelow(tree))
+  const texts: Awaited<ReturnType<typeof textsOf>> = []
+  const marks: Piece['cell'][] = []
+  for (const item of items) {
     if ('str' in item) {
-      if (item.str.trim()) {
-        if (mark === 'cell') run++
-        mark = 'none'
-        texts.push({ ...item, run })
-      }
-      if (item.hasEOL) mark = 'cell'
-    } else if ('tag' in item && item.tag === 'Span' && !item.id) mark = 'blank'
-    else if (item.id && mark === 'none') mark = 'cell'
+      if (item.str.trim()) texts.push({ ...item, cell: marks.at(-1) })
+    } else if (item.type === 'endMarkedContent') marks.pop()
+    // A mark without a name, such as that of a hard blank, stands within a cell.
+    else marks.push(item.id ? cells.get(item.id) : marks.at(-1))
   }
   return texts
+}
+
+/** With the names of the marks around their texts. */
+function cellsBelow({ children }: StructTreeNode, cell?: StructTreeNode): [mark: string, Piece['cell']][] {
+  return children.flatMap((child) =>
+    'id' in child ? [[child.id, cell]] : cellsBelow(child, /^T[DH]$/.test(child.role) ? child : cell),
+  )
 }
 
 const directions = [
@@ -82,12 +88,12 @@ function placesFor(items: readonly TextItem[]): Places {
   return (x, y) => ({ across: x * cos + y * sin, level: y * cos - x * sin })
 }
 
-/** A cell's text is broken apart by hard blanks and by changes of the font, even within a word. */
-function blanksBetween(before: Piece | undefined, { from, height, font, run }: Piece): LinePart['blanks'] {
-  if (!before || (before.font === font && before.run !== run)) return '  '
+/** A cell's text is broken apart by links and hard blanks, and by changes of the font even within a word. */
+function blanksBetween(before: Piece | undefined, { from, height, cell }: Piece): LinePart['blanks'] {
+  if (!before || before.cell !== cell) return '  '
   // In shares of the letters' height. A blank is 0.35 wide at most, and the columns of a web page may stand 0.37 apart.
   const gap = (from - before.to) / Math.min(before.height, height)
-  if (!(gap >= -0.2 && gap <= 0.36)) return '  '
+  if (!cell && !(gap >= -0.2 && gap <= 0.36)) return '  '
   return gap > 0.1 ? ' ' : ''
 }
 
@@ -138,5 +144,5 @@ function typedPiece(
     .map(({ level }) => level)
     .sort((one, other) => distance(one) - distance(other))
   const [from, to] = [Math.min(one.across, other.across), Math.max(one.across, other.across)]
-  return { text, from, to, level, height: 0, font: '', run: -1 }
+  return { text, from, to, level, height: 0, cell: undefined }
 }
