@@ -124,6 +124,15 @@ test('what a won tender must buy follows its lines, also when they shrink after 
   await refuses(sell(shop, 6), 'Paper: only 5 pcs available after tender commitments')
   await sell(shop, 5)
   await shop.dispatchAll(tender)
+
+  // Half was delivered, the other half lies on the shelf: only what is asked for beyond them is bought.
+  const { id: productId } = await shop.asOwner('products', 'create', { name: 'Ink', openingStock: 60 })
+  const half = await shop.won([{ productId, quantity: 60 }])
+  const line = { tenderId: half.id, lineId: half.lines[0]?.id }
+  await shop.change('dispatch', { ...line, lines: [{ ...line, quantity: 30 }] })
+  await shop.change('releaseReservations', { ...line, reason: 'More wanted' })
+  await shop.change('saveLine', { ...line, productId, quantity: 70 })
+  assert.deepEqual(await toBuy(shop), [10])
 })
 
 test('goods that are lost keep their cost, and those that come back are promised again', async () => {

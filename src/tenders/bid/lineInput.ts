@@ -84,12 +84,19 @@ function quotedAmounts(tender: FullTenderHead, unitPrice: number, quantity: numb
   }
 }
 
-/** Unless the page says otherwise, the shelf gives what it has and the rest is bought. */
-function readPlan(input: Input, mode: TenderFulfilmentMode, quantity: number, product?: ActiveProduct): Plan {
+/** Unless the page says otherwise, the shelf gives what it has beside what was delivered, and the rest is bought. */
+function readPlan(
+  input: Input,
+  mode: TenderFulfilmentMode,
+  quantity: number,
+  product?: ActiveProduct,
+  delivered = 0,
+): Plan {
   const asked = { productId: product?.id ?? null, fulfilmentMode: mode, quantity }
   if (mode === 'service_non_stock')
     return { ...asked, lineKind: 'service', expectedStockQty: 0, expectedPurchaseQty: 0 }
-  const onShelf = mode === 'buy_for_tender' ? 0 : Math.max(0, Math.min(quantity, product?.stockQuantity ?? 0))
+  const shelf = delivered + (product?.stockQuantity ?? 0)
+  const onShelf = mode === 'buy_for_tender' ? 0 : Math.max(0, Math.min(quantity, shelf))
   const fromStock = nonNegQty(orElse(input.expectedStockQty, onShelf), 'Stock fulfilment quantity')
   if (!product && fromStock > 0) throw new Error('Non-catalog requirements cannot reserve warehouse stock')
   if (fromStock > quantity + FRACTION_NOISE) throw new Error('Stock fulfilment cannot exceed line quantity')
@@ -154,7 +161,7 @@ export function readLine(
   if (product && (product.id !== stored?.productId || unit !== stored.unit)) refuseOtherUnit(db, product, unit)
   const price = readPrice(db, input, actor.userId)
   const amounts = quotedAmounts(tender, price.quotedUnitPriceMinor, quantity)
-  const plan = readPlan(input, mode, quantity, product)
+  const plan = readPlan(input, mode, quantity, product, stored?.deliveredQuantity)
   return {
     description,
     unit,
