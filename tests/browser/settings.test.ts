@@ -146,8 +146,13 @@ test('a currency, a logo and Kinyarwanda hold as soon as they are saved', async 
   const bytesOf = (address: string) => Buffer.from(address.slice(address.indexOf(',')), 'base64')
   // What follows a picture isn't seen, but makes the file too long for the other desktops.
   await chooseLogo('image/jpeg', Buffer.concat([bytesOf(logoDataUrl('jpeg')), Buffer.alloc(400_000)]))
-  const shrunk = await page.locator('.settings-box img[src^="data:image/jpeg"]').first().getAttribute('src')
-  assert.ok(shrunk && shrunk.length <= 500_000)
+  const drawnAnew = page.locator('.settings-box img[src^="data:image/jpeg"]').first()
+  const [length = 0, width] = await drawnAnew.evaluate(async (picture: HTMLImageElement) => {
+    await picture.decode()
+    return [picture.src.length, picture.naturalWidth]
+  })
+  assert.ok(length <= 500_000)
+  assert.equal(width, 60)
   const logo = logoDataUrl('png')
   await chooseLogo('image/png', bytesOf(logo))
   await page.getByLabel('Print logo on receipts').check()

@@ -15,20 +15,21 @@ const dataAddressOf = (file: File) =>
     reader.readAsDataURL(file)
   })
 
-/** Draws the picture smaller until other desktops take it, in its own format. */
+/** Draws a picture that is too long for the other desktops anew, in its own format, and then smaller and smaller. */
 async function sharedLogoOf(file: File): Promise<string> {
   let address = await dataAddressOf(file)
   if (address.length <= LONGEST_SHARED_LOGO) return address
   const picture = await createImageBitmap(file)
   const canvas = document.createElement('canvas')
+  // In its own size first: what an editor of photos leaves beside the picture may be far longer than that.
   let scale = 1
   while (address.length > LONGEST_SHARED_LOGO) {
-    // The length follows the area, more or less.
-    scale *= 0.95 * Math.sqrt(LONGEST_SHARED_LOGO / address.length)
-    canvas.width = picture.width * scale
-    canvas.height = picture.height * scale
+    canvas.width = Math.ceil(picture.width * scale)
+    canvas.height = Math.ceil(picture.height * scale)
     canvas.getContext('2d')?.drawImage(picture, 0, 0, canvas.width, canvas.height)
     address = canvas.toDataURL(file.type)
+    // The length follows the area, more or less.
+    scale *= 0.95 * Math.sqrt(LONGEST_SHARED_LOGO / address.length)
   }
   return address
 }
