@@ -209,7 +209,7 @@ test('what moves under a resting mouse gets no press before it can have been see
   await other.goto(page.url())
   await other.clock.pauseAt(Date.now() + 60_000)
   await other.evaluate(() => {
-    document.body.innerHTML = ['A', 'B', 'C', 'D', 'E', 'F', 'G', 'H']
+    document.body.innerHTML = ['A', 'B', 'C', 'D', 'E', 'F', 'G', 'H', 'I']
       .map(
         (name) =>
           `<button ${name < 'E' ? 'data-press="once"' : name > 'F' ? 'data-press="next"' : ''}>${name}</button><br>`,
@@ -248,6 +248,8 @@ test('what moves under a resting mouse gets no press before it can have been see
   await press()
   assert.equal(await press(2), 'ABCDEFG')
   assert.equal(await press(), 'ABCDEFGH', 'whoever knows the next step need not wait for it')
+  await other.clock.fastForward(2000)
+  assert.equal(await press(3), 'ABCDEFGHI')
   await other.close()
 })
 

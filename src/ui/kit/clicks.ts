@@ -43,8 +43,11 @@ export function dropPress(): void {
  * - "next", for the command that ends a form or a step: a double click is one press, but whoever knows the way goes on.
  */
 export function guardClicks(): void {
+  /** What a series of quick presses is for, and the engine's count at the press that began it. */
   let first: Element | undefined
-  let begun = 0
+  let firstCount = 1
+  /** When it was pressed last. */
+  let pressedAt = 0
   let left: Element | null = null
   let rest: Rest | undefined
 
@@ -71,7 +74,7 @@ export function guardClicks(): void {
     true,
   )
   const isMeant = (control: Element, detail: number): boolean => {
-    if (detail > 1 && (control !== first || isCommand(control))) return false
+    if (detail > 1 && detail !== firstCount && (control !== first || isCommand(control))) return false
     const now = performance.now()
     if (rest && rest.under !== control) Object.assign(rest, { under: control, since: now })
     const press = control.getAttribute('data-press')
@@ -87,10 +90,11 @@ export function guardClicks(): void {
       leavesRefusal = false
       left = document.activeElement
       // Who presses on and on means what lies there by now: the engine counts all of it as one double click.
-      if (detail === 1 || (detail > 2 && now - begun >= WAIT)) {
+      if (detail === 1 || (detail > 2 && control !== first && now - pressedAt >= WAIT)) {
         first = control
-        begun = now
+        firstCount = detail
       }
+      if (control === first) pressedAt = now
       if (isMeant(control, detail)) return
       // It would still take the focus along, and the next Enter press what lies there. The dark around a dialog closes it
       // as soon as it hears of a press.
