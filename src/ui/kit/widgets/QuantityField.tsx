@@ -41,7 +41,8 @@ export function QuantityField({
         {...selection}
         onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
         onBlur={() => {
-          if (typed !== undefined) onCommit(typed)
+          // A scan that came here has been taken out again: that is no new quantity.
+          if (typed !== undefined && typed !== String(value)) onCommit(typed)
           setTyped(undefined)
         }}
       />
