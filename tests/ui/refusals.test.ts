@@ -3,6 +3,7 @@ import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
+import { refuse } from '../../src/connected/configuration/document.ts'
 import { safeUsername } from '../../src/gateway/input.ts'
 import { advice } from '../../src/ui/kit/format/advice.ts'
 import { translations } from '../../src/ui/text/index.ts'
@@ -48,7 +49,7 @@ test('each refusal that the page knows by its wording is still worded so', () =>
   const backEnd = files.filter((file) => !/^src.ui/.test(file)).map(textOf)
   // No line of the source holds these whole.
   const full = () => new DatabaseSync(':memory:').exec('PRAGMA max_page_count = 1; CREATE TABLE more (id)')
-  const built = [refusalOf(() => safeUsername('')), refusalOf(full)]
+  const built = [refusalOf(() => safeUsername('')), refusalOf(() => refuse('is too large')), refusalOf(full)]
   const written = [...backEnd, ...built].join('\n').replace(/^\s*(\/?\*|\/\/).*/gm, '')
 
   for (const words of advice.flatMap(([known]) => wordings(known))) assert.ok(words.test(written), String(words))

@@ -93,7 +93,7 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   ],
   [
     // The owner's panel says first what it was doing.
-    /profile field is too large/,
+    /(profile field|Business configuration) is too large/,
     [
       'The business logo is too large for the other computers, so your settings can’t be shared. In Settings → Business & appearance, choose the logo again and save: it is made smaller by itself.',
       'Logo y’ubucuruzi ni nini cyane ku zindi mudasobwa, bituma igenamiterere ridasangirwa. Mu Igenamiterere → Ubucuruzi n’imigaragarire, ongera uhitemo logo maze ubike: ihita igabanywa ubwayo.',
