@@ -70,8 +70,10 @@ td:is(.num, .amount, .code) { white-space: nowrap; }
 
 /*
  * What closes a table never opens a sheet: sums, remarks and small print take the last line along. The engine would rather
- * break between two pairs of a block that is to stay whole, so each pair says it too.
+ * break between two sums than before them, so each says it too.
  */
-:is(table, .totals, .grid) + :not(h2, h3, table), :is(.totals, .grid) > .pair ~ .pair, tfoot, body > small, .footer { break-before: avoid; }
+:is(table, .totals, .grid) + :not(h2, h3, table), .totals > .pair ~ .pair, tfoot, body > small, .footer { break-before: avoid; }
+/* From a table that began on an earlier sheet, as one of 30 lines did, it takes none along: all that closes it goes on together. */
+table:has(tr:nth-child(30)) + * { break-before: auto; }
 `
 }

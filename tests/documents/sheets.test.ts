@@ -16,7 +16,7 @@ const endings = [
       ['Tax', 100],
       ['Total', 900, 'grand'],
     ]),
-    text: 'Received Net 800 Tax 100 Total 900',
+    text: 'Net 800 Tax 100 Total 900',
   },
   {
     name: 'the recipient, a remark',
@@ -32,15 +32,16 @@ const endings = [
 ]
 
 for (const { name, total, after, text } of endings)
-  test(`wherever a table ends, ${name} and the small print share a sheet with its head and last line`, async () => {
+  test(`wherever a table ends, ${name} and the small print share a sheet, and the second one with its last line`, async () => {
     const lengths = new Set<number>()
-    for (let lines = 22; lines <= 29; lines++) {
+    for (const lines of [22, 23, 24, 25, 26, 27, 28, 29, 57, 58]) {
       const rows = Array.from({ length: lines }, (_, at) => [`Line ${at + 1}`])
       const body = [table([['Description']], rows, total && { total }), after, footer('Small print')]
       const html = documentPage({ company: companyOf(null, 'Shop'), heading: 'Invoice', body })
       const sheets = await readPdf(await printToPdf(html))
       lengths.add(sheets.length)
-      assert.match(sheets.at(-1)?.text ?? '', new RegExp(`Description .*Line ${lines} ${text} Small`))
+      const lastLine = sheets.length < 3 ? `Description .*Line ${lines} (Received )?` : ''
+      assert.match(sheets.at(-1)?.text ?? '', new RegExp(`${lastLine}${text} Small`))
     }
-    assert.deepEqual([...lengths], [1, 2], 'the table must end on both sides of a sheet’s edge')
+    assert.deepEqual([...lengths], [1, 2, 3], 'the table must end on both sides of a sheet’s edge')
   })
