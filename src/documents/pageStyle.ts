@@ -73,7 +73,10 @@ td:is(.num, .amount, .code) { white-space: nowrap; }
  * break between two sums than before them, so each says it too.
  */
 :is(table, .totals, .grid) + :not(h2, h3, table), .totals > .pair ~ .pair, tfoot, body > small, .footer { break-before: avoid; }
-/* From a table that began on an earlier sheet, as one of 30 lines did, it takes none along: all that closes it goes on together. */
-table:has(tr:nth-child(30)) + * { break-before: auto; }
+/*
+ * It takes no line out of a table that began on an earlier sheet, as one of 32 lines always did. There, all that closes the
+ * table goes on together.
+ */
+table:has(tr:nth-child(32)) + * { break-before: auto; }
 `
 }
