@@ -166,6 +166,10 @@ test('a new unit is no part of a piece, and has a price of its own where roundin
       await newUnit.getByLabel('1 =').fill(factor)
       await newUnit.getByRole('button', { name: 'Save' }).click()
       await dialog.getByText(outcome).waitFor()
+      if (unit === 'g') {
+        await newUnit.getByLabel('1 =').fill('0.01')
+        await dialog.getByText(outcome).waitFor({ state: 'hidden' })
+      }
       await dialog.getByRole('button', { name: 'Cancel' }).click()
     }
   })

@@ -4,6 +4,7 @@ import {
   type FormEvent,
   type KeyboardEvent,
   type ReactNode,
+  useEffect,
   useId,
   useImperativeHandle,
   useLayoutEffect,
@@ -47,7 +48,12 @@ export function FieldFrame({
   children,
 }: FrameProps & { readonly children: (ids: Ids) => ReactNode }) {
   const { l } = useText()
+  const frame = useRef<HTMLDivElement>(null)
   const [objection, setObjection] = useState<string>()
+  // Another field may have taken its reason away.
+  useEffect(() => {
+    if (objection && !frame.current?.querySelector(':invalid')) setObjection(undefined)
+  })
   const id = useId()
   const notes = `${id}-notes`
   const problem = error || objection
@@ -63,7 +69,12 @@ export function FieldFrame({
     if (control.form?.querySelector(':is(input, select, textarea):invalid') === control) control.focus()
   }
   return (
-    <div className={wide ? 'field wide' : 'field'} onInvalid={refuse} onInput={() => setObjection(undefined)}>
+    <div
+      ref={frame}
+      className={wide ? 'field wide' : 'field'}
+      onInvalid={refuse}
+      onInput={() => setObjection(undefined)}
+    >
       <label htmlFor={id} className={labelHidden ? 'unseen' : undefined}>
         {label}
       </label>
