@@ -119,11 +119,11 @@ function Line({ line, onChange, onRemove }: LineProps) {
       dropPress()
       return setError(l(...problem))
     }
-    clearError()
     onChange({ quantity: Math.max(1, Number(number)) })
   }
   return (
-    <li>
+    // Not once the field is left: the press on "Save" leaves it, and the dialog would shrink away from under that press.
+    <li onInput={clearError}>
       <TwoLines title={productName} detail={`${line.preparationStation} · ${money(line.actualUnitPrice)}`} />
       <input
         {...noteInput}
