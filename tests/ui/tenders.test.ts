@@ -42,22 +42,12 @@ test('amounts are rounded to the currency, and what is no plain number is refuse
 })
 
 test('choosing a product changes no unit that the buyer asked for, where the product is sold in it', () => {
-  const made = { sku: null, stockQuantity: 0 }
-  const soda = {
-    ...made,
-    id: 1,
-    name: 'Soda',
-    unit: 'bottle',
-    unitOptions: [{ displayUnit: 'crate', factorToBase: 24 }],
+  const product = (id: number, name: string, unit: string, displayUnit: string, factorToBase: number) => {
+    return { id, name, sku: null, stockQuantity: 0, unit, unitOptions: [{ displayUnit, factorToBase }] }
   }
-  const beer = {
-    ...made,
-    id: 2,
-    name: 'Beer',
-    unit: 'crate',
-    unitOptions: [{ displayUnit: 'bottle', factorToBase: 0.05 }],
-  }
-  const hens = { ...made, id: 3, name: 'Hens', unit: 'kg', unitOptions: [{ displayUnit: 'pcs', factorToBase: 1.8 }] }
+  const soda = product(1, 'Soda', 'bottle', 'crate', 24)
+  const beer = product(2, 'Beer', 'crate', 'bottle', 0.05)
+  const hens = product(3, 'Hens', 'kg', 'pcs', 1.8)
   const cases: [lineId: string, unit: string, before: typeof soda | undefined, chosen: typeof soda, outcome: string][] =
     [
       ['7', 'Crates', undefined, soda, 'Crates'],

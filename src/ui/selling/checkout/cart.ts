@@ -45,12 +45,14 @@ function isWhole(product: SellableProduct, unit: string): boolean {
   return product.itemType === 'menu' || isCountUnit(unit)
 }
 
-/** One press adds another tray or sack. A part of it must be typed, as only what is weighed or poured goes by tenths. */
-function stepOf(product: SellableProduct, unit: string): number {
-  return product.itemType !== 'menu' && isMeasured(unit) ? 0.1 : 1
+/** Only what is weighed or poured. One press adds another tray or sack, and a part of it must be typed. */
+function goesByTenths(product: SellableProduct, unit: string): boolean {
+  return product.itemType !== 'menu' && isMeasured(unit)
 }
 
-export const quantityStep = (line: CartLine): number => stepOf(line.product, line.displayUnit)
+export function quantityStep(line: CartLine): number {
+  return goesByTenths(line.product, line.displayUnit) ? 0.1 : 1
+}
 
 /**
  * The most that can be sold now in a unit; no limit where the stock is hidden from the seller. Rounded down to what can
@@ -60,7 +62,7 @@ export function sellableLimit(product: SellableProduct, unit: Pick<SaleUnit, 'di
   const left = product.maxSellQuantity ?? product.stockQuantity
   if (left === null) return Number.POSITIVE_INFINITY
   const units = left / Math.max(unit.factorToBase, 0.000001)
-  const steps = stepOf(product, unit.displayUnit) === 1 ? 1 : 1000
+  const steps = goesByTenths(product, unit.displayUnit) ? 1000 : 1
   // A hair more, because 0.29 × 1000 is 289.99999999999994.
   return Math.floor(units * steps + 1e-6) / steps
 }
@@ -106,7 +108,7 @@ export function withUnit(cart: readonly CartLine[], productId: number, unitId: n
     const { product } = line
     const unit = product.unitOptions.find((choice) => choice.unitId === unitId) ?? baseUnit(product)
     const limit = sellableLimit(product, unit)
-    const quantity = stepOf(product, unit.displayUnit) === 1 ? Math.max(1, Math.trunc(line.quantity)) : line.quantity
+    const quantity = goesByTenths(product, unit.displayUnit) ? line.quantity : Math.max(1, Math.trunc(line.quantity))
     return limit > 0 ? { ...line, ...standardPrice(unit), quantity: Math.min(quantity, limit) } : line
   })
 }
