@@ -12,6 +12,16 @@ export function messageOf(value: unknown): string {
     .replace(/SQLITE_[A-Z_]+:\s*/g, '')
 }
 
+/** What is said of a failure: what to do about it, where that is known, else its own message. */
+export function useFailureText(): (failure: unknown) => string {
+  const { l } = useText()
+  return (failure) => {
+    const message = messageOf(failure)
+    const advice = adviceFor(message)
+    return advice ? l(...advice) : message
+  }
+}
+
 const signs = { error: 'alert', warning: 'alert', success: 'check', info: 'info' } as const
 
 interface NoticeProps {
@@ -21,9 +31,7 @@ interface NoticeProps {
 
 export function Notice({ message, type = 'error' }: NoticeProps) {
   const element = useRef<HTMLDivElement>(null)
-  const { l } = useText()
-  const advice = adviceFor(messageOf(message))
-  const text = advice ? l(...advice) : messageOf(message)
+  const text = useFailureText()(message)
   // A failure below the fold would look like a button that does nothing.
   useEffect(() => {
     if (text && type === 'error') element.current?.scrollIntoView({ block: 'nearest' })

@@ -1,17 +1,21 @@
 import { Fragment, useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { adviceFor } from '../format/advice.ts'
 import { useText } from '../hooks/text.tsx'
 import { REFUSAL_EVENT, TOAST_EVENT, type ToastEvent } from '../toast.ts'
 import { IconButton } from './Button.tsx'
 import { Icon } from './Icon.tsx'
+import { useFailureText } from './Notice.tsx'
 
 const SHOWN_FOR = 4200
-const STEP_SHOWN_FOR = 7000
+/** For what says how to go on. */
+const LONG_SHOWN_FOR = 7000
 const signs = { success: 'check', error: 'alert', info: 'info', step: 'check' } as const
 
 /** Where the short messages of `toast` appear. Outside the page, so that an open dialog does not put them to sleep. */
 export function ToastViewport() {
   const { t } = useText()
+  const failureText = useFailureText()
   const [toasts, setToasts] = useState<readonly ToastEvent[]>([])
   const remove = (id: number) => setToasts((shown) => shown.filter((toast) => toast.id !== id))
 
@@ -25,7 +29,7 @@ export function ToastViewport() {
       setToasts((shown) => [...shown.filter(({ kind }) => !isStep || kind !== 'step').slice(-3), toast])
       setTimeout(
         () => setToasts((shown) => shown.filter((other) => other.id !== toast.id)),
-        isStep ? STEP_SHOWN_FOR : SHOWN_FOR,
+        isStep || adviceFor(toast.message) ? LONG_SHOWN_FOR : SHOWN_FOR,
       )
     }
     const goOn = () => {
@@ -47,7 +51,7 @@ export function ToastViewport() {
       {toasts.map((toast) => (
         <div key={toast.id} className={`toast ${toast.kind}`}>
           <Icon name={signs[toast.kind]} />
-          <Message text={toast.message} />
+          <Message text={toast.kind === 'error' ? failureText(toast.message) : toast.message} />
           <IconButton icon="close" small label={t('close')} onClick={() => remove(toast.id)} />
         </div>
       ))}
