@@ -40,29 +40,23 @@ export interface BusinessSettings {
   readonly tenderPolicy: TenderPolicy
 }
 
-/** The columns of the settings row that the record carries under the same name, in its order. */
-const storedFields = `shop_name AS shopName, language, primary_color AS primaryColor, secondary_color AS secondaryColor,
-  background_theme AS backgroundTheme, business_type AS businessType, business_category AS businessCategory,
-  business_subcategory AS businessSubcategory, workspace_preset AS workspacePreset,
-  starter_data_profile AS starterDataProfile, salesperson_show_stock AS salespersonShowStock,
-  salesperson_price_override_policy AS salespersonPriceOverridePolicy, currency, contact_phone AS contactPhone,
-  contact_email AS contactEmail, tin, address, require_shift_before_sale AS requireShiftBeforeSale,
-  cash_variance_tolerance AS cashVarianceTolerance, refund_approval_threshold AS refundApprovalThreshold,
-  stock_variance_approval_threshold AS stockVarianceApprovalThreshold, auto_generate_sku AS autoGenerateSku,
-  show_sku_field AS showSkuField, show_barcode_field AS showBarcodeField, debts_enabled AS debtsEnabled,
-  business_logo_data_url AS businessLogoDataUrl, receipt_logo_enabled AS receiptLogoEnabled,
-  ask_customer_name_on_receipt AS askCustomerNameOnReceipt`
+type Workflows = Pick<
+  BusinessSettings,
+  'quotationsEnabled' | 'tendersEnabled' | 'quotationsCreateEnabled' | 'tendersCreateEnabled'
+>
+type Stored = Omit<BusinessSettings, keyof Workflows | 'tenderPolicy'>
 
-const flags = [
-  'salespersonShowStock',
-  'requireShiftBeforeSale',
-  'autoGenerateSku',
-  'showSkuField',
-  'showBarcodeField',
-  'debtsEnabled',
-  'receiptLogoEnabled',
-  'askCustomerNameOnReceipt',
-] as const
+/** The settings that the database keeps as 0 or 1. */
+const switches: { readonly [Name in keyof Stored as Stored[Name] extends boolean ? Name : never]: true } = {
+  salespersonShowStock: true,
+  requireShiftBeforeSale: true,
+  autoGenerateSku: true,
+  showSkuField: true,
+  showBarcodeField: true,
+  debtsEnabled: true,
+  receiptLogoEnabled: true,
+  askCustomerNameOnReceipt: true,
+}
 
 const closingSections: readonly string[] = ['performance', 'purchases', 'cash', 'control', 'staff']
 
@@ -116,7 +110,7 @@ const tradingCategories: ReadonlySet<string> = new Set(['trading & distribution'
 function businessWorkflowCapabilities(
   db: Db,
   profile: { businessCategory: unknown; businessSubcategory: unknown },
-): Pick<BusinessSettings, 'quotationsEnabled' | 'tendersEnabled' | 'quotationsCreateEnabled' | 'tendersCreateEnabled'> {
+): Workflows {
   const subcategory = normalizeBusinessProfile(profile.businessSubcategory)
   const quotations =
     tradingCategories.has(normalizeBusinessProfile(profile.businessCategory)) || /quotation|devis/.test(subcategory)
@@ -129,15 +123,21 @@ function businessWorkflowCapabilities(
   }
 }
 
+/** A setting and its column share one name, so none is saved that isn't read again: the next save would empty it. */
+const settingOf = (column: string) => column.replace(/_(.)/g, (_, letter: string) => letter.toUpperCase())
+export const columnOf = (setting: string) => setting.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
+
 /** The business profile and its switches, read anew at every call; null before the business is set up. */
 export function getSettings(db: Db): BusinessSettings | null {
-  const row = get<Record<string, unknown> & { closing_report_sections: string }>(
-    db,
-    `SELECT ${storedFields}, closing_report_sections FROM business_settings WHERE id = 1`,
-  )
+  const row = get(db, 'SELECT * FROM business_settings WHERE id = 1')
   if (!row) return null
-  const { closing_report_sections, ...stored } = row
-  for (const flag of flags) stored[flag] = Boolean(stored[flag])
+  const { id: _, updated_at, updated_by, closing_report_sections, ...columns } = row
+  const stored = Object.fromEntries(
+    Object.entries(columns).map(([column, value]) => {
+      const name = settingOf(column)
+      return [name, name in switches ? Boolean(value) : value]
+    }),
+  )
   const workflows = businessWorkflowCapabilities(db, {
     businessCategory: stored.businessCategory,
     businessSubcategory: stored.businessSubcategory,
@@ -149,7 +149,7 @@ export function getSettings(db: Db): BusinessSettings | null {
       : { tendersEnabled: tenderPolicy.enabled, tendersCreateEnabled: tenderPolicy.enabled }
   return {
     ...(stored as unknown as BusinessSettings),
-    closingReportSections: storedSections(closing_report_sections),
+    closingReportSections: storedSections(asText(closing_report_sections)),
     ...workflows,
     ...tendersDecided,
     tenderPolicy,

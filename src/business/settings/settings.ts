@@ -3,7 +3,7 @@ import { type SqlValue, tx, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { readSetting, type SettingsField, settingsFields } from './fields.ts'
-import { type BusinessSettings, getSettings } from './record.ts'
+import { type BusinessSettings, columnOf, getSettings } from './record.ts'
 import { queueBusinessNameV24 } from './sharedName.ts'
 
 /** Saves the whole page of settings at once; there is no partial update. */
@@ -13,7 +13,7 @@ function updateSettings({ db, session }: Request, input: Untrusted<BusinessSetti
   for (const field of Object.keys(settingsFields) as SettingsField[]) {
     const setting = readSetting(field, input[field], db)
     saved[field] = setting
-    columns[settingsFields[field][0]] = Array.isArray(setting) ? JSON.stringify(setting) : setting
+    columns[columnOf(field)] = Array.isArray(setting) ? JSON.stringify(setting) : setting
   }
 
   tx(db, () => {
