@@ -114,6 +114,14 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
       'Nta nkingi yitwa “name” ibonetse. Niba dosiye iyifite, inkingi zayo zitandukanyijwe na ; nk’uko bigenda kuri mudasobwa y’igifaransa: fungura dosiye muri Notepad, ahari “,” ushyireho “.”, hanyuma ahari “;” ushyireho “,”, maze uyibike.',
     ],
   ],
+  [
+    // Word and Excel make one of every address that is typed.
+    /^External Office relationships/,
+    [
+      'This file holds a link, such as an e-mail address or a website, and so it can’t be read by itself. Open it in Word or Excel, copy the table, and paste it below.',
+      'Iyi dosiye irimo link, nk’aderesi ya imeyili cyangwa urubuga rwa Internet, bituma idashobora kwisomesha. Yifungure muri Word cyangwa Excel, ukoporore (copy) imbonerahamwe, uyishyire hasi aha (paste).',
+    ],
+  ],
   [/^Open a cashier shift before/, ['', 'Banza ufungure shift: jya ku Igenzura, ahanditse “Shifts z’abagurisha”.']],
   [
     /^(.+): insufficient stock for this sale$/,
