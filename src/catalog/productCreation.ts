@@ -11,12 +11,13 @@ import { type ProductInput, type ProductValues, parseProductInput } from './prod
 
 export const codeTaken = 'SKU or barcode already exists'
 
+interface Place {
+  readonly categoryId: number | null
+  readonly subcategoryId: number | null
+}
+
 /** Finds or makes the named category; a product that names a subcategory belongs to that one's category. */
-export function placeInCatalog(
-  db: Db,
-  category: string | null,
-  subcategoryId: number | null,
-): { categoryId: number | null; subcategoryId: number | null } {
+export function placeInCatalog(db: Db, category: string | null, subcategoryId: number | null): Place {
   const categoryId = category ? categoryNamed(db, category) : null
   if (subcategoryId === null) return { categoryId, subcategoryId }
   const parent = value<number>(
@@ -28,6 +29,23 @@ export function placeInCatalog(
   if (categoryId !== null && categoryId !== parent)
     throw new Error('Subcategory does not belong to the selected category')
   return { categoryId: parent, subcategoryId }
+}
+
+/** Where the fields that a person fills in are stored, for a new product and an edited one. */
+export function productColumns(product: Omit<ProductValues, 'openingStock'>, place: Place) {
+  return {
+    name: product.name,
+    sku: product.sku,
+    barcode: product.barcode,
+    category_id: place.categoryId,
+    subcategory_id: place.subcategoryId,
+    item_type: product.itemType,
+    unit: product.unit,
+    cost_price: product.costPrice,
+    selling_price: product.sellingPrice,
+    low_stock_threshold: product.lowStockThreshold,
+    preferred_supplier_id: product.preferredSupplierId,
+  }
 }
 
 /** A code of our own from the product's id; one that was typed by hand for another product is stepped over. */
@@ -44,18 +62,8 @@ export function insertProduct(db: Db, product: ProductValues, userId: number): n
   const place = placeInCatalog(db, product.category, product.subcategoryId)
   const time = sqlTime()
   const id = insert(db, 'products', {
-    sku: product.sku,
-    barcode: product.barcode,
-    name: product.name,
-    category_id: place.categoryId,
-    subcategory_id: place.subcategoryId,
-    item_type: product.itemType,
-    unit: product.unit,
-    cost_price: product.costPrice,
-    selling_price: product.sellingPrice,
+    ...productColumns(product, place),
     stock_quantity: product.openingStock,
-    low_stock_threshold: product.lowStockThreshold,
-    preferred_supplier_id: product.preferredSupplierId,
     created_by: userId,
     created_at: time,
     updated_at: time,

@@ -6,7 +6,7 @@ import { asNumber, bookedAmount, idOf } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import type { Session } from '../shared/session.ts'
 import { countHolding, revalueUncounted } from '../stock/counts.ts'
-import { codeTaken, placeInCatalog } from './productCreation.ts'
+import { codeTaken, placeInCatalog, productColumns } from './productCreation.ts'
 import {
   type ItemType,
   normalizeUnit,
@@ -134,7 +134,8 @@ function refuseTypeChange(from: ItemType, to: ItemType, history: History): void 
     )
 }
 
-type ProductEdit = Omit<ProductInput, 'openingStock'>
+/** Every field: one that a form left out would be cleared. */
+export type ProductEdit = Required<Omit<ProductInput, 'openingStock'>>
 
 /** Where each field stands, in `products p` and its category `c`. Whoever changes one hands all others back as they are. */
 export const editedFields: Readonly<Record<keyof ProductEdit, string>> = {
@@ -194,36 +195,23 @@ export function updateRetailProductLocal(
       throw new Error('Enter a selling price greater than 0 before changing this raw material to a retail sale item')
     const preferredSupplierId = readPreferredSupplier(db, input.preferredSupplierId)
 
-    unlessTaken(codeTaken, () =>
-      update(db, 'products', id, {
-        name,
-        sku,
-        barcode,
-        category_id: place.categoryId,
-        subcategory_id: place.subcategoryId,
-        item_type: itemType,
-        unit,
-        cost_price: costPrice,
-        selling_price: sellingPrice,
-        low_stock_threshold: lowStockThreshold,
-        preferred_supplier_id: preferredSupplierId,
-        updated_at: sqlTime(),
-      }),
-    )
-    if (!isUsed) revalueUncounted(db, id, costPrice)
-    const { subcategoryId } = place
-    const after = {
+    const product = {
       name,
       sku,
       barcode,
       category,
-      subcategoryId,
+      subcategoryId: place.subcategoryId,
       itemType,
       unit,
       costPrice,
       sellingPrice,
+      lowStockThreshold,
       preferredSupplierId,
     }
+    const columns = { ...productColumns(product, place), updated_at: sqlTime() }
+    unlessTaken(codeTaken, () => update(db, 'products', id, columns))
+    if (!isUsed) revalueUncounted(db, id, costPrice)
+    const { lowStockThreshold: _, ...after } = product
     const entry = { user: session.userId, type: 'product', id }
     audit(db, { ...entry, action: 'PRODUCT_UPDATED', details: { before, after } })
     if (itemType !== before.itemType) {

@@ -6,9 +6,9 @@ import { audit } from '../gateway/audit.ts'
 import { idOf } from '../gateway/input.ts'
 import { onValue, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { createProduct } from './productCreation.ts'
-import { paperCounting, refuseStandIn, updateRetailProductLocal } from './productEdit.ts'
+import { type ProductEdit, paperCounting, refuseStandIn, updateRetailProductLocal } from './productEdit.ts'
 import { importCsv, selectCsv } from './productImport.ts'
-import type { ItemType, ProductInput } from './productInput.ts'
+import type { ItemType } from './productInput.ts'
 import { readSelection, type Selection, selected } from './selection.ts'
 import { disableUnit, listUnits, type PricedUnit, saveUnit, withoutPurchaseCost } from './unitConversions.ts'
 
@@ -148,10 +148,7 @@ function listReceipts({ db, session }: Request, productId: unknown): ProductRece
   )
 }
 
-function updateProduct(
-  { db, session }: Request,
-  input: Untrusted<Omit<ProductInput, 'openingStock'> & { productId: number }>,
-): { ok: true } {
+function updateProduct({ db, session }: Request, input: Untrusted<ProductEdit & { productId: number }>): { ok: true } {
   return updateRetailProductLocal(db, session, input)
 }
 
