@@ -2,11 +2,19 @@ import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { type Db, tx, unlessTaken } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { optionalAmount, recordOf } from '../gateway/input.ts'
+import { asText, optionalAmount, recordOf } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import { platform } from '../platform/platform.ts'
+import { groupedByPoints } from '../shared/format/numbers.ts'
+import { countsWholePieces } from '../shared/units.ts'
 import { insertProduct } from './productCreation.ts'
-import { type ProductValues, parseProductInput } from './productInput.ts'
+import {
+  type ProductInput,
+  type ProductValues,
+  parseProductInput,
+  readItemType,
+  readProductName,
+} from './productInput.ts'
 
 const MOST_ROWS = 10_000
 
@@ -97,16 +105,33 @@ export async function selectCsv(
   return { canceled: false, fileName: basename(path), rows }
 }
 
-/** Spreadsheets shorten a long number to 6.00123E+12, and save it so: its last digits are gone. */
+/**
+ * Spreadsheets shorten a long number to 6.00123E+12, and save it so: its last digits are gone. Who then formats that
+ * file gets 6001230000000.
+ */
 function refuseShortened({ name, sku, barcode }: ProductValues): void {
-  if ([barcode, sku].some((code) => code && /^\d([.,]\d+)?E\+\d+$/i.test(code)))
+  if ([barcode, sku].some((code) => code && /^(\d([.,]\d+)?E\+\d+|\d{6}0{6,8})$/i.test(code)))
     throw new Error(
-      `${name}: the spreadsheet has shortened its barcode or SKU. Format that column as a number without decimals and save the file again`,
+      `${name}: the spreadsheet has shortened its barcode or SKU. In the original list, format that column as a number without decimals, and save it as CSV again`,
     )
+}
+
+/** Read as a fraction, a price of "1.500" would be cut to 1. */
+function refuseGrouped(input: Untrusted<ProductInput>): void {
+  const name = readProductName(input.name)
+  const whole = [
+    input.costPrice,
+    readItemType(input) !== 'stock' && input.sellingPrice,
+    countsWholePieces(asText(input.unit ?? 'pcs')) && input.openingStock,
+  ]
+  const grouped = whole.map((figure) => asText(figure).trim()).find((figure) => groupedByPoints.test(figure))
+  if (grouped)
+    throw new Error(`${name}: ${grouped} may be thousands or a fraction. Write it as a whole number, without points`)
 }
 
 function readRow(db: Db, row: unknown): ProductValues {
   const input = recordOf(row)
+  refuseGrouped(input)
   const product = parseProductInput(db, input)
   refuseShortened(product)
   // A form can't hold a price such as "5,000", but a file can, and it must not pass for 0.

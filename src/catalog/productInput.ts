@@ -68,21 +68,22 @@ function readSubcategory(value: unknown): number | null {
   return id
 }
 
-/** Reads a new product field by field; the first wrong one refuses. An import also writes `item_type`. */
-export function parseProductInput(
-  db: Db,
-  input: Untrusted<ProductInput> & { readonly item_type?: unknown },
-): ProductValues {
+/** An import also writes `item_type`. */
+type NewProduct = Untrusted<ProductInput> & { readonly item_type?: unknown }
+
+export function readItemType(input: NewProduct): ItemType {
+  const type = asText(input.itemType ?? input.item_type ?? 'retail')
+  return requireItemType(type.trim().toLowerCase())
+}
+
+/** Reads a new product field by field; the first wrong one refuses. */
+export function parseProductInput(db: Db, input: NewProduct): ProductValues {
   const name = readProductName(input.name)
   const sku = readProductCode(input.sku)
   const barcode = readProductCode(input.barcode)
   const category = readCategoryName(input.category)
   const subcategoryId = readSubcategory(input.subcategoryId)
-  const itemType = requireItemType(
-    asText(input.itemType ?? input.item_type ?? 'retail')
-      .trim()
-      .toLowerCase(),
-  )
+  const itemType = readItemType(input)
   const unit = normalizeUnit(input.unit)
   return {
     name,

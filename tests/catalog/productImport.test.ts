@@ -44,7 +44,7 @@ test('a file is read as spreadsheets write it', async () => {
 test('an import makes all its products or none', async () => {
   const shop = await openShop()
   const importing = async (last: string) => {
-    const text = `name,barcode,category,item_type,cost_price,selling_price,opening_stock\nRice,600,Food,,900,1200,4\n${last}`
+    const text = `name,barcode,category,item_type,cost_price,selling_price,opening_stock,sku,unit\nRice,600,Food,,900,1200,4\n${last}`
     return shop.asOwner('products', 'importCsv', await choose(shop, text))
   }
   const refused: [line: string, message: string | RegExp][] = [
@@ -52,6 +52,10 @@ test('an import makes all its products or none', async () => {
     ['Oil,,,,,-5', 'Selling price must be zero or greater'],
     ['Oil,,,menu', 'Inventory item type must be retail or stock'],
     ['Oil,6.00123E+12', /^Oil: the spreadsheet has shortened its barcode or SKU/],
+    ['Oil,5449000000000', /^Oil: the spreadsheet has shortened its barcode or SKU/],
+    ['Oil,,,,1.500', /^Oil: 1\.500 may be thousands/],
+    ['Oil,,,,1500,1.234.500', /^Oil: 1\.234\.500 may be thousands/],
+    ['Oil,,,,1500,2000,2.000', /^Oil: 2\.000 may be thousands/],
     ['Oil,600', 'Import stopped because a SKU or barcode is duplicated. No rows were imported.'],
   ]
   for (const [line, message] of refused) await refuses(importing(line), message, line)
@@ -59,10 +63,11 @@ test('an import makes all its products or none', async () => {
   await refuses(shop.asOwner('products', 'importCsv', { rows: Array(10_001).fill(0) }), /limited to 10,000 products/)
   assert.deepEqual(rowsOf(shop, 'SELECT id FROM products UNION SELECT id FROM categories'), [])
 
-  assert.deepEqual(await importing('Flour,,food,stock,700,n/a'), { count: 2 })
+  // What is measured has decimals, and nobody pays for an ingredient.
+  assert.deepEqual(await importing('Flour,5449000000996,food,stock,700.00,1.500,2.500,,kg'), { count: 2 })
   assert.deepEqual(rowsOf(shop, 'SELECT sku, category_id, cost_price, selling_price, stock_quantity FROM products'), [
     ['ORVA-000001', 1, 900, 1200, 4],
-    ['ORVA-000002', 1, 700, 0, 0],
+    ['ORVA-000002', 1, 700, 0, 2.5],
   ])
   assert.deepEqual(rowsOf(shop, "SELECT details FROM audit_logs WHERE action = 'PRODUCTS_IMPORTED'"), [['{"count":2}']])
 })

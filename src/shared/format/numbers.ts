@@ -12,6 +12,9 @@ const whole = new Intl.NumberFormat(LOCALE, { maximumFractionDigits: 0, signDisp
 const upToThree = new Intl.NumberFormat(LOCALE, { maximumFractionDigits: 3, signDisplay: 'negative' })
 const upToSix = new Intl.NumberFormat(LOCALE, { maximumFractionDigits: 6, signDisplay: 'negative' })
 
+/** Points part the thousands in some countries: where a figure must be whole, "1.500" is never one and a half. */
+export const groupedByPoints = /^[1-9]\d{0,2}(?:\.\d{3})+$/
+
 /** The value as a finite number; whatever is none counts as 0. */
 export function toNumber(value: unknown): number {
   const number = Number(value)

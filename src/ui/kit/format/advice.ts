@@ -122,6 +122,24 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
       'Iyi dosiye irimo link, nk’aderesi ya imeyili cyangwa urubuga rwa Internet, bituma idashobora kwisomesha. Yifungure muri Word cyangwa Excel, ukoporore (copy) imbonerahamwe, uyishyire hasi aha (paste).',
     ],
   ],
+  [
+    /^(.+): the spreadsheet has shortened/,
+    [
+      '',
+      '{detail}: porogaramu y’imbonerahamwe yagabanyije imibare ya barcode cyangwa SKU. Mu rutonde rw’umwimerere, shyira iyo nkingi mu mibare idafite ibice, wongere urubike nka CSV.',
+    ],
+  ],
+  [
+    /^(.+): (.+) may be thousands/,
+    ['', '{detail}: {detail} ishobora kuba ibihumbi cyangwa igice. Andika umubare wuzuye, nta kadomo karimo.'],
+  ],
+  [
+    /^Invalid (CSV|Excel|PDF) report$/,
+    [
+      'This is too much for one file. Choose fewer days, such as a month or a quarter.',
+      'Ibi ni byinshi kuri dosiye imwe. Hitamo iminsi mike, nk’ukwezi cyangwa igihembwe.',
+    ],
+  ],
   [/^Open a cashier shift before/, ['', 'Banza ufungure shift: jya ku Igenzura, ahanditse “Shifts z’abagurisha”.']],
   [
     /^(.+): insufficient stock for this sale$/,

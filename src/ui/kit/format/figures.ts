@@ -1,3 +1,4 @@
+import { groupedByPoints } from '../../../shared/format/numbers.ts'
 import type { Bilingual } from '../../text/texts.ts'
 
 interface Figure {
@@ -15,8 +16,6 @@ const refused = (english: string, kinyarwanda: string): Figure => ({
 const grouped = /^[1-9]\d{0,2}([,\s'’])\d{3}(?:\1\d{3})*(?:(?!\1)[.,]\d*)?$/
 /** One comma that may be either sign: 1,250 is as good as 1.250. Nobody groups 0,250. */
 const eitherWay = /^[1-9]\d{0,2},\d{3}$/
-/** Points part the thousands in some countries, and never where a figure is whole. */
-const groupedByPoints = /^[1-9]\d{0,2}(?:\.\d{3})+$/
 
 /**
  * The figure that somebody typed, in the way of any country. Thousands may be grouped by commas, as the page writes
