@@ -154,7 +154,7 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     // A new colleague's form says the first too.
     /^(Username is required|Owner approval is required for this price override)$/,
     [
-      '',
+      'The username or password is missing. A changed price and returned goods need the owner’s approval.',
       'Izina ryo kwinjira cyangwa ijambo ry’ibanga rirabura. Igiciro cyahinduwe n’ibigaruwe bikenera icyemezo cya nyir’ubucuruzi.',
     ],
   ],
