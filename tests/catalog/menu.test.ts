@@ -115,16 +115,39 @@ test('a recipe is replaced whole or not at all, and an archived ingredient drops
   await menu('setActive', { menuItemId: id, isActive: true })
   const { components } = await menu('getRecipe', id)
   assert.deepEqual(
-    components.map((line: Record<string, unknown>) => [line.ingredientName, line.stockQuantityPerServing]),
+    components.map((line: Record<string, unknown>) => [
+      line.ingredientName,
+      line.stockQuantityPerServing,
+      line.isActive,
+    ]),
     [
-      ['Eggs', 2],
-      ['Flour', 0.1],
+      ['Eggs', 2, 0],
+      ['Flour', 0.1, 1],
     ],
   )
   // 0.3 / 0.1 is 2.9999999999999996.
   assert.equal((await listed(id)).maxServings, 3)
   const { saleId } = await sell([id, 3])
   assert.deepEqual(shop.sql('SELECT unit_cost AS cost FROM sale_items WHERE sale_id = ?', saleId), [{ cost: 110 }])
+})
+
+test('the menu reckons with what its ingredients cost now', async () => {
+  const { milk, oil, tea, samosa } = ids
+  const { id: fromElsewhere } = await menu('create', { name: 'Chips', sellingPrice: 1000 })
+  shop.sql('UPDATE products SET cost_price = 700 WHERE id = ?', fromElsewhere)
+  shop.sql('UPDATE products SET cost_price = cost_price * 2 WHERE id IN (?, ?)', milk, oil)
+  const figures = async (id: number) => {
+    const { costPrice, margin } = await listed(id)
+    return [costPrice, margin]
+  }
+  assert.deepEqual(
+    [await figures(tea), await figures(samosa), await figures(fromElsewhere)],
+    [
+      [362, 538],
+      [122, 178],
+      [700, 300],
+    ],
+  )
 })
 
 test('a café sells only its menu, a shop has none, and only the owner keeps it', async () => {

@@ -20,8 +20,11 @@ interface Dish {
 }
 
 /** The availability of any menu item. Recipes and the day's figures are each read once, when the first item needs them. */
-export function menuSellAvailability(db: Db): (item: Dish) => MenuSellAvailability {
-  let recipes: ReturnType<typeof allRecipes> | undefined
+export function menuSellAvailability(
+  db: Db,
+  known?: ReturnType<typeof allRecipes>,
+): (item: Dish) => MenuSellAvailability {
+  let recipes = known
   let today: ReturnType<typeof batchFigures> | undefined
   return ({ id, productionMode }) => {
     if (productionMode === 'batch_prepared') {

@@ -8,7 +8,7 @@ import { stockUnits } from '../../shared/units.ts'
 import { categoryAsItIs, categoryNamed } from '../categories.ts'
 import { type MenuProductionMode, type MenuSellAvailability, menuSellAvailability } from './availability.ts'
 import { batchPreparedSnapshot } from './batchFigures.ts'
-import { recipeCost, recipeOf, recipeQuantityInStockUnit, servingsInStock } from './recipes.ts'
+import { allRecipes, recipeCost, recipeOf, recipeQuantityInStockUnit, servingsInStock } from './recipes.ts'
 
 /** A product without stock of its own: it is made of others, by its recipe. */
 interface MenuItem {
@@ -49,14 +49,16 @@ export function activeMenuItem(db: Db, id: unknown, missing = notFound): MenuIte
   return item
 }
 
+/** Each with the cost that a sale would book now. One from another desktop has no recipe here, but came with its cost. */
 function listItems({ db }: Request): (MenuItem & MenuSellAvailability & { readonly margin: number })[] {
   const items = all<MenuItem>(db, `${menuItems} ORDER BY p.is_active DESC, c.name COLLATE NOCASE, p.name`)
-  const availabilityOf = menuSellAvailability(db)
-  return items.map((item) => ({
-    ...item,
-    ...availabilityOf(item),
-    margin: Math.max(0, item.sellingPrice - item.costPrice),
-  }))
+  const recipes = allRecipes(db)
+  const availabilityOf = menuSellAvailability(db, recipes)
+  return items.map((item) => {
+    const recipe = recipes.get(item.id)
+    const costPrice = recipe ? recipeCost(recipe) : item.costPrice
+    return { ...item, ...availabilityOf(item), costPrice, margin: Math.max(0, item.sellingPrice - costPrice) }
+  })
 }
 
 interface ItemInput {
@@ -188,6 +190,8 @@ interface StoredComponent extends Component {
   readonly stockUnit: string
   readonly stockQuantity: number
   readonly costPrice: number
+  /** An archived ingredient counts for nothing. */
+  readonly isActive: 0 | 1
 }
 
 /** The recipe as it was written, archived ingredients included. */
@@ -196,7 +200,7 @@ function getRecipe({ db }: Request, menuItemId: unknown) {
   const components = all<StoredComponent>(
     db,
     `SELECT r.id, p.id AS ingredientProductId, p.name AS ingredientName, p.unit AS stockUnit,
-       p.stock_quantity AS stockQuantity, p.cost_price AS costPrice, r.quantity, r.unit,
+       p.stock_quantity AS stockQuantity, p.cost_price AS costPrice, p.is_active AS isActive, r.quantity, r.unit,
        r.stock_quantity_per_serving AS stockQuantityPerServing
      FROM menu_recipes r JOIN products p ON p.id = r.ingredient_product_id
      WHERE r.menu_item_id = ? ORDER BY p.name`,

@@ -22,7 +22,7 @@ import { compatibleUnits } from './menuChoices.ts'
 
 type RecipeLine = Pick<
   Answer<'menu', 'getRecipe'>['components'][number],
-  'ingredientProductId' | 'ingredientName' | 'quantity' | 'unit' | 'stockUnit'
+  'ingredientProductId' | 'ingredientName' | 'quantity' | 'unit' | 'stockUnit' | 'isActive'
 >
 
 interface Props {
@@ -64,7 +64,15 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
         rows={lines}
         rowKey={(line) => line.ingredientProductId}
         columns={[
-          { title: t('ingredient'), cell: (line) => <span className="strong">{line.ingredientName}</span> },
+          {
+            title: t('ingredient'),
+            cell: (line) => (
+              <>
+                <span className="strong">{line.ingredientName}</span>{' '}
+                {!line.isActive && <Badge tone="warn">{t('archived')}</Badge>}
+              </>
+            ),
+          },
           { title: t('recipeQuantity'), number: true, cell: (line) => `${formatQuantity(line.quantity)} ${line.unit}` },
           { title: t('stockUnit'), cell: (line) => line.stockUnit },
           {
@@ -114,7 +122,8 @@ function AddIngredient({ products, disabled, next, onAdd }: AddIngredientProps) 
   const add = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault()
     if (!product) return
-    onAdd({ ingredientProductId: product.id, ingredientName: product.name, quantity, unit, stockUnit: product.unit })
+    const { id, name, unit: stockUnit, isActive } = product
+    onAdd({ ingredientProductId: id, ingredientName: name, quantity, unit, stockUnit, isActive })
     set(nothingChosen)
     event.currentTarget.querySelector('input')?.focus()
   }
