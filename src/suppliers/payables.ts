@@ -125,7 +125,8 @@ export function listPayables(
   const scope = asText(input.scope) || 'outstanding'
   const matching = `FROM stock_receipts r
     WHERE r.credit_opened = 1 AND ${scopes.get(scope) ?? 'TRUE'}
-      AND (?2 = '%%' OR r.receipt_number LIKE ?2 OR r.supplier_name_snapshot LIKE ?2 OR r.supplier_reference LIKE ?2)`
+      AND (?2 = '%%' OR r.receipt_number LIKE ?2 OR r.supplier_reference LIKE ?2 OR r.supplier_name_snapshot LIKE ?2
+        OR r.supplier_id IN (SELECT id FROM suppliers WHERE name LIKE ?2))`
   const order = `ORDER BY ${isOverdue} DESC, r.credit_due_date, r.id DESC`
   const filter = [localDateIso(), `%${search}%`]
   const rows = summaries(

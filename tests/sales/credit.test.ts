@@ -196,6 +196,9 @@ test('both lists put what is late first, and find by what a cashier knows', asyn
     [{ scope: 'paid' }, ['Hill-Bakery']],
     [{ search: 'éMILE' }, ['Émile']],
     [{ search: '555 01' }, ['Hill Bakery']],
+    [{ search: '0722555010' }, ['Hill Bakery']],
+    [{ search: '00250 722-555-010' }, ['Hill Bakery']],
+    [{ search: '+' }, []],
     [{ search: 's-20260610-000003', scope: 'all' }, ['Hill Bakery']],
   ]
   for (const [input, names] of accounts) {

@@ -100,11 +100,13 @@ test('debts are listed overdue first, by the calendar of the shop', async () => 
   for (const [supplierReference, dueDate, initialPaymentAmount] of debts)
     await owe(shop, [[1, '500']], { supplierReference, dueDate, initialPaymentAmount })
   await owe(shop, [[1, '500']], { paymentMode: 'paid' })
+  shop.sql("UPDATE suppliers SET name = 'Hill Traders'")
   const lists: [filter: object, references: string[]][] = [
     [{}, ['yesterday', 'today', 'later']],
     [{ scope: 'overdue' }, ['yesterday']],
     [{ scope: 'paid' }, ['settled']],
     [{ scope: 'all', search: 'lake' }, ['yesterday', 'settled', 'today', 'later']],
+    [{ search: 'hill' }, ['yesterday', 'today', 'later']],
     [{ search: '00004' }, ['later']],
   ]
   for (const [filter, references] of lists) {

@@ -62,11 +62,13 @@ function reading(db: Db): Reading {
   return { currency: baseCurrency(db).code, source: 'local_workstation', asOf: now().toISOString() }
 }
 
-/** The same whatever the letter case and spacing of the name, and with or without the phone's country prefix. */
+/** The same however a phone number is spaced, and with or without its country prefix. */
+const phoneKey = (phone: string | null) => (phone ?? '').replace(/\D/g, '').slice(-9)
+
+/** The same whatever the letter case and spacing of the name. */
 function customerAccountKeyV24({ customerName, customerPhone }: Debtor): string {
   const name = customerName.normalize('NFKC').trim().replace(/\s+/g, ' ').toLowerCase()
-  const digits = (customerPhone ?? '').replace(/\D/g, '').slice(-9)
-  return hash('sha256', `${name}|${digits}`).slice(0, 32)
+  return hash('sha256', `${name}|${phoneKey(customerPhone)}`).slice(0, 32)
 }
 
 /** The texts of account requests are refused rather than cut. */
@@ -130,8 +132,11 @@ export function customerAccountListV24(
   const inScope = scopes.get(scope)
   if (!inScope) throw new Error('Invalid account filter')
   const { page, pageSize, offset } = readPage({ page: input.page, pageSize: input.pageSize })
+  const phone = phoneKey(search)
   const isNamed = ({ customerName, customerPhone }: Debtor) =>
-    customerName.toLowerCase().includes(search) || customerPhone?.includes(search)
+    customerName.toLowerCase().includes(search) ||
+    customerPhone?.includes(search) ||
+    (phone && phoneKey(customerPhone) === phone)
   const matching = allAccounts(db, search)
     .filter(({ balance, hasSale }) => inScope(balance) && (hasSale || isNamed(balance)))
     .map(({ balance }) => balance)
