@@ -15,6 +15,11 @@ export interface ProtectedStorage {
   open(sealed: Uint8Array): string
 }
 
+export interface PrintOptions {
+  /** Programs read a customer's paper by its tags. Those of a report's long tables would be most of the file. */
+  readonly tagged?: boolean
+}
+
 export interface Platform {
   readonly version: string
   /** An installation, and not a run from the source tree. */
@@ -31,7 +36,7 @@ export interface Platform {
   chooseSaveFile(options: { title?: string; types?: readonly FileType[]; path?: string }): Promise<string | undefined>
   chooseFolder(options: { title?: string; folder?: string }): Promise<string | undefined>
   /** Prints a complete HTML page to an A4 PDF in a hidden page without scripts or network. */
-  printToPdf(html: string): Promise<Buffer>
+  printToPdf(html: string, options?: PrintOptions): Promise<Buffer>
   openFolder(path: string): Promise<void>
   /** Starts the application anew and ends this process with code 0. */
   relaunch(): void

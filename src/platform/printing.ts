@@ -3,6 +3,7 @@ import { glob, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Engine, type Fields, startEngine } from './engine.ts'
+import type { PrintOptions } from './platform.ts'
 
 /** Nothing is at this address: it only gives the document a place that isn't a file of this computer. */
 const address = 'https://document.invalid/'
@@ -53,12 +54,12 @@ function startPrinter(): Printer {
  * script, and nothing but the document itself and what it carries inside is ever loaded. The engine starts at the first
  * document and ends some time after the last: printing again is quick.
  */
-export async function printToPdf(html: string): Promise<Buffer> {
+export async function printToPdf(html: string, { tagged = true }: PrintOptions = {}): Promise<Buffer> {
   clearTimeout(idle)
   underWay++
   try {
     printer ??= startPrinter()
-    return await print(printer.engine, html)
+    return await print(printer.engine, html, tagged)
   } finally {
     underWay--
     if (!underWay) idle = setTimeout(endPrinting, IDLE).unref()
@@ -72,7 +73,7 @@ export async function endPrinting(): Promise<void> {
   await ending?.gone
 }
 
-async function print(engine: Engine, html: string): Promise<Buffer> {
+async function print(engine: Engine, html: string, tagged: boolean): Promise<Buffer> {
   const { targetId } = await engine.send('Target.createTarget', { url: 'about:blank' })
   try {
     const { sessionId } = await engine.send('Target.attachToTarget', { targetId, flatten: true })
@@ -100,6 +101,7 @@ async function print(engine: Engine, html: string): Promise<Buffer> {
       marginRight: margin,
       printBackground: true,
       preferCSSPageSize: true,
+      generateTaggedPDF: tagged,
     })
     return Buffer.from(data, 'base64')
   } finally {

@@ -12,7 +12,11 @@ const formats = {
     action: 'REPORT_EXPORTED_EXCEL',
     build: (text: string) => Buffer.from(text, 'base64'),
   },
-  pdf: { name: 'PDF report', action: 'REPORT_EXPORTED_PDF', build: (html: string) => platform().printToPdf(html) },
+  pdf: {
+    name: 'PDF report',
+    action: 'REPORT_EXPORTED_PDF',
+    build: (html: string) => platform().printToPdf(html, { tagged: false }),
+  },
 } as const
 
 function exportOf<Field extends string>(extension: keyof typeof formats, field: Field) {

@@ -178,7 +178,7 @@ async function send(db: Db, { period, recipient: to }: Delivery, isSame: () => b
   await assertMailServerReachable(db)
   const data = (await read('reportData', period.kind, period.to)).toJSON()
   if (!isSame()) throw new Error(CHANGED)
-  const pdf = await platform().printToPdf(pdfHtml(reportView(data, pulseModeOn(db, 'pdf'))))
+  const pdf = await platform().printToPdf(pdfHtml(reportView(data, pulseModeOn(db, 'pdf'))), { tagged: false })
   if (!isSame()) throw new Error(CHANGED)
   const from = mailerSender(db, data.shopName).header
   const message = mimeMessage(reportView(data, pulseModeOn(db, 'email')), { to, from, pdf })

@@ -101,7 +101,9 @@ function exportClosing(
     filter: { name: format.toUpperCase(), extension: format },
     changed: 'Business changed while exporting. Reopen the daily closing.',
     build: () =>
-      format === 'csv' ? closingCsv(summary, settings) : platform().printToPdf(closingPage(summary, settings)),
+      format === 'csv'
+        ? closingCsv(summary, settings)
+        : platform().printToPdf(closingPage(summary, settings), { tagged: false }),
     audit: () => ({
       action: 'DAILY_CLOSING_EXPORTED',
       type: 'report',
