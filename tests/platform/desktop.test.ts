@@ -216,6 +216,10 @@ test('a document is printed as it stands: no script runs, nothing else is loaded
   assert.match(text, /^%PDF-/)
   assert.match(text, /\/Title \(Inyemezabuguzi\)/)
   assert.match(text, /\/MediaBox \[0 0 841[.\d]* 59\d/)
+  // Programs read a customer's paper by its tags, which are nine tenths of a long report.
+  const report = await printToPdf('<p>Umuceri</p>', { tagged: false })
+  const isTagged = [pdf, report].map((file) => file.includes('/StructTreeRoot'))
+  assert.deepEqual(isTagged, [true, false])
   assert.equal(connections, 0)
   server.close()
   await endPrinting()
