@@ -3,6 +3,7 @@ import { all, type Db, run } from '../db/sql.ts'
 import type { SyncEntityType } from '../journal/events.ts'
 import type { OutboxRow } from '../journal/outbox.ts'
 import { unsentEvents } from '../journal/unsent.ts'
+import { EVENTS_A_PASS } from '../shared/eventsAPass.ts'
 
 /** What others refer to leaves first. Every other kind comes after these. */
 const ranked: readonly string[] = [
@@ -63,9 +64,6 @@ function firstPending(db: Db, most: number, isChosen: (eventType: string) => boo
   }
   return found
 }
-
-/** Sent as one batch: a long outbox drains over many passes. */
-const EVENTS_A_PASS = 50
 
 export function dueEvents(db: Db, allowedTypes: readonly string[]): OutboxRow[] {
   const ids = firstPending(db, EVENTS_A_PASS, (eventType) => allowedTypes.includes(eventType), sqlTime())

@@ -24,12 +24,14 @@ const deviceOf = (device: Untrusted) => ({
 
 type ConnectedDevice = ReturnType<typeof deviceOf>
 
+export const devicesIn = ({ devices }: Untrusted): ConnectedDevice[] =>
+  (Array.isArray(devices) ? devices.filter(isRecord) : [])
+    .map(deviceOf)
+    .filter(({ deviceId, branchId }) => deviceId && branchId)
+
 /** Every desktop and phone of the business, as the cloud knows them now. Nothing of it is kept here. */
 export async function listConnectedDevicesV24(db: Db): Promise<ConnectedDevice[]> {
   const link = openLink(db)
   if (!link) throw new Error('Connect this device to Quillmart Sync before viewing connected devices')
-  const { devices } = bodyOf(await deviceCall(link, '/sync/devices'), 'Device directory failed')
-  return (Array.isArray(devices) ? devices.filter(isRecord) : [])
-    .map(deviceOf)
-    .filter(({ deviceId, branchId }) => deviceId && branchId)
+  return devicesIn(bodyOf(await deviceCall(link, '/sync/devices'), 'Device directory failed'))
 }

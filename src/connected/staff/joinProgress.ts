@@ -7,6 +7,7 @@ import { type Db, run, update, value } from '../../db/sql.ts'
  */
 export type StaffJoinOutcome =
   | 'approval_pending'
+  | 'history_pending'
   | 'configuration_pending'
   | 'staff_access_pending'
   | 'sync_attention'

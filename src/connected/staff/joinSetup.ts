@@ -1,11 +1,12 @@
 import { managedStaffReadyV24 } from '../../auth/managed/access.ts'
 import { installManagedStaffPackageV24 } from '../../auth/managed/install.ts'
 import { classifyStaffJoinInstallIssueV24 } from '../../auth/managed/installIssue.ts'
-import type { ManagedStaffContext } from '../../auth/managed/state.ts'
+import { type ManagedStaffContext, nowMs } from '../../auth/managed/state.ts'
 import { setSharedName } from '../../business/settings/sharedName.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { freshPeerEligibility, isSameIdentity } from '../../db/identity.ts'
 import { type Db, run, value } from '../../db/sql.ts'
+import { asText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { runJob } from '../../gateway/scheduler.ts'
 import { identity } from '../../journal/outbox.ts'
@@ -18,6 +19,7 @@ import { type Link, openLink, request } from '../../sync/transport.ts'
 import { refreshBusinessConfigurationV24, sharesSettings } from '../configuration/refresh.ts'
 import { businessConfigurationStatusV24, isConfigured } from '../configuration/state.ts'
 import { adoptDevice, assertBootstrap, type EnrolmentMessages, type IssuedDevice } from '../enrolment/adoption.ts'
+import { devicesIn } from '../enrolment/devices.ts'
 import { endFirstDownload, type StaffJoinOutcome } from './joinProgress.ts'
 import { joinStageV24 } from './joinStages.ts'
 
@@ -55,6 +57,31 @@ async function fetchBootstrap(device: IssuedDevice): Promise<Untrusted> {
   return body
 }
 
+/**
+ * Whether an earlier computer of the branch still has records to send. The first one of a new branch waits for nobody,
+ * even where goods are on their way there already.
+ */
+async function isHistoryAwaited(device: IssuedDevice, bootstrap: Untrusted): Promise<boolean> {
+  const hasBegun = Number(asText(bootstrap.high_water)) > 0
+  if (bootstrap.initial_domain_seed !== 'required' || !hasBegun) return false
+  const { branchId, deviceId } = device.identity
+  const { ok, body } = await request(device, '/sync/devices')
+  return !ok || devicesIn(body).some((other) => other.branchId === branchId && other.deviceId !== deviceId)
+}
+
+const AT_ONCE = 5 * 60_000
+const lastWarning = new WeakMap<Db, number>()
+
+/**
+ * The wait may never end: the earlier computer may be lost, or one of its events refused for good. So whoever was
+ * warned and presses again at once is let in. Later, the person may only be looking whether all has arrived.
+ */
+function goesOnRegardless(db: Db): boolean {
+  const last = lastWarning.get(db)
+  lastWarning.set(db, nowMs())
+  return last !== undefined && Math.abs(nowMs() - last) < AT_ONCE
+}
+
 function enrolLocally(db: Db, device: IssuedDevice, bootstrap: Untrusted): Link {
   const { enrolled_at, revoked_at } = syncEnrollment(db)
   if (!enrolled_at) {
@@ -83,15 +110,16 @@ function outcomeOf(context: ManagedStaffContext, staffId: string): StaffJoinOutc
   const { db } = context
   const isStaffReady = managedStaffReadyV24(context, staffId)
   if (isStaffReady && syncState(db).last_error === 'MISSING_TRANSFER_PRODUCT') return 'transfer_link_pending'
-  const { revision, last_error } = businessConfigurationStatusV24(db)
-  if (sharesSettings(db) && (revision === 0 || last_error)) return 'configuration_pending'
+  const isDownloaded = syncCursor(db).bootstrap_high_water === null
+  const settings = sharesSettings(db) ? businessConfigurationStatusV24(db) : undefined
+  // They are applied after the records: before those are here, or after a failure, the cloud need not lack them.
+  if (isDownloaded && settings?.revision === 0 && !settings.last_error) return 'configuration_pending'
   if (!isStaffReady) return 'staff_access_pending'
   const report = statusV201(db)
-  const isStopped = isSyncStopped(db)
-  const isDownloaded = syncState(db).bootstrap_completed && syncCursor(db).bootstrap_high_water === null
+  const isHeldUp = settings?.last_error || isSyncStopped(db)
   const isQuiet = report.lastSynced && report.pending + report.inboxPending + report.quarantined === 0
-  if (isDownloaded && isQuiet && !isStopped) return 'ready'
-  return report.lastError || isStopped ? 'sync_attention' : 'downloading_records'
+  if (isDownloaded && syncState(db).bootstrap_completed && isQuiet && !isHeldUp) return 'ready'
+  return report.lastError || isHeldUp ? 'sync_attention' : 'downloading_records'
 }
 
 export async function setUpJoinedDesktop(
@@ -99,7 +127,11 @@ export async function setUpJoinedDesktop(
   { device, signed, staffId, businessCode }: ApprovedJoin,
 ): Promise<StaffJoinOutcome> {
   const { db } = context
-  const link = enrolLocally(db, device, await joinStageV24('BOOTSTRAP', () => fetchBootstrap(device)))
+  const bootstrap = await joinStageV24('BOOTSTRAP', () => fetchBootstrap(device))
+  const isTooEarly =
+    !syncEnrollment(db).enrolled_at && (await joinStageV24('BOOTSTRAP', () => isHistoryAwaited(device, bootstrap)))
+  if (isTooEarly && !goesOnRegardless(db)) return 'history_pending'
+  const link = enrolLocally(db, device, bootstrap)
   installStaff(context, signed)
   // Until the shared settings and the name arrive, if they ever do.
   const { changes } = run(

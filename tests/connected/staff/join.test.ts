@@ -3,7 +3,13 @@ import { randomUUID } from 'node:crypto'
 import { test } from 'node:test'
 import { openShop, password, refuses } from '../../support/business.ts'
 import { joinCloud, settle } from '../../support/cloud/desktops.ts'
-import { approveJoins, attemptJoin, openSharedShop, signInAt } from '../../support/cloud/sharedShop.ts'
+import {
+  approveJoins,
+  attemptJoin,
+  openEnrolledShop,
+  openSharedShop,
+  signInAt,
+} from '../../support/cloud/sharedShop.ts'
 import { sharedDomains } from '../../support/cloud/sharing.ts'
 import { faults } from '../../support/cloud.ts'
 
@@ -90,11 +96,54 @@ test('each failure names its stage, and the next attempt goes on from there', as
   cloud.failNext('/business-configuration', faults.answer(404, { error: 'business_configuration_pending' }))
   assert.equal((await attempt()).stage, 'configuration_pending')
   assert.equal((await computer.call('bootstrap', 'get')).needsSetup, true)
+  // The settings have not come either, but the first desktop can do nothing about a line that breaks here.
+  const breaksAfterRecords = faults.meanwhile(() => cloud.failNext('/business-configuration', faults.noConnection))
+  for (const fault of [faults.answer(500), faults.noConnection, breaksAfterRecords]) {
+    cloud.failNext('/sync/pull', fault)
+    assert.equal((await attempt()).stage, 'sync_attention')
+  }
   cloud.sharing.domains = sharedDomains('inventory')
-  cloud.failNext('/sync/pull', faults.answer(500))
-  assert.equal((await attempt()).stage, 'sync_attention')
   assert.equal((await attempt()).stage, 'ready')
   await Promise.all([stop(), used.stop()])
+})
+
+test('while the first computer sends its history, another is let in only at a second press', async () => {
+  const { cloud, desktop, soda, newComputer, later, stop } = await openEnrolledShop()
+  for (let number = 0; number < 60; number++)
+    await desktop.asOwner('customers', 'create', { name: `Customer ${number}` })
+  await desktop.sync()
+  const annex = randomUUID()
+  cloud.branches.push({ branch_id: annex, name: 'Annex' })
+  for (const member of cloud.staff.members.values()) member.branch_ids.push(annex)
+
+  async function newJoin(branchId = cloud.business.branchId) {
+    const computer = await newComputer()
+    const attempt = async () => (await attemptJoin(cloud, computer, { branchId })).stage
+    assert.equal(await attempt(), 'approval_pending')
+    approveJoins(cloud)
+    return { computer, attempt }
+  }
+  const second = await newJoin()
+  assert.equal(await second.attempt(), 'history_pending')
+  later(60)
+  assert.equal(await second.attempt(), 'history_pending', 'whoever looks again later has not chosen to go on')
+  assert.equal((await second.computer.call('bootstrap', 'get')).needsSetup, true)
+  assert.equal(await second.attempt(), 'ready')
+
+  const third = await newJoin()
+  assert.equal(await third.attempt(), 'history_pending', 'the second computer had no history to send')
+  await settle(desktop)
+  later(60)
+  assert.equal(await third.attempt(), 'ready')
+  assert.deepEqual(third.computer.sql('SELECT COUNT(*) AS customers FROM customers'), [{ customers: 60 }])
+
+  const sent = { destinationBranchId: annex, items: [{ productId: soda, quantity: 6 }] }
+  const { transferId } = await desktop.asOwner('transfers', 'create', sent)
+  await desktop.asOwner('transfers', 'dispatch', { transferId })
+  await settle(desktop)
+  const first = await newJoin(annex)
+  assert.equal(await first.attempt(), 'ready', 'the first computer of a branch waits for nobody')
+  await stop()
 })
 
 test('a join ends before a transfer is linked by hand, but the new computer sells only once all has arrived', async () => {

@@ -69,7 +69,9 @@ export const deviceRoutes = (state: CloudState): Route[] => [
     at: 'POST /bootstrap/complete',
     token: 'device',
     answer({ device }) {
-      state.seeded.add(device.branchId)
+      // Only the first computer of a branch has a history to deliver.
+      const ofBranch = [...state.devices.values()].filter(({ branchId }) => branchId === device.branchId)
+      if (ofBranch.find(({ revoked }) => !revoked) === device) state.seeded.add(device.branchId)
       return ok()
     },
   },

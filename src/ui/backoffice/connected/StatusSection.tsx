@@ -1,3 +1,4 @@
+import { EVENTS_A_PASS } from '../../../shared/eventsAPass.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { Button, Notice, toast, useApi, usePageError, useText } from '../../kit/index.ts'
 import type { SectionProps } from './connection.ts'
@@ -75,7 +76,13 @@ export function StatusSection({ connection, onTask, onSynced }: Props) {
             l('Last successful sync', 'Igihe amakuru aheruka guhuzwa'),
             status.lastSynced ? formatDateTime(status.lastSynced, lang) : l('Not yet', 'Ntibiraba'),
           ],
-          [l('Changes waiting to sync', 'Ibitegereje guhuzwa'), status.pending],
+          [
+            l('Changes waiting to sync', 'Ibitegereje guhuzwa'),
+            status.pending,
+            status.enrolled && status.pending > EVENTS_A_PASS
+              ? l('Add another computer only at 0', 'Ongeraho indi mudasobwa bigeze kuri 0')
+              : undefined,
+          ],
         ]}
       />
       <div className="row wrap">

@@ -26,6 +26,10 @@ const stageTexts: Readonly<Record<string, Bilingual>> = {
     'This computer’s approval is being secured. Keep this window open or choose Check and continue after reconnecting.',
     'Kwemeza iyi mudasobwa biri gukorwa mu mutekano. Komeza ufungure cyangwa wongere ugenzure interineti igarutse.',
   ],
+  history_pending: [
+    'The first computer is still sending this business’s records. Until it says “Up to date”, this one would show too little stock, and debts that were paid: check again then. Or choose Check and continue once more now, to start with what has arrived.',
+    'Mudasobwa ya mbere iracyohereza amakuru y’ubu bucuruzi. Itarerekana “Amakuru agezweho”, iyi yagaragaza stock nke n’imyenda yishyuwe: uzongere ugenzure icyo gihe. Cyangwa wongere uhitemo Genzura ukomeze nonaha, utangirane amakuru amaze kuhagera.',
+  ],
   downloading_records: [
     'Downloading business records. You can resume here after an interruption.',
     'Turimo gukurura amakuru y’ubucuruzi. Ushobora gukomereza hano interineti igarutse.',
@@ -43,6 +47,8 @@ const stageTexts: Readonly<Record<string, Bilingual>> = {
     'Kwemeza byarangiye, ariko guhuza amakuru bwa mbere biracyafite ikibazo. Genzura interineti n’uko igikoresho gihagaze; ntusibe cyangwa ngo ukore ubucuruzi bushya.',
   ],
 }
+
+const warnings = ['history_pending', 'sync_attention']
 
 interface Props {
   readonly onDone: () => void
@@ -183,7 +189,7 @@ function JoinForm({ onDone }: Props) {
       )}
       {stage && (
         <Notice
-          type={stage === 'sync_attention' ? 'warning' : 'info'}
+          type={warnings.includes(stage) ? 'warning' : 'info'}
           message={l(...(stageTexts[stage] ?? [stage, stage]))}
         />
       )}
