@@ -1,16 +1,30 @@
-import { plainWorkbook } from '../../../shared/format/workbook.ts'
+import { cellXml, plainWorkbook } from '../../../shared/format/workbook.ts'
 import { checkedReportContent, checkReportLength } from '../../../shared/reportExports.ts'
+
+type Sheets = Parameters<typeof plainWorkbook>[0]
 
 /** As many bytes as one call takes as its arguments. */
 const PIECE = 0x8000
-/** No cell takes fewer characters of the file's text. */
-const SHORTEST_CELL = 29
+/** What a cell takes beside its value and the number of its row. */
+const AROUND_NUMBER = cellXml(0, 0, 0).length - 2
+const AROUND_TEXT = cellXml('', 0, 0).length - 1
+
+/** Nearly the length of the file's text, and never more. */
+function leastLength(sheets: Sheets): number {
+  let bytes = 0
+  for (const { rows } of sheets)
+    for (const [at, row] of rows.entries())
+      for (const value of row) {
+        const around = Number.isFinite(value) ? AROUND_NUMBER : AROUND_TEXT
+        bytes += around + String(at).length + String(value ?? '').length
+      }
+  return (bytes * 4) / 3
+}
 
 /** A spreadsheet file of these tables, as the text that `reports.exportExcel` saves. */
-export function workbookBase64(sheets: Parameters<typeof plainWorkbook>[0]): string {
+export function workbookBase64(sheets: Sheets): string {
   // A large shop's year would stop the page for a minute, and then exhaust its memory, only to be refused.
-  const cells = sheets.reduce((sum, { rows }) => rows.reduce((count, row) => count + row.length, sum), 0)
-  checkReportLength('xlsx', cells * SHORTEST_CELL)
+  checkReportLength('xlsx', leastLength(sheets))
   const bytes = plainWorkbook(sheets)
   let text = ''
   for (let at = 0; at < bytes.length; at += PIECE) text += String.fromCharCode(...bytes.subarray(at, at + PIECE))
