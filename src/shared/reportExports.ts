@@ -1,3 +1,6 @@
+/** As many rows as a period's report has of the products sold, and of the losses and adjustments. */
+export const LONGEST_REPORT_LIST = 500
+
 /** The longest content, in characters, that the back end takes for each kind of report file, and its refusal. */
 const limits = {
   csv: { longest: 5_000_000, refusal: 'Invalid CSV report' },

@@ -75,6 +75,23 @@ test('without debts no export tells of them, and amounts name the business’s o
   assert.doesNotMatch(reportPrintHtml(plain, settings, 'overview'), /payables|receivables/i)
 })
 
+test('a list that ends early says so in a last row of each file, and a shorter one has none', () => {
+  const rows = (count: number) => ({
+    ...report,
+    products: Array.from({ length: count }, (_, at) => ({
+      productName: `P-${at}`,
+      quantity: 1,
+      sales: 1,
+      grossProfit: 1,
+    })),
+  })
+  const ends = [499, 500].map((count) => reportTableRows(rows(count), settings, 'products').at(-1)?.length)
+  assert.deepEqual(ends, [4, 1])
+  assert.match(reportCsv(rows(500), settings, 'products'), /\r\n"Only the 500 products[^"]*"$/)
+  // It has all the width, and the names keep their column.
+  assert.match(reportPrintHtml(rows(500), settings, 'products'), / codes-1 .*<td colspan="4">Only the 500 products/)
+})
+
 test('the printed report shows names as text, and the last sixteen days on the scale of all', () => {
   const trend = report.trend.map((point, day) => ({ ...point, sales: day === 0 ? 1000 : day === 19 ? 500 : 0 }))
   const products = [{ productName: '<img src=x>', quantity: 1, sales: 500, grossProfit: 3431.4020000000005 }]

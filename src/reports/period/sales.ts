@@ -4,6 +4,7 @@ import { all, type Db } from '../../db/sql.ts'
 import { type SellerFigures, sellerFigures } from '../../sales/figures/sellers.ts'
 import { labelOf, soldOn } from '../../sales/figures/sums.ts'
 import { type SaleHead, saleTerms } from '../../sales/history/head.ts'
+import { LONGEST_REPORT_LIST } from '../../shared/reportExports.ts'
 
 /** A line's quantity is in the unit that it was sold in; a product's lines add up only in its base unit. */
 export const baseQuantity = 'COALESCE(i.base_quantity, i.quantity)'
@@ -67,7 +68,7 @@ export function productsSold(db: Db, range: DayRange): ProductRow[] {
     db,
     `SELECT i.product_name AS productName, SUM(${baseQuantity}) AS quantity, SUM(i.tax_net_total) AS sales,
        SUM(i.tax_net_total - i.unit_cost * i.quantity) AS grossProfit
-     FROM ${linesSoldOn(range)} GROUP BY +i.product_id, i.product_name ORDER BY 3 DESC, 1 LIMIT 500`,
+     FROM ${linesSoldOn(range)} GROUP BY +i.product_id, i.product_name ORDER BY 3 DESC, 1 LIMIT ${LONGEST_REPORT_LIST}`,
   )
 }
 

@@ -5,6 +5,7 @@ import { all, type Db } from '../../db/sql.ts'
 import { movedValue } from '../../sales/figures/losses.ts'
 import { isLow, isStocked } from '../../sales/figures/stock.ts'
 import type { PreparedMenuDisposition } from '../../shared/preparedFood.ts'
+import { LONGEST_REPORT_LIST } from '../../shared/reportExports.ts'
 import type { InventoryMovementType } from '../../stock/ledger.ts'
 import { nameOf } from './sales.ts'
 
@@ -89,7 +90,7 @@ export function adjustments(db: Db, range: DayRange): AdjustmentRow[] {
     db,
     `SELECT ${moved}, ABS(m.quantity_delta) AS quantity, ${movedValue} AS value
      FROM ${movedOn(range)} AND ${besideSales} AND m.movement_type NOT IN ('OPENING_STOCK', 'RECEIVE')
-     ORDER BY +m.id DESC LIMIT 500`,
+     ORDER BY +m.id DESC LIMIT ${LONGEST_REPORT_LIST}`,
   )
 }
 

@@ -14,11 +14,13 @@ export function escapeHtml(value: unknown): string {
 export const SHEET_NUMBERS =
   '@page { @bottom-right { content: counter(page) " / " counter(pages); font: 9px "Segoe UI", Arial, sans-serif; color: #5b6b82 } }'
 
-/** A plain table whose first row is the head. */
+/** A plain table whose first row is the head. A cell that is alone in its row has all the width. */
 export function htmlTable(rows: readonly (readonly unknown[])[]): string {
   const [head, ...body] = rows
   if (!head) return ''
-  const row = (cells: readonly unknown[], tag: 'th' | 'td') =>
-    `<tr>${cells.map((cell) => `<${tag}>${escapeHtml(cell)}</${tag}>`).join('')}</tr>`
+  const row = (cells: readonly unknown[], tag: 'th' | 'td') => {
+    const start = tag === 'td' && cells.length === 1 && head.length > 1 ? `td colspan="${head.length}"` : tag
+    return `<tr>${cells.map((cell) => `<${start}>${escapeHtml(cell)}</${tag}>`).join('')}</tr>`
+  }
   return `<table><thead>${row(head, 'th')}</thead><tbody>${body.map((cells) => row(cells, 'td')).join('')}</tbody></table>`
 }

@@ -8,6 +8,14 @@ export const reports = {
   byEmployee: ['By employee', 'Kuri buri mukozi'],
   productSales: ['Product sales', 'Ibicuruzwa byagurishijwe'],
   losses: ['Losses / adjustments', 'Ibihombo / ibyakosowe'],
+  productSalesCut: [
+    'Only the 500 products with the highest sales are listed. Choose fewer days for a full list.',
+    'Hagaragara gusa ibicuruzwa 500 byinjije menshi. Hitamo iminsi mike kugira ngo ubone urutonde rwuzuye.',
+  ],
+  lossesCut: [
+    'Only the newest 500 entries are listed. Choose fewer days for a full list.',
+    'Hagaragara gusa inyandiko 500 ziheruka. Hitamo iminsi mike kugira ngo ubone urutonde rwuzuye.',
+  ],
   currentStockValue: ['Current stock value', 'Agaciro k’ububiko bw’ubu'],
   exportedCsv: ['CSV report exported', 'Raporo ya CSV yasohowe'],
   exportedPdf: ['PDF report exported', 'Raporo ya PDF yasohowe'],

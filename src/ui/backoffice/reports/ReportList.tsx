@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react'
 import {
   type Column,
   EmptyState,
+  Notice,
   PaginationBar,
   Panel,
   Select,
@@ -15,7 +16,7 @@ import { ProfitLines } from '../finance/ProfitAndLoss.tsx'
 import { listColumns } from './columns.tsx'
 import { CustomerExposure, FxSettlements } from './debtPanels.tsx'
 import { ReportTable } from './ReportTable.tsx'
-import { matchingRows, type PeriodReport, type ReportTab } from './report.ts'
+import { cutNote, matchingRows, type PeriodReport, type ReportTab } from './report.ts'
 
 type ListTab = Exclude<ReportTab, 'overview'>
 
@@ -52,8 +53,10 @@ export function ReportList({ report, tab, sellers, pageSize, onPageSize }: Repor
     bar.onPageSize(size)
     onPageSize(size)
   }
+  const note = cutNote(report, tab)
   return (
     <>
+      {note && <Notice type="warning" message={t(note)} />}
       {tab === 'receivables' && report.customerAccounts && <CustomerExposure accounts={report.customerAccounts} />}
       {tab === 'payables' && <FxSettlements rows={report.supplierFxSettlements} />}
       <Panel flush>

@@ -106,8 +106,10 @@ function table({ report, settings }: Printing, kind: ReportTableKind): string {
   const rows = reportTableRows(report, settings, kind).map((row) => row.map(withoutNoise))
   const width = rows.reduce((most, row) => Math.max(most, row.length), 0)
   const classes = ['table', width > 10 ? 'widest' : width > 8 ? 'wide' : '']
+  // A note is alone in its row.
+  const body = rows.slice(1).filter((row) => row.length > 1)
   for (let at = 0; at < width; at++) {
-    const cells = rows.slice(1).map((row) => row[at])
+    const cells = body.map((row) => row[at])
     if (cells.some((cell) => typeof cell === 'number')) classes.push(`figures-${at + 1}`)
     else if (cells.every(isCode)) classes.push(`codes-${at + 1}`)
   }

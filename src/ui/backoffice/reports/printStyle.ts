@@ -51,6 +51,7 @@ body:has(> .widest td), .card:has(.widest td), .card:has(.widest td) + footer { 
 .widest:not(:has(td)) th { padding-inline: 2px; font-size: 5.5px }
 ${cellsOf('figures', ':is(th, td)')} { width: var(--figures, auto); text-align: right }
 ${cellsOf('codes', 'td')} { white-space: nowrap }
+.table td[colspan] { max-width: none; font-weight: 600; text-align: left; white-space: normal }
 
 footer { display: flex; justify-content: space-between; margin-top: 16px; padding-top: 6px; border-top: 1px solid #dde2e9; font-size: 9px; break-before: avoid }
 `

@@ -1,3 +1,4 @@
+import { LONGEST_REPORT_LIST } from '../../../shared/reportExports.ts'
 import type { Answer } from '../../bridge.ts'
 import { formatLocalDate } from '../../kit/format/dates.ts'
 import type { TextKey } from '../../text/index.ts'
@@ -26,6 +27,13 @@ export const isDebtTab = (tab: string) => tab === 'receivables' || tab === 'paya
 
 export function tabsOf(debtsEnabled: boolean) {
   return reportTabs.filter(([tab]) => debtsEnabled || !isDebtTab(tab))
+}
+
+/** What to say of a list that ends early: whoever adds it up would miss the rest. */
+export function cutNote({ products, adjustments }: PeriodReport, table: string): TextKey | undefined {
+  if (table === 'products' && products.length >= LONGEST_REPORT_LIST) return 'productSalesCut'
+  if (table === 'losses' && adjustments.length >= LONGEST_REPORT_LIST) return 'lossesCut'
+  return undefined
 }
 
 /** The periods that one press chooses, by the keys of their texts. A week begins on Monday. */

@@ -6,7 +6,7 @@ import { type Debt, debtState } from '../../kit/format/debts.ts'
 import { paymentMethodLabel } from '../../kit/format/words.ts'
 import { movementTypeTextKey } from '../../text/codeKeys.ts'
 import { type TextKey, type Translate, translator } from '../../text/index.ts'
-import type { PeriodReport, ReportTab } from './report.ts'
+import { cutNote, type PeriodReport, type ReportTab } from './report.ts'
 
 export type TableSettings = Pick<BusinessSettings, 'language' | 'currency'>
 
@@ -276,9 +276,12 @@ const tables = {
 /** Every tab, and five tables that only the workbook has. */
 export type ReportTableKind = keyof typeof tables
 
-/** The first row is the head; that of "overview" and "pnl" is a title. */
+/** The first row is the head; that of "overview" and "pnl" is a title. A list that ends early says so in a last row. */
 export function reportTableRows(report: PeriodReport, settings: TableSettings, kind: ReportTableKind): CellValue[][] {
-  return tables[kind](report, translator(settings.language), settings.currency)
+  const t = translator(settings.language)
+  const rows = tables[kind](report, t, settings.currency)
+  const note = cutNote(report, kind)
+  return note ? [...rows, [t(note)]] : rows
 }
 
 export function reportCsv(report: PeriodReport, settings: TableSettings, tab: ReportTab): string {
