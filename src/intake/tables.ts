@@ -52,13 +52,20 @@ export class TableCollector {
     this.#warnings.add(warning)
   }
 
-  /** The reviewer decides about hidden rows: a filter leaves out what isn't asked for, a folded group belongs to it. */
-  warnOfHidden(sheet: string, isHidden: boolean, rows: readonly SourceRow[]): void {
+  /**
+   * The reviewer decides about what is hidden: a filter leaves out rows that aren't asked for, a folded group belongs to
+   * the list, and a hidden price may be the buyer's own estimate.
+   */
+  warnOfHidden(sheet: string, isHidden: boolean, rows: readonly SourceRow[], columns: readonly string[] = []): void {
     const hidden = rows.filter((row) => row.hidden).map(({ number }) => number)
     if (isHidden && rows.length > 0)
       this.warn(`Sheet ${sheet} is hidden in the workbook. Import its rows only if the buyer asks for them.`)
     else if (hidden.length > 0)
       this.warn(`Sheet ${sheet} hides rows ${rangesOf(hidden)}. Remove those that the buyer does not ask for.`)
+    if (columns.length > 0)
+      this.warn(
+        `Sheet ${sheet} hides columns ${columns.join(', ')}. Keep their values, such as prices, only if the buyer means them for you.`,
+      )
   }
 
   /** For tables that share the document's allowance of rows. The first row of each is taken for its heading. */

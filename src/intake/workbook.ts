@@ -1,4 +1,5 @@
 import { posix } from 'node:path'
+import { columnLetter } from '../shared/format/workbook.ts'
 import type { OfficePackage } from './officePackage.ts'
 import { holdsText, MOST_TABLE_ROWS, type SourceRow } from './tables.ts'
 import { childrenNamed, descendants, type XmlNode } from './xml.ts'
@@ -18,8 +19,8 @@ export async function readWorkbook(file: OfficePackage): Promise<void> {
     if (descendants(sheet, 'mergeCell').length > 0)
       file.found.warn(`Sheet ${name} contains merged cells. Blank covered cells remain blank; review column alignment.`)
     const rows = await rowsOf(sheet, strings, file)
-    file.found.warnOfHidden(name, state !== 'visible', rows)
     file.addTable(`Sheet: ${name}`, rows, name)
+    file.found.warnOfHidden(name, state !== 'visible', rows, hiddenColumns(sheet, rows))
   }
   file.found.warn(
     'Sheet names and original row numbers are retained. Numeric values remain source text; date/number formatting is not inferred. Review each sheet separately.',
@@ -42,23 +43,42 @@ function worksheetPart(relationship: XmlNode['attributes'] | undefined): string 
   return name
 }
 
+const isHidden = ({ attributes }: XmlNode) => /^(1|true)$/.test(attributes.hidden ?? '')
+
+/**
+ * Their letters. Many people hide every column that they don't use, up to the last: those need no word. `addTable` comes
+ * first, since it refuses more text than can be looked through in a moment.
+ */
+function hiddenColumns(sheet: XmlNode, rows: readonly SourceRow[]): string[] {
+  const hidden = descendants(sheet, 'col')
+    .filter(isHidden)
+    // They never overlap, unless somebody wants to hold up the till.
+    .slice(0, MOST_COLUMNS)
+    .map(({ attributes }) => ({ first: Number(attributes.min), last: Number(attributes.max) }))
+  return Array.from({ length: MOST_COLUMNS }, (_, column) => column)
+    .filter((column) => hidden.some(({ first, last }) => first <= column + 1 && column < last))
+    .filter((column) => holdsText(rows.map(({ cells }) => cells[column] ?? '')))
+    .map(columnLetter)
+}
+
 async function rowsOf(sheet: XmlNode, strings: readonly string[], file: OfficePackage): Promise<SourceRow[]> {
   const rows: SourceRow[] = []
   for (const row of descendants(sheet, 'row')) {
+    const filled = childrenNamed(row, 'c')
+    // The place of a button is told by a "row" too.
+    if (filled.length === 0) continue
     const number = Number(row.attributes.r)
     if (!Number.isSafeInteger(number) || number < 1) throw new Error('Invalid worksheet row reference')
-    const hidden = /^(1|true)$/.test(row.attributes.hidden ?? '')
     const present: (string | undefined)[] = []
-    for (const cell of childrenNamed(row, 'c')) {
+    for (const cell of filled) {
       const column = columnOf(cell.attributes.r, number)
       if (present[column] !== undefined) throw new Error('Duplicate worksheet cell reference')
       present[column] = cellText(cell, strings, file)
     }
-    if (present.length === 0) continue
     // Each cell may name megabytes of blanks, and a sheet may have thousands of such rows.
     await file.pause()
     const cells = Array.from(present, (text) => text ?? '')
-    if (holdsText([...new Set(cells)])) rows.push({ cells, number, hidden })
+    if (holdsText([...new Set(cells)])) rows.push({ cells, number, hidden: isHidden(row) })
     if (rows.length > MOST_TABLE_ROWS) throw new Error('Extract at most 500 requirement rows')
   }
   return rows
@@ -81,9 +101,18 @@ function cellText(cell: XmlNode, strings: readonly string[], file: OfficePackage
     return `=${formula.text}`
   }
   if (cell.attributes.t === 'inlineStr') return file.textRuns(cell)
+  const { t: type = 'n' } = cell.attributes
   const stored = childrenNamed(cell, 'v')[0]?.text ?? ''
-  if (cell.attributes.t !== 's') return stored
+  if (type === 'n') return plainNumber(stored)
+  // Some programs mark empty cells as text.
+  if (type !== 's' || !stored) return stored
   const shared = /^(0|[1-9]\d*)$/.test(stored) ? strings[Number(stored)] : undefined
   if (shared === undefined) throw new Error('Invalid shared string reference')
   return shared
+}
+
+/** What the buyer sees as 2.3, 5500 and 12000000 may be stored as "2.2999999999999998", "5500.0" and "1.2E7". */
+function plainNumber(stored: string): string {
+  const number = /^[-+\d]*[.e]/i.test(stored) ? Number(stored) : Number.NaN
+  return Number.isFinite(number) ? String(number) : stored
 }

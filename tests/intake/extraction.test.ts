@@ -196,6 +196,27 @@ test('cells keep their columns, their lines and their formulas', async () => {
   ])
 })
 
+test('a cell holds what the buyer sees in it, however his program stored that, and a button on the sheet is no row', async () => {
+  const cells: [type: string, stored: string, shown: string][] = [
+    ['n', '2.2999999999999998', '2.3'],
+    ['n', '5500.0', '5500'],
+    ['n', '1.2E7', '12000000'],
+    ['n', '6161001234567890123', '6161001234567890123'],
+    ['n', '1.2.3', '1.2.3'],
+    ['str', '2.50', '2.50'],
+    ['s', '0', '3E5'],
+    ['s', '', ''],
+    ['b', '1', '1'],
+  ]
+  const row = cells.map(([type, stored], at) => `<c r="${'ABCDEFGHI'[at]}2" t="${type}"><v>${stored}</v></c>`).join('')
+  const button = '<controls><from><xdr:col>1</xdr:col><xdr:row>3</xdr:row></from></controls>'
+  const { tables } = await extract(workbook(`<row r="2">${row}</row>${button}`, { shared: '3E5' }))
+  assert.deepEqual(
+    tables[0]?.text.replaceAll('"', '').split(','),
+    cells.map(([, , shown]) => shown),
+  )
+})
+
 test('in a Word form every answer stays in its column, and a prompt is no answer', async () => {
   const field = (content: string, properties = '') =>
     `<w:sdt><w:sdtPr>${properties}</w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`
@@ -218,7 +239,7 @@ test('in a Word form every answer stays in its column, and a prompt is no answer
   ])
 })
 
-test('hidden rows and sheets of a workbook are read with a warning, unless they are empty', async () => {
+test('what a workbook hides is read with a warning, unless it is empty', async () => {
   const row = (number: number, text: string, hidden = '1') =>
     `<row r="${number}" hidden="${hidden}"><c r="A${number}"><v>${text}</v></c></row>`
   const rows = [row(1, 'Item', '0'), row(2, 'Tap'), row(3, 'Pipe'), row(4, 'Nut', '0'), row(6, 'Saw'), row(7, ' ')]
@@ -233,6 +254,10 @@ test('hidden rows and sheets of a workbook are read with a warning, unless they 
   ])
   const spare = await first(workbook(row(1, 'Item', '0') + row(2, ' ')))
   assert.deepEqual(spare, [1, 'Sheet names and original row numbers are retained'])
+  const columns = '<col min="1" max="1"/><col min="3" max="4" hidden="1"/><col min="5" max="16384" hidden="true"/>'
+  const cells = ['A', 'C', 'E', 'F'].map((letter) => `<c r="${letter}1"><v>${letter === 'E' ? ' ' : 5}</v></c>`)
+  const priced = await first(workbook(`${columns}<row r="1">${cells.join('')}</row>`))
+  assert.deepEqual(priced, [1, 'Sheet Lot hides columns C, F'])
 })
 
 function changed({ name, contentBase64 }: OriginalSource, change: (bytes: Buffer) => unknown): OriginalSource {
