@@ -4,6 +4,7 @@ import { decodeTenderDocumentTextV24, inspectTenderDocumentV24 } from '../../src
 import { parseExtractedTable, parseTenderImportTextV24 } from '../../src/shared/intake/parse.ts'
 import {
   emptyIntakeRow,
+  problemsOfRow,
   tenderImportMinorV24,
   tenderImportPayloadV24,
   validateTenderImportRowsV24,
@@ -132,6 +133,13 @@ test('a figure is taken exactly or not at all', () => {
   ])
 })
 
+test('a formula is no name and no unit, but an arrow may begin one', () => {
+  const row = { ...emptyIntakeRow(7), description: '=> Laptop', specification: '=> 16 GB', unit: 'pc', quantity: '1' }
+  const faults = [{}, { description: '=Goods!B2' }, { description: '=' }, { unit: '=' }]
+  const problems = faults.map((fault) => problemsOfRow({ ...row, ...fault }, 0).map(({ field }) => field))
+  assert.deepEqual(problems, [[], ['description'], ['description'], ['unit']])
+})
+
 test('a file must be what its name says', () => {
   const marked = Buffer.from('\ufeffQté', 'utf16le')
   assert.equal(decodeTenderDocumentTextV24(marked), 'Qté')
@@ -148,4 +156,13 @@ test('a file must be what its name says', () => {
   ]
   for (const [name, content, message] of cases)
     assert.throws(() => inspectTenderDocumentV24(name, Buffer.from(content, 'latin1')), message, name)
+})
+
+test('a photo is taken with whatever the phone wrote behind it, and refused where it was cut', () => {
+  // As cameras do, with a small copy before the picture.
+  const photo = '\xff\xd8\xff\xe1\x00\x0eExif\xff\xd8\xff\xda..\xff\xd9\xff\xdb\x00\x03.\xff\xda\x00\x02data\xff\xd9'
+  const inspect = (content: string) => inspectTenderDocumentV24('photo.jpg', Buffer.from(content, 'latin1'))
+  for (const behind of ['', '\0', 'a short film']) assert.equal(inspect(photo + behind).mimeType, 'image/jpeg')
+  for (const left of [photo.length - 1, photo.length - 5, 22, 19])
+    assert.throws(() => inspect(photo.slice(0, left)), /or the document is incomplete$/, `${left} bytes`)
 })

@@ -39,7 +39,18 @@ const latin1 = (bytes: Uint8Array) => new TextDecoder('latin1').decode(bytes)
 export const isWholePdf = (bytes: Uint8Array): boolean =>
   hasSignature(bytes, 'pdf') && latin1(bytes.subarray(-2048)).includes('%%EOF')
 
-const isWholeJpeg = (bytes: Uint8Array) => hasSignature(bytes, 'jpeg') && bytes.at(-2) === 0xff && bytes.at(-1) === 0xd9
+/**
+ * Phones write notes or a short film behind the picture's end mark. So it is looked for from where the picture's data
+ * begin: a small copy that stands before them has an end mark of its own.
+ */
+function isWholeJpeg(bytes: Uint8Array): boolean {
+  if (!hasSignature(bytes, 'jpeg')) return false
+  let data = 2
+  while (bytes[data] === 0xff && bytes[data + 1] !== 0xda)
+    data += 2 + 256 * (bytes[data + 2] ?? 0) + (bytes[data + 3] ?? 0)
+  return [data, -2].some((from) => latin1(bytes.subarray(from)).includes('\xff\xd9'))
+}
+
 const isCompound = (bytes: Uint8Array) => hasSignature(bytes, 'compound')
 
 /** An archive holds the names of its parts as plain text. */

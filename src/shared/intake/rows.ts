@@ -72,13 +72,16 @@ export interface RowProblem {
 }
 
 export function problemsOfRow(row: TenderImportRow, precision: number): RowProblem[] {
-  const missing = (field: 'description' | 'unit') =>
-    (!row[field].trim() || row[field].length > longestTexts[field]) &&
-    `${field} is required (max ${longestTexts[field]})`
+  const wordsProblem = (field: 'description' | 'unit') => {
+    if (!row[field].trim() || row[field].length > longestTexts[field])
+      return `${field} is required (max ${longestTexts[field]})`
+    // "=Goods!B2", or a bare "=" where it was filled down. No formula begins like the arrow in "=> Laptop".
+    return /^=(?![=>])/.test(row[field]) && `${field} is a formula in the buyer’s file: type what it shows there`
+  }
   const found = {
-    description: missing('description'),
+    description: wordsProblem('description'),
     specification: row.specification.length > longestTexts.specification && 'specification is too long (max 16000)',
-    unit: missing('unit'),
+    unit: wordsProblem('unit'),
     quantity: quantityProblem(row.quantity.trim()),
     unitPrice: priceProblem(row.unitPrice, precision),
     fulfilmentMode:
