@@ -110,7 +110,7 @@ test('lists are searched and paged, and only the period chosen last replaces the
 
   delay('reports', 'get', 300)
   await button('Yesterday').click()
-  assert.ok(await button('Export PDF').isDisabled())
+  await page.getByRole('button', { name: 'Export PDF', disabled: true }).waitFor()
   delay('reports', 'get', 0)
   await button('Today').click()
   await netAmountIs('13,000 RWF')
