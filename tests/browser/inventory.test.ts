@@ -176,6 +176,51 @@ test('a new unit is no part of a piece, and has a price of its own where roundin
   await shop.stop()
 })
 
+test('the owner hears which unit keeps its price, and what lies on the shelf of an archived product', async () => {
+  const shop = await openShop()
+  const { id: productId } = await shop.asOwner('products', 'create', {
+    name: 'Juice',
+    sellingPrice: 900,
+    openingStock: 48,
+  })
+  // The box cost as much as its bottles; a pack has no price of its own.
+  for (const unit of [
+    { displayUnit: 'box', factorToBase: 12, sellingPrice: 10_800 },
+    { displayUnit: 'pack', factorToBase: 6 },
+  ])
+    await shop.asOwner('products', 'saveUnitConversion', { productId, ...unit })
+  await inInventory(shop, 'owner', async (page, window) => {
+    const dialog = page.getByRole('dialog')
+    const says = async (words: string) => {
+      const toast = page.locator('.toast')
+      await toast.waitFor()
+      assert.equal(await toast.textContent(), words)
+      await dialog.waitFor({ state: 'detached' })
+      await toast.getByRole('button', { name: 'Close' }).click()
+    }
+    const change = async (open: string, label: string, value: string, save: string) => {
+      await page.getByRole('row', { name: /Juice/ }).getByRole('button', { name: open }).first().click()
+      await dialog.getByLabel(label).first().fill(value)
+      if (open === 'Update price') await dialog.getByLabel('Reason').fill('Season')
+      await dialog.getByRole('button', { name: save }).click()
+    }
+    await change('Update price', 'New price', '1200', 'Update price')
+    await says('Price updated · Not changed: box 10,800 RWF')
+    await change('Update price', 'Minimum price', '1000', 'Update price')
+    await says('Price updated')
+    await change('Edit', 'Selling price', '1100', 'Save changes')
+    await says('Product updated · Not changed: box 10,800 RWF')
+    window.fail('products', 'unitConversions', 'Unreadable')
+    await change('Edit', 'Selling price', '1300', 'Save changes')
+    await says('Product updated')
+
+    await page.getByRole('button', { name: 'More' }).click()
+    await page.getByRole('button', { name: 'Archive', exact: true }).click()
+    await says('Product archived · Current stock: 48 pcs')
+  })
+  await shop.stop()
+})
+
 test('a category that is renamed meanwhile is neither made anew nor hides the list', async () => {
   const shop = await openShop()
   await shop.asOwner('products', 'create', { name: 'Soda', sellingPrice: 500, category: 'Drnks' })

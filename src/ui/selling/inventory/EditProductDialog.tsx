@@ -5,7 +5,6 @@ import {
   NumberField,
   ScanField,
   SelectField,
-  toast,
   useAction,
   useApi,
   useFields,
@@ -24,6 +23,7 @@ import {
   supplierOptions,
   unitOptions,
 } from './products.ts'
+import { useSavedNotice } from './savedNotice.ts'
 
 interface Props {
   readonly product: Product
@@ -37,6 +37,7 @@ export function EditProductDialog({ product, categories, suppliers, onClose, rel
   const api = useApi()
   const { t, l, settings } = useSession()
   const [run, busy] = useAction()
+  const noticeSaved = useSavedNotice(product)
   const { values, field } = useFields(() => ({
     name: product.name,
     sku: product.sku ?? '',
@@ -74,7 +75,7 @@ export function EditProductDialog({ product, categories, suppliers, onClose, rel
         // Saving clears what is left out, and this has no field here. An archived subcategory would be refused.
         subcategoryId: values.category === (product.category ?? '') && !archived ? product.subcategoryId : null,
       })
-      toast.success(t('productUpdated'))
+      await noticeSaved(t('productUpdated'))
       onClose()
       await reload(product.id)
     })

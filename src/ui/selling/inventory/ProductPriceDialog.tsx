@@ -1,15 +1,6 @@
-import {
-  Dialog,
-  Field,
-  NumberField,
-  toast,
-  useAction,
-  useApi,
-  useFields,
-  useLoad,
-  useSession,
-} from '../../kit/index.ts'
+import { Dialog, Field, NumberField, useAction, useApi, useFields, useLoad, useSession } from '../../kit/index.ts'
 import type { Product } from './products.ts'
+import { useSavedNotice } from './savedNotice.ts'
 
 interface Props {
   readonly product: Product
@@ -22,6 +13,7 @@ export function ProductPriceDialog({ product, onClose, reload }: Props) {
   const api = useApi()
   const { t, money } = useSession()
   const [run, busy] = useAction()
+  const noticeSaved = useSavedNotice(product)
   const { values, field } = useFields({
     newPrice: String(product.sellingPrice),
     minSellPrice: String(product.minSellPrice ?? ''),
@@ -32,7 +24,7 @@ export function ProductPriceDialog({ product, onClose, reload }: Props) {
   const save = () =>
     run(async () => {
       await api.pricing.update({ productId: product.id, ...values })
-      toast.success(t('priceUpdated'))
+      await noticeSaved(t('priceUpdated'))
       onClose()
       await reload(product.id)
     })

@@ -61,10 +61,12 @@ export function ProductsTab({ inventory, suppliers, list, reload, reloadProduct 
   const isOwner = user.role === 'owner'
   const { showSkuField, showBarcodeField } = settings
 
-  const setActive = ({ id, isActive }: Product) =>
+  const setActive = ({ id, isActive, stockQuantity, unit }: Product) =>
     run(async () => {
       await api.products.setActive({ productId: id, isActive: !isActive })
-      toast.success(t(isActive ? 'productArchived' : 'productReactivated'))
+      // These goods no longer count in the value of the stock.
+      const left = stockQuantity > 0 && `${t('currentStock')}: ${formatQuantity(stockQuantity)} ${unit}`
+      toast.success(isActive ? dotted(t('productArchived'), left) : t('productReactivated'))
       await reloadProduct(id)
     })
   const remove = async ({ id, name }: Product) => {
