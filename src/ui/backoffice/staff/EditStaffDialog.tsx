@@ -9,7 +9,7 @@ interface Props {
 
 export function EditStaffDialog({ account, onClose, onSaved }: Props) {
   const api = useApi()
-  const { t, sharedStaff } = useSession()
+  const { t, l, sharedStaff } = useSession()
   const [run, busy] = useAction()
   const { values, field } = useFields({ fullName: account.fullName, role: account.role })
   const save = () =>
@@ -29,7 +29,18 @@ export function EditStaffDialog({ account, onClose, onSaved }: Props) {
       busy={busy}
     >
       <div className="fields">
-        <Field label={t('fullName')} wide required maxLength={120} data-focus {...field('fullName')} />
+        <Field
+          label={t('fullName')}
+          help={l(
+            'For a new person, add a new account: this one keeps its past.',
+            'Ku mukozi mushya, ongeraho konti nshya: iyi igumana amateka yayo.',
+          )}
+          wide
+          required
+          maxLength={120}
+          data-focus
+          {...field('fullName')}
+        />
         <SelectField label={t('role')} wide options={roleOptions(t)} {...field('role')} />
       </div>
       {sharedStaff && <p className="muted">{t('staffPublishWarning')}</p>}
