@@ -76,7 +76,7 @@ export function problemsOfRow(row: TenderImportRow, precision: number): RowProbl
     if (!row[field].trim() || row[field].length > longestTexts[field])
       return `${field} is required (max ${longestTexts[field]})`
     // "=Goods!B2", or a bare "=" where it was filled down. No formula begins like the arrow in "=> Laptop".
-    return /^=(?![=>])/.test(row[field]) && `${field} is a formula in the buyer’s file: type what it shows there`
+    return /^=(?![=>])/.test(row[field]) && `${field} is a formula: type or paste what the buyer’s file shows`
   }
   const found = {
     description: wordsProblem('description'),
