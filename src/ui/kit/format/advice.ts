@@ -119,7 +119,7 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     /^External Office relationships/,
     [
       'This file holds a link, such as an e-mail address or a website, so it can’t be read automatically. Open it in Word or Excel, copy the table, and paste it below.',
-      'Iyi dosiye irimo link, nk’aderesi ya imeyili cyangwa urubuga rwa Internet, bituma idashobora kwisomesha. Yifungure muri Word cyangwa Excel, ukoporore (copy) imbonerahamwe, uyishyire hasi aha (paste).',
+      'Iyi dosiye irimo link, nk’aderesi ya imeyili cyangwa urubuga rwa Internet, bituma ORVANTA itabasha kuyisoma. Yifungure muri Word cyangwa Excel, ukoporore (copy) imbonerahamwe, uyishyire hasi aha (paste).',
     ],
   ],
   [
