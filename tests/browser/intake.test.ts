@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { zipStore } from '../../src/shared/format/zip.ts'
 import { openShop } from '../support/business.ts'
 import { fixturePath } from '../support/intake.ts'
 import { faultsInSight } from '../support/look.ts'
@@ -22,6 +23,16 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     await page.getByRole('navigation').getByRole('button', { name: 'Quotations' }).click()
     await page.getByRole('button', { name: 'New quotation' }).first().click()
     await page.getByRole('button', { name: 'Upload / paste quote lines' }).click()
+
+    const letter = {
+      '[Content_Types].xml': '<Types/>',
+      'word/document.xml': '<w:document/>',
+      'word/_rels/document.xml.rels':
+        '<all><Relationship TargetMode="External" Target="mailto:buyer@example.rw"/></all>',
+    }
+    const packed = zipStore(Object.entries(letter).map(([name, data]) => ({ name, data })))
+    await choose({ name: 'letter.docx', mimeType: '', buffer: Buffer.from(packed) })
+    await panel.getByRole('alert').getByText('copy the table, and paste it below').waitFor()
 
     // A file that gives no rows stays attached, and its text opens for correction.
     await choose({ name: 'list.csv', mimeType: 'text/csv', buffer: Buffer.from('Paper,20') })
