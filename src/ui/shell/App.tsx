@@ -1,7 +1,17 @@
 import './entry.css'
 import { type ReactNode, useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { type BusinessSettings, type LoginResult, quillMart, type StartUpState } from '../bridge.ts'
-import { Button, Notice, PageErrorProvider, Questions, SessionProvider, ToastViewport } from '../kit/index.ts'
+import {
+  Button,
+  messageOf,
+  Notice,
+  PageErrorProvider,
+  Questions,
+  SessionProvider,
+  ToastViewport,
+  toast,
+  usePageError,
+} from '../kit/index.ts'
 import { AppShell } from './AppShell.tsx'
 import { BusinessChooserScreen } from './BusinessChooserScreen.tsx'
 import { DeviceSetupChoiceScreen, type SetupMode } from './DeviceSetupChoiceScreen.tsx'
@@ -154,26 +164,40 @@ function SignedInOrOut({ start, reloadStart }: SignedInOrOutProps): ReactNode {
   const shown = isSwitchedOn(page, session.settings) ? page : homePage(session.user.role)
   return (
     <SessionProvider key={session.token} session={session}>
-      <AppShell page={shown} navigate={navigate} signOut={signOut}>
-        <PageErrorProvider key={shown}>
-          <PageBoundary>
-            {showPage(shown, {
-              navigate,
-              controlTab,
-              pendingOrder,
-              checkOutOrder: (orderId) => {
-                setPendingOrder(orderId)
-                setPage('pos')
-              },
-              orderHandled: () => setPendingOrder(undefined),
-              settingsChanged: (settings) => change({ settings }),
-              renamed: (fullName) => change({ user: { ...session.user, fullName } }),
-            })}
-          </PageBoundary>
-        </PageErrorProvider>
-      </AppShell>
+      <PageErrorProvider>
+        <LateFailure />
+        <AppShell page={shown} navigate={navigate} signOut={signOut}>
+          <PageErrorProvider key={shown}>
+            <PageBoundary>
+              {showPage(shown, {
+                navigate,
+                controlTab,
+                pendingOrder,
+                checkOutOrder: (orderId) => {
+                  setPendingOrder(orderId)
+                  setPage('pos')
+                },
+                orderHandled: () => setPendingOrder(undefined),
+                settingsChanged: (settings) => change({ settings }),
+                renamed: (fullName) => change({ user: { ...session.user, fullName } }),
+              })}
+            </PageBoundary>
+          </PageErrorProvider>
+        </AppShell>
+      </PageErrorProvider>
       <Questions />
       <ToastViewport />
     </SessionProvider>
   )
+}
+
+/** Tells of what failed after its page was left. It goes with the session: the next person never asked for it. */
+function LateFailure() {
+  const { error, forgetError } = usePageError()
+  useEffect(() => {
+    if (error === undefined) return
+    toast.error(messageOf(error))
+    forgetError(error)
+  }, [error, forgetError])
+  return null
 }

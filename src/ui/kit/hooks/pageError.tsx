@@ -1,10 +1,22 @@
-import { createContext, type ReactNode, useCallback, useContext, useMemo, useState } from 'react'
+import {
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { REFUSAL_EVENT } from '../toast.ts'
 
 interface PageError {
   /** What failed, as it was thrown; Notice cleans it. */
   readonly error: unknown
+  /** For what somebody asked for. Once this line has gone with its page or dialog, the one around it says so. */
   readonly setError: (error: unknown) => void
+  /** For what only this page wanted to know: once it was left, nobody misses it. */
+  readonly setLoadError: (error: unknown) => void
   readonly clearError: () => void
   /** Clears this one only: a newer error stays. */
   readonly forgetError: (error: unknown) => void
@@ -13,25 +25,39 @@ interface PageError {
 const PageErrorContext = createContext<PageError>({
   error: undefined,
   setError: () => {},
+  setLoadError: () => {},
   clearError: () => {},
   forgetError: () => {},
 })
 
 /** Gives a screen its one error line. `Page` shows it, and so does every dialog that is open above it. */
 export function PageErrorProvider({ children }: { children: ReactNode }) {
+  const { setError: tellAround } = usePageError()
   const [error, show] = useState<unknown>()
-  const setError = useCallback((error: unknown) => {
+  const hasGone = useRef(false)
+  useLayoutEffect(
+    () => () => {
+      hasGone.current = true
+    },
+    [],
+  )
+  const setLoadError = useCallback((error: unknown) => {
+    if (hasGone.current) return
     show(error)
     window.dispatchEvent(new Event(REFUSAL_EVENT))
   }, [])
+  const setError = useCallback(
+    (error: unknown) => (hasGone.current ? tellAround(error) : setLoadError(error)),
+    [setLoadError, tellAround],
+  )
   const clearError = useCallback(() => show(undefined), [])
   const forgetError = useCallback(
     (old: unknown) => show((present: unknown) => (present === old ? undefined : present)),
     [],
   )
   const value = useMemo(
-    () => ({ error, setError, clearError, forgetError }),
-    [error, setError, clearError, forgetError],
+    () => ({ error, setError, setLoadError, clearError, forgetError }),
+    [error, setError, setLoadError, clearError, forgetError],
   )
   return <PageErrorContext value={value}>{children}</PageErrorContext>
 }

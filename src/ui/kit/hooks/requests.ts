@@ -24,7 +24,7 @@ export function useLoad<Data>(
   dependencies: DependencyList,
   options?: { silent?: boolean },
 ): Loaded<Data> {
-  const { setError } = usePageError()
+  const { setLoadError } = usePageError()
   const [answer, setAnswer] = useState<{ readonly data: Data; readonly question: DependencyList }>()
   const [loading, setLoading] = useState(true)
   const newest = useRef(0)
@@ -44,11 +44,11 @@ export function useLoad<Data>(
       if (turn === newest.current)
         setAnswer({ data: changes.current.reduce<Data>((changed, change) => change(changed), data), question })
     } catch (error) {
-      if (turn === newest.current && !silent) setError(error)
+      if (turn === newest.current && !silent) setLoadError(error)
     } finally {
       if (turn === newest.current) setLoading(false)
     }
-  }, [setError, silent])
+  }, [setLoadError, silent])
 
   useEffect(() => {
     reload()

@@ -53,7 +53,7 @@ export interface HandedOver {
 export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver) {
   const { t, l, money } = useSession()
   const api = useApi()
-  const { error, setError, clearError } = usePageError()
+  const { error, setError, setLoadError, clearError } = usePageError()
   const [run, busy] = useAction()
   const catalogue = useCatalogue()
   const { methods, profiles, currencies, baseCurrency, reload } = useChoices()
@@ -237,7 +237,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
       toast.success(`${t('saleCompleted')} · ${sale.saleNumber} · ${money(sale.total)}`)
       clear()
       // The sale stands, whatever comes of this.
-      catalogue.refresh(productIds).catch(setError)
+      catalogue.refresh(productIds).catch(setLoadError)
     })
 
   return {
