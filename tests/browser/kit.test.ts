@@ -41,6 +41,23 @@ test('the whole kit is readable and whole in a small window', async () => {
   }
 })
 
+test('with a contrast theme of the system the chosen one still differs from the others', async () => {
+  await tab('Controls')
+  await page.emulateMedia({ forcedColors: 'active' })
+  const looks = (choice: string) =>
+    page.locator(choice).evaluateAll((all) => all.map((one) => getComputedStyle(one).backgroundColor))
+  for (const [chosen, others] of [
+    ['[aria-pressed="true"]', '[aria-pressed="false"]'],
+    ['[aria-selected="true"]', '[aria-selected="false"]'],
+    ['.switch :checked', '.switch :not(:checked)'],
+  ] as const) {
+    const plain = await looks(others)
+    const marked = await looks(chosen)
+    assert.ok(plain.length > 0 && marked.length > 0 && !marked.some((look) => plain.includes(look)), chosen)
+  }
+  await page.emulateMedia({ forcedColors: 'none' })
+})
+
 test('a list starts on its first page after every search, also one that was made before', async () => {
   await tab('Lists')
   const list = page.locator('.sample-page').first()
