@@ -270,6 +270,31 @@ test('what moves under a resting mouse gets no press before it can have been see
   await other.close()
 })
 
+test('a worn mouse that springs back presses once, and a quick hand as often as it does', async () => {
+  const other = await browser.newPage()
+  await other.clock.install()
+  await other.goto(page.url())
+  await other.clock.pauseAt(Date.now() + 60_000)
+  const quantity = other.getByLabel('Quantity')
+  await other.getByRole('button', { name: '+', exact: true }).hover()
+  for (const [pause, presses] of [
+    [5, 1],
+    [20, 1],
+    [35, 1],
+    [90, 2],
+    [150, 2],
+  ] as const) {
+    const before = Number(await quantity.inputValue())
+    for (const clickCount of [1, 2]) {
+      await other.mouse.down({ clickCount })
+      await other.mouse.up({ clickCount })
+      await other.clock.runFor(pause)
+    }
+    assert.equal(Number(await quantity.inputValue()) - before, presses, `${pause} ms`)
+  }
+  await other.close()
+})
+
 test('only what is to be printed reaches the paper', async () => {
   await page.evaluate(() => {
     window.print = () =>

@@ -80,7 +80,7 @@ for (const language of ['rw', 'en'] as const)
     assert.deepEqual(await faultsInSight(page), [])
 
     await button('editCommande').click()
-    await dialog().getByRole('button', { name: '+' }).first().dblclick()
+    await dialog().getByRole('button', { name: '+' }).first().dblclick({ delay: 50 })
     const quantity = dialog().locator('.quantity input').first()
     const present = await quantity.inputValue()
     await quantity.fill('2,5')

@@ -200,7 +200,7 @@ test('every one of a cashier’s quick presses counts', async () => {
     [cart().getByRole('button', { name: '+' }), '6'],
     [cart().getByRole('button', { name: '−' }), '3'],
   ] as const) {
-    await control.click({ clickCount: 3 })
+    await control.click({ clickCount: 3, delay: 50 })
     // An Enter behind them changes nothing more.
     await page.keyboard.press('Enter')
     assert.equal(await cart().getByLabel('Quantity: Soda').inputValue(), quantity)

@@ -1,5 +1,7 @@
 /** How long a control that has come under the resting mouse waits: time enough to see what lies there now. */
 const WAIT = 1500
+/** The switch of a worn mouse springs back, and closes once more, so soon after its release. No finger is as quick. */
+const REBOUND = 40
 /** A hand on a mouse is never quite still. */
 const TREMBLING = 4
 
@@ -48,6 +50,8 @@ export function guardClicks(): void {
   let firstCount = 1
   /** When it was pressed last. */
   let pressedAt = 0
+  let releasedAt = 0
+  let isRebound = false
   let left: Element | null = null
   let rest: Rest | undefined
 
@@ -73,7 +77,15 @@ export function guardClicks(): void {
     },
     true,
   )
+  window.addEventListener(
+    'mouseup',
+    ({ timeStamp }) => {
+      releasedAt = timeStamp
+    },
+    true,
+  )
   const isMeant = (control: Element, detail: number): boolean => {
+    if (isRebound) return false
     if (detail > 1 && detail !== firstCount && (control !== first || isCommand(control))) return false
     const now = performance.now()
     if (rest && rest.under !== control) Object.assign(rest, { under: control, since: now })
@@ -84,9 +96,11 @@ export function guardClicks(): void {
   window.addEventListener(
     'mousedown',
     (event) => {
-      const { detail } = event
+      const { detail, timeStamp } = event
       const control = controlUnder(event)
       const now = performance.now()
+      // By the events' own times: a slow computer may hear of two honest presses at once.
+      isRebound = detail > 1 && timeStamp - releasedAt < REBOUND
       leavesRefusal = false
       left = document.activeElement
       // Who presses on and on means what lies there by now: the engine counts all of it as one double click.
