@@ -85,8 +85,13 @@ export async function request(address: string, call: HttpCall): Promise<HttpAnsw
     }, milliseconds)
   }
   const moved = () => waitFor(call.timeLimit)
-  // The system takes a text at once, and how it gets on can't be seen.
-  waitFor(call.timeLimit + Buffer.byteLength(call.body ?? '') / BYTES_PER_MILLISECOND)
+  waitFor(call.timeLimit)
+  // The system takes a text at once, and how it gets on can't be seen. Its time counts once there is a line to send it on.
+  const sending = () => waitFor(call.timeLimit + Buffer.byteLength(call.body ?? '') / BYTES_PER_MILLISECOND)
+  outgoing.on('socket', (socket) => {
+    if (outgoing.reusedSocket) sending()
+    else socket.once(client === https ? 'secureConnect' : 'connect', sending)
+  })
   let incoming: IncomingMessage | undefined
   const answered = new Promise<IncomingMessage>((resolve, reject) =>
     outgoing.on('response', resolve).on('error', reject),

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { createServer, globalAgent, type RequestListener } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, createServer as createSocketServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
@@ -55,6 +55,21 @@ test('a call may take longer than the limit while its bytes move', async (t) => 
   assert.equal(readFileSync(file, 'utf8'), 'abc')
   const body = 'x'.repeat(200_000)
   assert.equal((await request(`${url}/sent`, { method: 'POST', timeLimit, body })).body, 'abc')
+})
+
+test('a long text has no more time than any other while nobody takes the connection', async (t) => {
+  // It hears the call, and never greets back.
+  const server = createSocketServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  t.after(() => server.close())
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const body = 'x'.repeat(2_000_000)
+  const url = `https://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const answer = refuses(request(url, { method: 'POST', timeLimit, body }), /did not answer in time/)
+  const [line]: Socket[] = await once(server, 'connection')
+  t.mock.timers.tick(timeLimit)
+  line?.destroy()
+  await answer
 })
 
 test('a refusal that comes while a file is still being sent is heard', async (t) => {
