@@ -1,4 +1,5 @@
 import type { KeyboardEvent, ReactNode } from 'react'
+import { flushSync } from 'react-dom'
 import type { Option } from './fields.tsx'
 import { Icon, type IconName } from './Icon.tsx'
 
@@ -197,7 +198,8 @@ export function Tabs<Value extends string>({ label, options, value, onChange, ch
     const next = step === undefined ? undefined : options.at(step % options.length)
     if (!next) return
     event.preventDefault()
-    onChange(next[0])
+    // Drawn first: a field of the new tab may take the focus as it appears, and the next arrow key would move its cursor.
+    flushSync(() => onChange(next[0]))
     event.currentTarget.querySelector<HTMLElement>(`[data-tab="${CSS.escape(next[0])}"]`)?.focus()
   }
   return (
