@@ -85,6 +85,25 @@ test('a save keeps what has changed since the sign-in, and a refused one shows w
   assert.deepEqual(now.closingReportSections, ['performance', 'purchases', 'control', 'staff', 'cash'])
 })
 
+test('what is typed during a slow save is neither lost nor saved unasked', async () => {
+  const { refundApprovalThreshold } = await stored()
+  const threshold = page.getByLabel('Refund approval threshold')
+  const unsent = page.getByText('What you changed during the save is not saved yet.')
+  const goOn = window.hold('settings', 'update')
+  await page.getByLabel('Cash variance tolerance').fill('700')
+  await button('Save').click()
+  await threshold.fill('9000')
+  goOn()
+  await unsent.waitFor()
+  await threshold.blur()
+  assert.equal(await threshold.inputValue(), '9000')
+  const saved = await stored()
+  assert.deepEqual([saved.cashVarianceTolerance, saved.refundApprovalThreshold], [700, refundApprovalThreshold])
+  await button('Save').click()
+  await unsent.waitFor({ state: 'detached' })
+  assert.equal((await stored()).refundApprovalThreshold, 9000)
+})
+
 test('tender permissions save twice in a row, and never over a change made elsewhere', async () => {
   const save = async (outcome: string) => {
     await button('Save Tender permissions').click()

@@ -12,6 +12,8 @@ export interface TestWindow {
   readonly page: Page
   /** Every later answer of the operation comes this much later; 0 ends it. */
   delay(group: string, method: string, ms: number): void
+  /** Every later request of the operation waits until the answer is called. */
+  hold(group: string, method: string): () => void
   /** Every later request of the operation fails with the message; none ends it. */
   fail(group: string, method: string, message?: string): void
   close(): Promise<void>
@@ -28,11 +30,13 @@ export async function openWindow(
   buildPage()
   const profile = temporaryFolder()
   const delays = new Map<string, number>()
+  const holds = new Map<string, Promise<void>>()
   const failures = new Map<string, string>()
   const window = await openAppWindow({ ...options, profile, headless: true, args: ['--remote-debugging-port=0'] })
   await showPage(window, choosePage(true, undefined), async (_sender, group, method, args) => {
     const operation = `${group}.${method}`
     await setTimeout(delays.get(operation))
+    await holds.get(operation)
     const failure = failures.get(operation)
     if (failure !== undefined) throw new Error(failure)
     return app.call(group, method, ...args)
@@ -45,6 +49,11 @@ export async function openWindow(
   return {
     page,
     delay: (group, method, ms) => void delays.set(`${group}.${method}`, ms),
+    hold(group, method) {
+      const { promise, resolve } = Promise.withResolvers<void>()
+      holds.set(`${group}.${method}`, promise)
+      return resolve
+    },
     fail(group, method, message) {
       if (message === undefined) failures.delete(`${group}.${method}`)
       else failures.set(`${group}.${method}`, message)

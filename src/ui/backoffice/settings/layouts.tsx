@@ -97,7 +97,7 @@ function Folded({ section: { icon, title, description, content }, tools, open, o
 }
 
 function Form({ form, children }: { readonly form: SettingsForm | undefined; readonly children: ReactNode }) {
-  const { t } = useText()
+  const { t, l } = useText()
   const { error } = usePageError()
   if (!form) return error === undefined && <span className="bone settings-waiting" />
   return (
@@ -110,7 +110,14 @@ function Form({ form, children }: { readonly form: SettingsForm | undefined; rea
     >
       {children}
       <div className="settings-save">
-        <span className="muted grow">{t('settingsSaveHint')}</span>
+        <span role="status" className={form.hasUnsent ? 'warn grow' : 'muted grow'}>
+          {form.hasUnsent
+            ? l(
+                'What you changed during the save is not saved yet. Press Save again.',
+                'Ibyo wahinduye mu gihe cyo kubika ntibirabikwa. Ongera ukande Bika.',
+              )
+            : t('settingsSaveHint')}
+        </span>
         <Button type="submit" once look="primary" icon="check" busy={form.saving}>
           {t('save')}
         </Button>

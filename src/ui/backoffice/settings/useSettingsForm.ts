@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { Answer, BusinessSettings } from '../../bridge.ts'
 import { toast, useAction, useApi, useLoad, useText } from '../../kit/index.ts'
 import { translator } from '../../text/index.ts'
@@ -18,6 +18,8 @@ export interface SettingsForm {
   readonly setEnabled: (codes: readonly string[]) => void
   readonly save: () => void
   readonly saving: boolean
+  /** The last save went without what was typed while it was under way. */
+  readonly hasUnsent: boolean
   /** Another device has changed the stored settings. What was typed and not yet saved stays. */
   readonly reload: () => void
 }
@@ -27,13 +29,19 @@ export function baseOf(currencies: readonly Currency[]): Currency | undefined {
   return enabled.find(({ isBase }) => isBase) ?? enabled[0]
 }
 
-/** What the owner has changed of the currencies; all others stay as they are stored by the time of the save. */
-interface CurrencyEdits {
-  readonly base?: string
-  readonly enabled?: ReadonlyMap<string, boolean>
+/** What the owner has changed; all else stays as it is stored by the time of the save. */
+interface Edits extends Partial<BusinessSettings> {
+  readonly base?: string | undefined
+  /** Of the currencies, by code. */
+  readonly enabled?: ReadonlyMap<string, boolean> | undefined
 }
 
-function withEdits(stored: readonly Currency[], { base, enabled }: CurrencyEdits): Currency[] {
+/** A slow line leaves time to type on while some are being saved. */
+function withoutSent(edits: Edits, sent: Edits): Edits {
+  return Object.fromEntries(Object.entries(edits).filter(([name, value]) => value !== sent[name as keyof Edits]))
+}
+
+function withEdits(stored: readonly Currency[], { base, enabled }: Edits): Currency[] {
   return stored.map((currency) => {
     const isBase = base === undefined ? currency.isBase : currency.code === base
     return { ...currency, isBase, isEnabled: isBase || (enabled?.get(currency.code) ?? currency.isEnabled) }
@@ -49,23 +57,27 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
   const { l } = useText()
   const stored = useLoad(() => api.settings.get(), [api])
   const catalogue = useLoad(() => api.trading.currencies(), [api])
-  const [edits, setEdits] = useState<Partial<BusinessSettings>>({})
-  const [currencyEdits, setCurrencyEdits] = useState<CurrencyEdits>()
+  const [edits, setEdits] = useState<Edits>({})
+  const typed = useRef(edits)
+  typed.current = edits
+  const [hasUnsent, setHasUnsent] = useState(false)
   const [run, saving] = useAction()
   if (!stored.data) return undefined
 
-  const values = { ...stored.data, ...edits }
+  const { base, enabled, ...changes } = edits
+  const values = { ...stored.data, ...changes }
   const listed = catalogue.data ?? []
-  const set = (changes: Partial<BusinessSettings>) => setEdits((old) => ({ ...old, ...changes }))
+  const set = (more: Edits) => setEdits((old) => ({ ...old, ...more }))
   const adopt = (settings: BusinessSettings) => {
+    const unsent = withoutSent(typed.current, edits)
+    setEdits(unsent)
+    setHasUnsent(Object.keys(unsent).length > 0)
     stored.show(settings)
-    setEdits({})
-    setCurrencyEdits(undefined)
     onSettings(settings)
   }
 
-  const storeCurrencies = async (changes: CurrencyEdits) => {
-    const wanted = withEdits(await api.trading.currencies(), changes)
+  const storeCurrencies = async () => {
+    const wanted = withEdits(await api.trading.currencies(), edits)
     const base = baseOf(wanted)
     if (!base) {
       throw new Error(
@@ -79,9 +91,9 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
     await api.trading.configureCurrencies({ baseCurrency: base.code, enabledCurrencies })
   }
   const store = async () => {
-    if (currencyEdits) await storeCurrencies(currencyEdits)
+    if (base ?? enabled) await storeCurrencies()
     // The page may have stood open for hours: what the owner did not touch is saved as it is stored now.
-    const latest = { ...values, ...(await api.settings.get()), ...edits }
+    const latest = { ...values, ...(await api.settings.get()), ...changes }
     const { cloudSettingsNotice, ...saved } = await api.settings.update(latest)
     await catalogue.reload()
     adopt(saved)
@@ -108,14 +120,15 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
     values,
     set,
     field: (name) => ({ value: values[name], onChange: (value) => set({ [name]: value }) }),
-    currencies: currencyEdits ? withEdits(listed, currencyEdits) : listed,
-    setBase: (base) => setCurrencyEdits((old) => ({ ...old, base })),
+    currencies: (base ?? enabled) ? withEdits(listed, edits) : listed,
+    setBase: (base) => set({ base }),
     setEnabled(codes) {
       const switched = listed.filter(({ code, isEnabled }) => codes.includes(code) !== isEnabled)
-      setCurrencyEdits((old) => ({ ...old, enabled: new Map(switched.map((row) => [row.code, !row.isEnabled])) }))
+      set({ enabled: new Map(switched.map((row) => [row.code, !row.isEnabled])) })
     },
     save: () => run(storeOrReload),
     saving,
+    hasUnsent,
     reload,
   }
 }
