@@ -187,8 +187,8 @@ export function Controls() {
           ]}
         />
       </Sample>
-      <Sample name="Search and quantity" code="<SearchField large hotkey=&quot;F2&quot; …/>  <QuantityField …/>">
-        <SearchField value="" onChange={() => {}} placeholder="Search or scan barcode…" large hotkey="F2" />
+      <Sample name="Search and quantity" code="<SearchField large …/>  <QuantityField …/>">
+        <SearchField value="" onChange={() => {}} placeholder="Search or scan barcode…" large />
         <QuantityField
           label="Quantity"
           value={quantity}

@@ -11,6 +11,7 @@ import {
   Menu,
   MetricCard,
   MetricCardWithHelp,
+  PagedTable,
   PaginationBar,
   Panel,
   PeriodFilter,
@@ -95,9 +96,12 @@ export function Lists() {
           </Panel>
         </div>
       </Sample>
-      <Sample name="While the first answer is awaited" code="rows={undefined}">
+      <Sample
+        name="A list that is mostly short, while the first answer is awaited"
+        code="<PagedTable label columns rows={data} empty={<EmptyState …/>} />"
+      >
         <Panel flush>
-          <DataTable label="Products" columns={columns} rows={undefined} rowKey={(row) => row.id} empty={null} />
+          <PagedTable label="Products" columns={columns} rows={undefined} empty={null} />
         </Panel>
       </Sample>
       <Sample name="A period, and differences" code="<PeriodFilter period onChange onApply /> <SignedAmount amount />">

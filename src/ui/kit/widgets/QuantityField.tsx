@@ -11,23 +11,14 @@ interface QuantityFieldProps {
   readonly onLess: () => void
   readonly onMore: () => void
   readonly moreDisabled?: boolean
-  readonly large?: boolean
 }
 
 /** Less, the figure, more: the signs need no language. The screen decides what the steps and the limits are. */
-export function QuantityField({
-  label,
-  value,
-  onCommit,
-  onLess,
-  onMore,
-  moreDisabled = false,
-  large = false,
-}: QuantityFieldProps) {
+export function QuantityField({ label, value, onCommit, onLess, onMore, moreDisabled = false }: QuantityFieldProps) {
   const [typed, setTyped] = useState<string>()
   const selection = useWholeSelection()
   return (
-    <span className={large ? 'quantity large' : 'quantity'}>
+    <span className="quantity">
       <button type="button" aria-label="−" data-press="often" onClick={onLess}>
         <Icon name="less" size={16} />
       </button>

@@ -10,24 +10,13 @@ interface SearchFieldProps {
   readonly placeholder: string
   /** Its name for readers, where the placeholder gives examples. */
   readonly label?: string
-  /** The key that comes back to it, shown at its end. */
-  readonly hotkey?: string
   readonly large?: boolean
   readonly autoFocus?: boolean
   readonly onEnter?: () => void
   readonly ref?: React.Ref<HTMLInputElement>
 }
 
-export function SearchField({
-  value,
-  onChange,
-  placeholder,
-  label,
-  hotkey,
-  large,
-  onEnter,
-  ...input
-}: SearchFieldProps) {
+export function SearchField({ value, onChange, placeholder, label, large, onEnter, ...input }: SearchFieldProps) {
   return (
     <label className={large ? 'search large' : 'search'}>
       <Icon name="search" size={large ? 20 : 17} />
@@ -48,7 +37,6 @@ export function SearchField({
           else event.currentTarget.select()
         }}
       />
-      {hotkey && <kbd>{hotkey}</kbd>}
     </label>
   )
 }

@@ -6,13 +6,12 @@ import {
   Badge,
   Button,
   type Column,
-  DataTable,
   EmptyState,
   Facts,
   Field,
   MetricCard,
   NumberField,
-  PaginationBar,
+  PagedTable,
   Panel,
   SelectField,
   SignedAmount,
@@ -21,7 +20,6 @@ import {
   useApi,
   useFields,
   useLoad,
-  usePaged,
   useSession,
 } from '../../kit/index.ts'
 import type { TextKey } from '../../text/index.ts'
@@ -166,7 +164,6 @@ function CloseShift({ till, send, busy }: Commands & { readonly till: Till }) {
 function RecentShifts({ shifts, send, busy }: Commands & { readonly shifts: readonly Shift[] | undefined }) {
   const api = useApi()
   const { t, lang, money, user } = useSession()
-  const { visible, bar } = usePaged(shifts ?? [])
   const onceClosed = (amount: number | null) => (amount === null ? '—' : money(amount))
   const approve = (shiftId: number) => send('shiftApproved', () => api.control.approveShift({ shiftId }))
   const awaitsOwner = ({ status, approvedBy }: Shift) => status === 'closed' && approvedBy === null
@@ -187,7 +184,7 @@ function RecentShifts({ shifts, send, busy }: Commands & { readonly shifts: read
     },
     {
       actions: true,
-      hidden: user.role !== 'owner' || !visible.some(awaitsOwner),
+      hidden: user.role !== 'owner' || !shifts?.some(awaitsOwner),
       cell: (shift) =>
         awaitsOwner(shift) && (
           <Button look="text" disabled={busy} onClick={approve(shift.id)}>
@@ -198,14 +195,12 @@ function RecentShifts({ shifts, send, busy }: Commands & { readonly shifts: read
   ]
   return (
     <Panel flush title={t('recentShifts')} actions={shifts && <Badge>{shifts.length}</Badge>}>
-      <DataTable
+      <PagedTable
         label={t('recentShifts')}
         columns={columns}
-        rows={shifts && visible}
-        rowKey={({ id }) => id}
+        rows={shifts}
         empty={<EmptyState icon="sales" title={t('noShiftsYet')} />}
       />
-      {bar.total > 10 && <PaginationBar {...bar} />}
     </Panel>
   )
 }

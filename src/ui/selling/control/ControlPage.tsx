@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { Page, Tabs, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
 import { SendReport } from './SendReport.tsx'
 import { type ControlTab, controlTabs } from './tabs.tsx'
@@ -10,10 +10,6 @@ export function ControlPage({ initialTab }: { readonly initialTab: string | unde
   const { t, user } = session
   const { clearError } = usePageError()
   const [wanted, setWanted] = useState(initialTab)
-  useEffect(() => {
-    if (initialTab) setWanted(initialTab)
-  }, [initialTab])
-
   const { data: expenses } = useLoad(() => api.staffOperating.options(), [api, user.role], { silent: true })
   const mayRecordExpenses = user.role === 'owner' || expenses?.allowed === true
   const tabs = controlTabs.filter(

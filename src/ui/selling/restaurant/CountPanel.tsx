@@ -168,8 +168,8 @@ function columnsOf({ l, lang }: Session, onCount: OnCount | undefined): Column<C
     cell: (line) =>
       onCount ? (
         <NumberField
-          label={null}
-          aria-label={`${title}: ${line.name}`}
+          labelHidden
+          label={`${title}: ${line.name}`}
           min={0}
           value={line[name]}
           onChange={(text) => onCount(line.menuItemId, { [name]: text })}
@@ -186,8 +186,8 @@ function columnsOf({ l, lang }: Session, onCount: OnCount | undefined): Column<C
           <TwoLines title={line.name} detail={unitLabel(line.unit, 1, lang)} />
           {onCount && line.wasteQuantity > 0 && (
             <Field
-              label={null}
-              aria-label={`${wasteReason}: ${line.name}`}
+              labelHidden
+              label={`${wasteReason}: ${line.name}`}
               placeholder={wasteReason}
               maxLength={200}
               value={line.wasteReason}

@@ -158,9 +158,7 @@ function UsualOrOwn({ label, help, usual, prompt, own, required, value, onChange
           onChange(chosen === OWN ? '' : chosen)
         }}
       />
-      {isOwn && (
-        <Field {...own} label={null} aria-label={own.label} required={required} value={value} onChange={onChange} />
-      )}
+      {isOwn && <Field {...own} labelHidden required={required} value={value} onChange={onChange} />}
     </div>
   )
 }

@@ -12,7 +12,7 @@ import {
   TextAreaField,
   type useFields,
 } from '../../kit/index.ts'
-import { FormLines, type LineRow } from '../tables.tsx'
+import { FormLines, type LineRow } from '../FormLines.tsx'
 import {
   type CustomerOrderDraft,
   type CustomerOrderDraftLine,

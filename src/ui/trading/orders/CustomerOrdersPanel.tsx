@@ -7,6 +7,7 @@ import {
   Button,
   type Column,
   EmptyState,
+  PagedTable,
   PageErrorProvider,
   Panel,
   toast,
@@ -16,7 +17,6 @@ import {
   usePageError,
   useSession,
 } from '../../kit/index.ts'
-import { PagedTable } from '../tables.tsx'
 import { CaptureForm } from './CaptureForm.tsx'
 import { OrderRecord } from './OrderRecord.tsx'
 import type { OpenTender } from './progress/progress.ts'

@@ -1,7 +1,16 @@
 import { dotted } from '../../../shared/format/joined.ts'
 import { formatDay } from '../../kit/format/dates.ts'
-import { Badge, Button, type Column, Facts, saveExport, TwoLines, useAction, useApi } from '../../kit/index.ts'
-import { PagedTable } from '../tables.tsx'
+import {
+  Badge,
+  Button,
+  type Column,
+  Facts,
+  PagedTable,
+  saveExport,
+  TwoLines,
+  useAction,
+  useApi,
+} from '../../kit/index.ts'
 import { Entries } from './parts.tsx'
 import { isPeers, type OwnOrder, type ShownOrder } from './records.ts'
 import { formatOrderMoney, measured, OrderBadge, originLabels, useOrderText } from './words.tsx'

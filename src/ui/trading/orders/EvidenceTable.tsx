@@ -1,6 +1,6 @@
 import { dotted } from '../../../shared/format/joined.ts'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
-import { PagedTable } from '../tables.tsx'
+import { PagedTable } from '../../kit/index.ts'
 import type { OrderLinks, PeerOrder } from './records.ts'
 import { formatOrderMoney, measured, OrderBadge, useOrderText } from './words.tsx'
 

@@ -7,12 +7,12 @@ import {
   Notice,
   type Option,
   PageErrorProvider,
+  Pager,
   TwoLines,
   useAction,
   usePaged,
   usePageError,
 } from '../../kit/index.ts'
-import { Pager } from '../tables.tsx'
 import { OrderBadge } from './words.tsx'
 
 interface TaskProps {

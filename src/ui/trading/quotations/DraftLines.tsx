@@ -10,7 +10,7 @@ import {
   TextAreaField,
   useText,
 } from '../../kit/index.ts'
-import { FormLines, type LineRow } from '../tables.tsx'
+import { FormLines, type LineRow } from '../FormLines.tsx'
 import { type DraftChoices, type QuotationDraftLine, withKind, withLineAdded, withProduct } from './draft.ts'
 import type { DraftFields } from './QuotationEditor.tsx'
 

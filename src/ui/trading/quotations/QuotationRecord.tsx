@@ -17,6 +17,7 @@ import {
   Menu,
   MetricCard,
   Notice,
+  PagedTable,
   Panel,
   saveExport,
   TwoLines,
@@ -25,7 +26,6 @@ import {
   useSession,
 } from '../../kit/index.ts'
 import { OriginalList } from '../intake/OriginalList.tsx'
-import { PagedTable } from '../tables.tsx'
 import { useFinalQuestion } from '../useFinalQuestion.ts'
 import { NotSharedNotice } from '../words.tsx'
 import { ConversionPanel } from './ConversionPanel.tsx'

@@ -10,6 +10,7 @@ import {
   EmptyState,
   MetricCard,
   Page,
+  Pager,
   Panel,
   Register,
   RegisterRows,
@@ -19,7 +20,6 @@ import {
   usePages,
   useSession,
 } from '../../kit/index.ts'
-import { Pager } from '../tables.tsx'
 import type { DraftChoices } from './draft.ts'
 import { QuotationEditor } from './QuotationEditor.tsx'
 import { type OwnQuotation, QuotationRecord } from './QuotationRecord.tsx'

@@ -8,6 +8,7 @@ import {
   EmptyState,
   MetricCard,
   type Option,
+  PagedTable,
   Panel,
   Tabs,
   TwoLines,
@@ -16,7 +17,6 @@ import {
 } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
 import { CustomerOrdersPanel } from '../orders/CustomerOrdersPanel.tsx'
-import { PagedTable } from '../tables.tsx'
 import { summarizeTenderPipeline, upcomingTenderDeadlines } from './pipeline.ts'
 import { type TenderSection, type TenderTab, tenderTabs } from './tabs.ts'
 import type { TenderChoices } from './useTenderChoices.ts'

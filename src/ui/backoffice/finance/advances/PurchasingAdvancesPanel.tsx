@@ -4,15 +4,13 @@ import {
   Badge,
   Button,
   type Column,
-  DataTable,
   EmptyState,
+  PagedTable,
   PageErrorProvider,
-  PaginationBar,
   Panel,
   TwoLines,
   useApi,
   useLoad,
-  usePaged,
   usePageError,
   useSession,
 } from '../../../kit/index.ts'
@@ -87,7 +85,6 @@ function Advances({ changes }: Props) {
 
 function AdvancesTable({ advances }: { readonly advances: readonly Advance[] }) {
   const { l } = useSession()
-  const { visible, bar } = usePaged(advances, 10)
   const amount = (advance: Advance, minor: number) =>
     formatMinorAmount(minor, advance.currency_precision, advance.currency_code)
   const figure = (title: string, name: 'amount_minor' | 'purchaseMinor' | 'returnedMinor'): Column<Advance> => ({
@@ -144,15 +141,11 @@ function AdvancesTable({ advances }: { readonly advances: readonly Advance[] }) 
     },
   ]
   return (
-    <>
-      <DataTable
-        label={l('Purchasing advances', 'Amafaranga yo guhaha')}
-        columns={columns}
-        rows={visible}
-        rowKey={(advance) => advance.id}
-        empty={<EmptyState icon="cash" title={l('No advances yet', 'Nta mafaranga yo guhaha aratangwa')} />}
-      />
-      {advances.length > 10 && <PaginationBar {...bar} />}
-    </>
+    <PagedTable
+      label={l('Purchasing advances', 'Amafaranga yo guhaha')}
+      columns={columns}
+      rows={advances}
+      empty={<EmptyState icon="cash" title={l('No advances yet', 'Nta mafaranga yo guhaha aratangwa')} />}
+    />
   )
 }

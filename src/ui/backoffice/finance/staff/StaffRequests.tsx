@@ -6,12 +6,11 @@ import {
   type Column,
   DataTable,
   EmptyState,
-  PaginationBar,
+  PagedTable,
   TwoLines,
   toast,
   useAction,
   useApi,
-  usePaged,
   useSession,
 } from '../../../kit/index.ts'
 import type { StaffRequest } from '../records.ts'
@@ -26,7 +25,6 @@ export function StaffRequests({ requests, reload }: Props) {
   const api = useApi()
   const { l, money, user } = useSession()
   const [run, busy] = useAction()
-  const { visible, bar } = usePaged(requests ?? [], 10)
   const isOwner = user.role === 'owner'
   const pending = isOwner ? (requests ?? []).filter(({ status }) => status === 'pending') : []
 
@@ -123,14 +121,12 @@ export function StaffRequests({ requests, reload }: Props) {
         </>
       )}
       <h3>{activity}</h3>
-      <DataTable
+      <PagedTable
         label={activity}
         columns={columns}
-        rows={requests && visible}
-        rowKey={({ id }) => id}
+        rows={requests}
         empty={<EmptyState icon="finance" title={l('No expenses recorded yet.', 'Nta mafaranga arandikwa.')} />}
       />
-      {bar.total > 10 && <PaginationBar {...bar} />}
     </>
   )
 }

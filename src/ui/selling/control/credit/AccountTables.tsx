@@ -1,43 +1,6 @@
 import type { CustomerCreditDebt, CustomerCreditPaymentLine } from '../../../../sales/credit/accounts.ts'
 import { formatDateTime, formatDay } from '../../../kit/format/dates.ts'
-import {
-  Badge,
-  Button,
-  type Column,
-  DataTable,
-  PaginationBar,
-  Panel,
-  TwoLines,
-  usePaged,
-  useSession,
-} from '../../../kit/index.ts'
-
-const FIRST_ROWS = 10
-
-interface SectionProps<Row> {
-  readonly title: string
-  readonly columns: readonly Column<Row>[]
-  readonly rows: readonly Row[]
-  readonly rowKey: (row: Row) => number
-  readonly empty?: string
-}
-
-/** A table inside a dialog. A customer of many years has hundreds of rows; a short list needs no bar. */
-export function PagedSection<Row>({ title, columns, rows, rowKey, empty }: SectionProps<Row>) {
-  const { visible, bar } = usePaged(rows, FIRST_ROWS)
-  return (
-    <Panel flush title={title}>
-      <DataTable
-        label={title}
-        columns={columns}
-        rows={visible}
-        rowKey={rowKey}
-        empty={<p className="panel-body muted">{empty}</p>}
-      />
-      {rows.length > FIRST_ROWS && <PaginationBar {...bar} />}
-    </Panel>
-  )
-}
+import { Badge, Button, type Column, PagedTable, Panel, TwoLines, useSession } from '../../../kit/index.ts'
 
 interface Saving {
   readonly busy: boolean
@@ -74,7 +37,11 @@ export function AccountSales({ debts, busy, onSave }: Saving & { readonly debts:
   const title = l('Credit sales and balances', 'Amagurisha ku ideni n’asigaye')
   // Else an old customer's first pages hold only what was paid long ago.
   const owedFirst = debts.toSorted((one, other) => Number(other.outstanding > 0) - Number(one.outstanding > 0))
-  return <PagedSection title={title} columns={columns} rows={owedFirst} rowKey={({ saleId }) => saleId} />
+  return (
+    <Panel flush title={title}>
+      <PagedTable label={title} columns={columns} rows={owedFirst} empty={null} />
+    </Panel>
+  )
 }
 
 type PaymentsProps = Saving & { readonly payments: readonly CustomerCreditPaymentLine[] }
@@ -103,13 +70,11 @@ export function AccountPayments({ payments, busy, onSave }: PaymentsProps) {
         ),
     },
   ]
+  const title = l('Collection history', 'Amateka y’ubwishyu')
+  const none = l('No payments yet', 'Nta bwishyu bwanditswe')
   return (
-    <PagedSection
-      title={l('Collection history', 'Amateka y’ubwishyu')}
-      columns={columns}
-      rows={payments}
-      rowKey={({ id }) => id}
-      empty={l('No payments yet', 'Nta bwishyu bwanditswe')}
-    />
+    <Panel flush title={title}>
+      <PagedTable label={title} columns={columns} rows={payments} empty={<p className="panel-body muted">{none}</p>} />
+    </Panel>
   )
 }

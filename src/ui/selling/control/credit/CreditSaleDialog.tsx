@@ -6,6 +6,7 @@ import {
   Field,
   MetricCard,
   NumberField,
+  PagedTable,
   Panel,
   type PaymentMethodChoice,
   ScanField,
@@ -16,7 +17,6 @@ import {
   useFields,
   useSession,
 } from '../../../kit/index.ts'
-import { PagedSection } from './AccountTables.tsx'
 import { isPayable } from './collection.ts'
 
 interface Props {
@@ -104,13 +104,14 @@ export function CreditSaleDialog({ sale, method, onPaid, onClose }: Props) {
             </div>
           </Panel>
         )}
-        <PagedSection
-          title={t('paymentHistory')}
-          columns={columns}
-          rows={sale.payments}
-          rowKey={({ id }) => id}
-          empty={t('noCreditPayments')}
-        />
+        <Panel flush title={t('paymentHistory')}>
+          <PagedTable
+            label={t('paymentHistory')}
+            columns={columns}
+            rows={sale.payments}
+            empty={<p className="panel-body muted">{t('noCreditPayments')}</p>}
+          />
+        </Panel>
       </div>
     </Dialog>
   )

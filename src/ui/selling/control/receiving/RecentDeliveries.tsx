@@ -1,16 +1,6 @@
 import type { Answer } from '../../../bridge.ts'
 import { formatDateTime } from '../../../kit/format/dates.ts'
-import {
-  Badge,
-  type Column,
-  DataTable,
-  EmptyState,
-  PaginationBar,
-  Panel,
-  TwoLines,
-  usePaged,
-  useSession,
-} from '../../../kit/index.ts'
+import { Badge, type Column, EmptyState, PagedTable, Panel, TwoLines, useSession } from '../../../kit/index.ts'
 import { DeliveryName, foreignTotal } from '../../purchases/invoice.tsx'
 
 type Delivery = Answer<'control', 'listReceipts'>[number]
@@ -23,7 +13,6 @@ const statuses = {
 
 export function RecentDeliveries({ deliveries }: { readonly deliveries: readonly Delivery[] | undefined }) {
   const { t, lang, money, settings } = useSession()
-  const { visible, bar } = usePaged(deliveries ?? [], 10)
   const value = (delivery: Delivery) => {
     const base = money(delivery.totalPurchaseValue)
     const invoiced = foreignTotal(delivery)
@@ -72,14 +61,12 @@ export function RecentDeliveries({ deliveries }: { readonly deliveries: readonly
   ]
   return (
     <Panel title={t('recentDeliveries')} flush>
-      <DataTable
+      <PagedTable
         label={t('recentDeliveries')}
         columns={columns}
-        rows={deliveries && visible}
-        rowKey={({ id }) => id}
+        rows={deliveries}
         empty={<EmptyState icon="supplier" title={t('noDeliveries')} />}
       />
-      {visible.length > 0 && <PaginationBar {...bar} />}
     </Panel>
   )
 }

@@ -7,6 +7,7 @@ import {
   type Column,
   DocumentFormatSelect,
   Notice,
+  PagedTable,
   PageErrorProvider,
   Panel,
   saveExport,
@@ -15,7 +16,6 @@ import {
   usePageError,
   useSession,
 } from '../../../kit/index.ts'
-import { PagedTable } from '../../tables.tsx'
 import { Entries } from '../parts.tsx'
 import type { OrderBilling, OrderInvoice } from '../records.ts'
 import { invoiceMoney, OrderBadge, stateLabel, useOrderText } from '../words.tsx'

@@ -1,7 +1,6 @@
 import { formatMinorExact } from '../../../../shared/format/numbers.ts'
 import type { TenderInvoiceBalance } from '../../../../shared/tenders/records.ts'
-import { type Column, Panel, TwoLines } from '../../../kit/index.ts'
-import { PagedTable } from '../../tables.tsx'
+import { type Column, PagedTable, Panel, TwoLines } from '../../../kit/index.ts'
 import { StateBadge, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
 import { CollectionEditor, CorrectionEditor, InvoiceEditor } from './moneyEditors.tsx'

@@ -9,12 +9,12 @@ import {
   Field,
   NumberField,
   type Option,
+  PagedTable,
   Panel,
   SelectField,
   useApi,
 } from '../../../kit/index.ts'
 import { precisionOf } from '../../precision.ts'
-import { PagedTable } from '../../tables.tsx'
 import { parseTenderAmountMinor } from '../amounts.ts'
 import { goodsLines, quantityToBuy, suggestQuote, withId } from '../suggestions.ts'
 import { useSuggestedDraft } from '../useSuggestedDraft.ts'

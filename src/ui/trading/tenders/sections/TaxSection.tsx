@@ -7,13 +7,13 @@ import {
   Field,
   Notice,
   NumberField,
+  PagedTable,
   Panel,
   SelectField,
   toast,
   useApi,
   useFields,
 } from '../../../kit/index.ts'
-import { PagedTable } from '../../tables.tsx'
 import type { TenderChoices } from '../useTenderChoices.ts'
 import { useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'

@@ -1,28 +1,5 @@
-/** Most of these lists are short, and a few have 500 lines. */
-import type { ComponentProps, ReactNode } from 'react'
-import { type Column, DataTable, IconButton, PaginationBar, usePaged, useText } from '../kit/index.ts'
-
-const USUAL_PAGE = 25
-
-/** Absent under a short list, unless smaller pages were chosen: it is then the only way to the other rows. */
-export function Pager(bar: ComponentProps<typeof PaginationBar>) {
-  return bar.total > Math.min(USUAL_PAGE, bar.pageSize) && <PaginationBar {...bar} />
-}
-
-/** Rows without an id are told apart by their place. */
-export function PagedTable<Row extends object>({
-  rows,
-  ...table
-}: Omit<ComponentProps<typeof DataTable<Row>>, 'rowKey'>) {
-  const { visible, bar } = usePaged(rows ?? [])
-  const rowKey = (row: Row) => String('id' in row ? row.id : rows?.indexOf(row))
-  return (
-    <>
-      <DataTable {...table} rows={rows && visible} rowKey={rowKey} />
-      <Pager {...bar} />
-    </>
-  )
-}
+import type { ReactNode } from 'react'
+import { type Column, DataTable, IconButton, Pager, usePaged, useText } from '../kit/index.ts'
 
 export interface LineRow<Line> {
   readonly line: Line
