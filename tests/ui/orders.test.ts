@@ -62,11 +62,21 @@ test('what is missing from a draft is refused before anything is sent', () => {
 })
 
 test('the unit of the customer’s paper stays where the product is sold in it, and else gives way to the product’s', () => {
-  const inUnit = (unit: string) => withProduct({ ...inDollars.lines[0], ...withLine({ unit }).lines[0] }, soda)
+  const inUnit = (unit: string) =>
+    withProduct({ ...inDollars.lines[0], ...withLine({ unit }).lines[0] }, undefined, soda)
   assert.deepEqual(
     ['CRATES', 'Bottles', 'btl', ''].map((unit) => inUnit(unit).unit),
     ['CRATES', 'bottle', 'bottle', 'bottle'],
   )
+})
+
+test('a line is named after the product that leaves the stock, unless the customer’s own words stand there', () => {
+  const [empty] = newOrderDraft('request', 'USD').lines
+  assert.ok(empty)
+  const water = { ...soda, id: 6, name: 'Water' }
+  const chosen = { ...empty, ...withProduct(empty, undefined, soda) }
+  assert.deepEqual([chosen.description, withProduct(chosen, soda, water).description], ['Soda', 'Water'])
+  assert.equal(withProduct({ ...chosen, description: 'Fizzy drink' }, soda, water).description, 'Fizzy drink')
 })
 
 test('a payment is never rounded, and never nothing', () => {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TenderImportLine } from '../../src/shared/intake/rows.ts'
-import { type DraftChoices, savedDraftForm } from '../../src/ui/trading/quotations/draft.ts'
+import { type DraftChoices, savedDraftForm, withLineAdded, withProduct } from '../../src/ui/trading/quotations/draft.ts'
 import { toQuotationLines, validateMatchedRows } from '../../src/ui/trading/quotations/matching.ts'
 import { openQuotingFirm } from '../support/quotations.ts'
 
@@ -63,6 +63,16 @@ test('a price read under another currency stays the figure that was written', ()
   ] as const
   for (const [fault, message] of faults)
     assert.throws(() => toQuotationLines([row, { ...row, ...fault }], francs), { message: `Row 2: ${message}` })
+})
+
+test('a price goes with the product that brought it, and stays where a person typed it', () => {
+  const [paper, rope] = products
+  const [line] = withLineAdded([], 'catalog')
+  assert.ok(line)
+  const chosen = withProduct(line, undefined, paper)
+  assert.deepEqual([chosen.unitPrice, withProduct(chosen, paper, rope).unitPrice], ['5000', '900'])
+  assert.equal(withProduct(withProduct(chosen, paper), undefined, rope).unitPrice, '900')
+  assert.equal(withProduct({ ...chosen, unitPrice: '4500' }, paper, rope).unitPrice, '4500')
 })
 
 test('a draft that is opened again changes neither its product nor its tax unseen', async () => {

@@ -102,6 +102,7 @@ function useColumns({
     onChange: (value: string) => change(row, { [name]: value }),
   })
   const unmapped = l('Non-catalog / no stock mapping', 'Kitari muri kataloge / nta stock ihujwe')
+  const productOf = ({ line }: Row) => products.find(({ id }) => id === line.productId)
   const item = (row: Row) => (
     <div className="line-item order-item">
       {!fixed && row.line.kind === 'goods' && (
@@ -112,7 +113,7 @@ function useColumns({
           products={products}
           words={({ name, unit }) => `${name} · ${unit}`}
           value={String(row.line.productId ?? '')}
-          onChange={(_id, product) => change(row, withProduct(row.line, product))}
+          onChange={(_id, product) => change(row, withProduct(row.line, productOf(row), product))}
         />
       )}
       <TextAreaField

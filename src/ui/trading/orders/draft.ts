@@ -45,6 +45,7 @@ export interface CustomerOrderDraft {
 
 type Changes = Partial<CustomerOrderDraft>
 type Offer = OrderSources['tenders' | 'quotations'][number]
+type Product = OrderSources['products'][number]
 
 export function emptyOrderLine(): CustomerOrderDraftLine {
   return { description: '', specification: '', unit: '', quantity: '', unitPrice: '', kind: 'goods' }
@@ -92,16 +93,20 @@ export function withCurrency({ lines }: CustomerOrderDraft, currencyCode: string
   return { currencyCode, exchangeRate: '', lines: lines.map((line) => ({ ...line, unitPrice: '' })) }
 }
 
-/** The customer's unit stays where it is another one of the product: 15 crates must not turn into 15 bottles unseen. */
+/**
+ * The customer's words stay, but not the name of the product before. So does the unit where it is another one of the
+ * product: 15 crates must not turn into 15 bottles unseen.
+ */
 export function withProduct(
   { unit, description }: CustomerOrderDraftLine,
-  product: OrderSources['products'][number] | undefined,
+  before?: Product,
+  product?: Product,
 ): Partial<CustomerOrderDraftLine> {
   if (!product) return { productId: undefined }
   return {
     productId: product.id,
     unit: otherUnitRefusal(product, unit) ? unit : product.unit,
-    description: description || product.name,
+    description: !description || description === before?.name ? product.name : description,
   }
 }
 

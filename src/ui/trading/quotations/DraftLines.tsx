@@ -85,6 +85,7 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
     price: `${l('Unit price', 'Igiciro kuri kimwe')} (${baseCurrency})`,
     reason: l('Override reason', 'Impamvu y’ihinduka ry’igiciro'),
   }
+  const productOf = ({ line }: Row) => products.find(({ id }) => String(id) === line.productId)
   const item = (row: Row) => (
     <div className="line-item quotation-item">
       <Select
@@ -105,7 +106,7 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
           products={products}
           words={({ name, unit }) => `${name} (${unit})`}
           value={row.line.productId}
-          onChange={(_id, product) => change(row.index, withProduct(row.line, product))}
+          onChange={(_id, product) => change(row.index, withProduct(row.line, productOf(row), product))}
         />
       ) : (
         <>

@@ -157,8 +157,10 @@ export function withKind(line: QuotationDraftLine, kind: QuotationLineKind): Quo
   return { ...emptyQuotationLine(kind), quantity: line.quantity, priceOverrideReason: line.priceOverrideReason }
 }
 
-export function withProduct(line: QuotationDraftLine, product: CatalogItem | undefined): QuotationDraftLine {
-  return { ...line, productId: idText(product), unitPrice: line.unitPrice || String(product?.sellingPrice ?? '') }
+/** The price of the product before goes with it. Any other was typed, and stays. */
+export function withProduct(line: QuotationDraftLine, before?: CatalogItem, product?: CatalogItem): QuotationDraftLine {
+  const typed = line.unitPrice === String(before?.sellingPrice) ? '' : line.unitPrice
+  return { ...line, productId: idText(product), unitPrice: typed || String(product?.sellingPrice ?? '') }
 }
 
 export function draftInput(form: QuotationDraftForm): QuotationDraftInput {
