@@ -207,6 +207,43 @@ test('a late answer of an earlier session does not sign out the present one', as
   })
 })
 
+test('what fails after its page was left is told to whoever asked for it, and to nobody else', async () => {
+  const shop = await openShop()
+  await inWindow(shop, async (window) => {
+    const { page } = window
+    const button = (name: string) => page.getByRole('button', { name, exact: true })
+    const saveAndLeave = async () => {
+      await signIn(page, 'owner')
+      await button('Settings').click()
+      await page.getByLabel('Business name').fill('')
+      // In sight, the field itself would hold up the save.
+      await page.getByText('Business & appearance').click()
+      await button('Save').click()
+      await button('Inventory').click()
+    }
+    const answer = window.hold('settings', 'update')
+    await saveAndLeave()
+    await button('Logout').click()
+    await saveAndLeave()
+    const answerCategory = window.hold('categories', 'create')
+    await page.getByRole('tab', { name: 'Categories' }).click()
+    answer()
+    await page.locator('.toast').waitFor()
+    // The first save was refused before, because its session had ended.
+    assert.deepEqual(await page.locator('.toast').allTextContents(), ['Shop name is required'])
+    await button('Close').click()
+
+    await button('Manage business categories').click()
+    await page.getByLabel('New category name').fill('Food')
+    window.fail('categories', 'create', 'Category name already exists')
+    await page.keyboard.press('Enter')
+    await button('Done').click()
+    answerCategory()
+    await page.getByRole('alert').getByText('Category name already exists').waitFor()
+    assert.equal(await page.locator('.toast').count(), 0)
+  })
+})
+
 test('a start that fails says why and can be tried again', async () => {
   const shop = await openShop()
   await inWindow(shop, async (window) => {
