@@ -1,15 +1,18 @@
 import assert from 'node:assert/strict'
-import { readdirSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
+import { gunzipSync } from 'node:zlib'
+import { chain } from '../../src/app/migrations.ts'
 import { hashPassword } from '../../src/auth/passwords.ts'
-import { ensureSchema } from '../../src/db/baseSchema.ts'
 import { baseTables } from '../../src/db/baseTables.ts'
 import { registerSqlFunctions } from '../../src/db/functions.ts'
-import type { Db } from '../../src/db/sql.ts'
+import { openDatabase } from '../../src/db/open.ts'
+import { all } from '../../src/db/sql.ts'
 import { startApp } from '../support/app.ts'
 import { openShop, password, refuses } from '../support/business.ts'
+import { memoryDatabase } from '../support/database.ts'
 import { temporaryFolder } from '../support/folder.ts'
 
 /** Everything that a file holds, as text. */
@@ -141,27 +144,57 @@ test('a database of an early version gets its copies, its columns and its figure
   await fresh.stop()
 })
 
-test('a column that a base table gains also reaches the businesses that exist', () => {
-  const db = new DatabaseSync(':memory:')
-  ensureSchema(db)
-  const columns = Object.keys(baseTables).flatMap((table) =>
-    db.prepare(`SELECT ? || '.' || name AS name FROM pragma_table_info(?)`).all(table, table),
+/** The columns and rules of each table, as they were written. */
+function rulesByTable(tables: readonly { readonly sql: string }[]): Map<string, string[]> {
+  return new Map(
+    tables.map(({ sql }) => {
+      const rules = ['']
+      let depth = 0
+      for (const piece of sql.replace(/\s+/g, ' ').split(/ ?([(),]) ?/)) {
+        if (piece === ')') depth -= 1
+        if (piece === ',' && depth === 1) rules.push('')
+        else if (depth > 0) rules.push(`${rules.pop()}${piece}`)
+        if (piece === '(') depth += 1
+      }
+      return [/^CREATE TABLE "?(\w+)/.exec(sql)?.[1] ?? sql, rules]
+    }),
   )
-  // An upgrade that sees no column adds each one that it knows.
-  const added = new Set<string>()
-  const blind = {
-    prepare: (sql: string) => db.prepare(sql.replace('pragma_table_info(?)', '(SELECT ? AS name) WHERE FALSE')),
-    exec(sql: string) {
-      const [, table, column] = /^ALTER TABLE (\w+) ADD COLUMN (\w+)/.exec(sql) ?? []
-      if (table) added.add(`${table}.${column}`)
-      else db.exec(sql)
-    },
+}
+
+test('a business of the last release gets every new column, and is refused nothing that a new one takes', () => {
+  const path = join(temporaryFolder(), 'quillmart.db')
+  const db = new DatabaseSync(path)
+  // What `sqlite_master` held of its tables. Those that a later release brings belong here too.
+  db.exec(gunzipSync(readFileSync(join(import.meta.dirname, 'tables-2.4.0.sql.gz'))).toString())
+  db.exec(`
+    INSERT INTO business_identity (id, business_id, store_id) VALUES (1, 'business', 'branch');
+    INSERT INTO mobile_sync_state (id, local_device_id) VALUES (1, 'device');
+    INSERT INTO v2_foundation VALUES (1, '2.4.0', 1, 1, 1, 1, 'business', 'branch', 'device', 0, '2026-12-24 08:00:00');`)
+  const tables = "SELECT sql FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'"
+  const released = rulesByTable(all(db, tables))
+  db.close()
+  const upgraded = openDatabase(path, chain)
+  const today = rulesByTable(all(upgraded, tables))
+  upgraded.close()
+
+  const lacking: string[] = []
+  for (const [table, rules] of rulesByTable(all(memoryDatabase(), tables))) {
+    const [old = [], present = []] = [released.get(table), today.get(table)]
+    // A column that came later may lack the rules at its end. An old one keeps its own, unless its table is made anew.
+    const stands = (rule: string) => present.some((own) => (old.includes(own) ? own === rule : rule.startsWith(own)))
+    lacking.push(...rules.filter((rule) => !stands(rule)).map((rule) => `${table}: ${rule}`))
   }
-  ensureSchema(blind as Db)
-  // As many as the first version had. A new column that is known to the upgrade leaves this number as it is.
-  const unknown = columns.filter(({ name }) => !added.has(`${name}`))
-  const advice = 'Name the new column in upgradeColumns of baseSchema.ts too. Only a whole new table raises the number'
-  assert.equal(unknown.length, 454, advice)
+  assert.deepEqual(lacking, [])
+
+  // SQLite adds some columns only to an empty table, as all are here.
+  for (const [table, old] of released) {
+    const present = today.get(table) ?? []
+    const added = old.every((rule, place) => rule === present[place]) ? present.slice(old.length) : []
+    const filled = new DatabaseSync(':memory:')
+    filled.exec('CREATE TABLE filled (first); INSERT INTO filled VALUES (1)')
+    for (const column of added)
+      assert.doesNotThrow(() => filled.exec(`ALTER TABLE filled ADD COLUMN ${column}`), `${table}: ${column}`)
+  }
 })
 
 test('identities stay, global ids come with their rows, and a foreign version is refused untouched', async () => {
