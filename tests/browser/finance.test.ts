@@ -30,12 +30,21 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
       await row(`${amount} RWF Awaiting approval`).waitFor()
     }
     await sound('staff expenses')
+    const onDay = (day: number) => page.clock.setFixedTime(new Date(2026, 4, day, 10))
+    const refresh = () => press('Refresh', page.locator('.staff-expenses'))
+    await onDay(22)
+    await refresh()
+    await row('700 RWF Awaiting approval Expired: request again').waitFor()
     await page.locator('.sidebar-user').getByRole('button').click()
 
     await signIn(page, 'owner')
     await press('Finance', page.getByRole('navigation'))
     // The second half of a double click finds the next request under the pointer.
     const approve = page.getByRole('button', { name: 'Approve' })
+    await row('700 RWF — Expired: request again Reject').waitFor()
+    assert.equal(await approve.count(), 0)
+    await onDay(21)
+    await refresh()
     await approve.first().click()
     await row('700 RWF Approved, not yet paid').waitFor()
     await approve.and(page.locator(':enabled')).dispatchEvent('click', { detail: 2 })
@@ -43,6 +52,8 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
     await press('Reject', question.filter({ hasText: '900 RWF' }))
     await row('900 RWF Rejected').waitFor()
 
+    await page.clock.setFixedTime(now)
+    for (const name of ['Reports', 'Finance']) await press(name, page.getByRole('navigation'))
     const utilities = page.getByRole('listitem').filter({ hasText: 'Utilities' })
     await press('Disable', utilities)
     // What takes the place of a command waits for the mouse.

@@ -5,6 +5,7 @@ import { audit } from '../../gateway/audit.ts'
 import { asNumber, asText, plausibleAmount } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { activeShiftFor } from '../../sales/till.ts'
+import { isStillValid } from '../../shared/expenseRequests.ts'
 import { activeCategory, insertCategory } from '../categories.ts'
 import { expenseTillReason, postExpense } from '../ledger.ts'
 import { checkedText, normalized, positiveWhole } from './input.ts'
@@ -20,8 +21,6 @@ import {
   staffOptions,
   staffExpenseEntity as type,
 } from './policy.ts'
-
-const APPROVAL_LASTS_MS = 7 * 24 * 60 * 60 * 1000
 
 /** What an employee spends, or asks to. */
 interface Spending {
@@ -186,13 +185,6 @@ function decide(
   })
 }
 
-/** From the day of the request to the seventh day after it. A day that can't be read is neither. */
-function isStillValid(requestDate: string): boolean {
-  const noon = (day: string) => Date.parse(`${day}T12:00:00Z`)
-  const age = noon(localDateIso()) - noon(requestDate)
-  return age >= 0 && age <= APPROVAL_LASTS_MS
-}
-
 /** The employee has paid what the owner approved. The approval stands in the place of the limits. */
 function finalize({ db, session }: Request, input: Untrusted<{ requestId: number }>): Outcome {
   const id = positiveWhole(input.requestId, 'Expense request')
@@ -204,7 +196,8 @@ function finalize({ db, session }: Request, input: Untrusted<{ requestId: number
     if (request.status !== 'approved' || !request.decidedBy) throw new Error('Owner approval is required before paying')
     if (!policy.allowedPaymentMethods.includes(request.paymentMethod))
       throw new Error('Payment method no longer permitted')
-    if (!isStillValid(request.expenseDate)) throw new Error('This approval has expired; request approval again')
+    if (!isStillValid(request.expenseDate, localDateIso()))
+      throw new Error('This approval has expired; request approval again')
     return pay(db, request)
   })
 }

@@ -1,4 +1,6 @@
-import { formatDay } from '../../../kit/format/dates.ts'
+import type { ReactNode } from 'react'
+import { isStillValid } from '../../../../shared/expenseRequests.ts'
+import { formatDay, todayIsoDate } from '../../../kit/format/dates.ts'
 import {
   askConfirm,
   Badge,
@@ -64,6 +66,13 @@ export function StaffRequests({ requests, reload }: Props) {
     posted: <Badge tone="good">{l('Recorded', 'Byanditswe')}</Badge>,
     rejected: <Badge>{l('Rejected', 'Byanzwe')}</Badge>,
   }
+  /** The button, while what was asked for can still be paid. */
+  const whileValid = ({ expenseDate }: StaffRequest, button: ReactNode) =>
+    isStillValid(expenseDate, todayIsoDate()) ? (
+      button
+    ) : (
+      <Badge>{l('Expired: request again', 'Igihe cyarangiye: byongere gusabwa')}</Badge>
+    )
   const category = l('Category', 'Icyiciro')
   const employee: Column<StaffRequest> = { title: l('Employee', 'Umukozi'), cell: ({ staffName }) => staffName }
   const amount: Column<StaffRequest> = {
@@ -80,9 +89,12 @@ export function StaffRequests({ requests, reload }: Props) {
       actions: true,
       cell: (request) => (
         <>
-          <Button look="text" disabled={busy} onClick={() => approve(request.id)}>
-            {l('Approve', 'Emeza')}
-          </Button>
+          {whileValid(
+            request,
+            <Button look="text" disabled={busy} onClick={() => approve(request.id)}>
+              {l('Approve', 'Emeza')}
+            </Button>,
+          )}
           <Button look="text danger" disabled={busy} onClick={() => reject(request)}>
             {l('Reject', 'Hakana')}
           </Button>
@@ -99,11 +111,15 @@ export function StaffRequests({ requests, reload }: Props) {
     {
       actions: true,
       hidden: isOwner,
-      cell: ({ id, status }) =>
-        status === 'approved' && (
-          <Button look="text" disabled={busy} onClick={() => pay(id)}>
-            {l('Paid — record expense', 'Yishyuwe — andika')}
-          </Button>
+      cell: (request) =>
+        (request.status === 'pending' || request.status === 'approved') &&
+        whileValid(
+          request,
+          request.status === 'approved' && (
+            <Button look="text" disabled={busy} onClick={() => pay(request.id)}>
+              {l('Paid — record expense', 'Yishyuwe — andika')}
+            </Button>
+          ),
         ),
     },
   ]
