@@ -233,10 +233,24 @@ test('the evening count survives late batches and sales, and is never saved unde
 
 test('a salesperson has the changed price of an order approved where it is paid', async () => {
   shop.sql("UPDATE business_settings SET salesperson_price_override_policy = 'owner_approval'")
-  const items = [{ productId: ids.tea, quantity: 1, actualUnitPrice: 700, priceOverrideReason: 'Regular' }]
-  await shop.call('orders', 'create', await shop.staff('salesperson', 'eric'), { items })
+  shop.sql('UPDATE products SET min_sell_price = 700 WHERE id = ?', ids.tea)
+  await shop.staff('salesperson', 'eric')
   await page.reload()
   await signIn(page, 'eric')
+  const mustCome = dialog().getByText('The owner must be here to approve it')
+  await card('Milk tea').click()
+  await button('sendCommande').click()
+  await button('sendToPreparation', dialog()).waitFor()
+  assert.equal(await mustCome.count(), 0)
+  await page.keyboard.press('Escape')
+  await button('changeSalePrice').click()
+  await dialog().getByLabel('Actual selling price').fill('700')
+  await dialog().getByLabel('Reason').fill('Regular')
+  await page.keyboard.press('Enter')
+  await button('sendCommande').click()
+  await mustCome.waitFor()
+  await button('sendToPreparation', dialog()).click()
+  await total('0')
   await open('commandes')
   await button('checkoutCommande').click()
   await button('reviewCompleteSale').click()
@@ -248,6 +262,7 @@ test('a salesperson has the changed price of an order approved where it is paid'
 
 test('the prepared menu that a salesperson left open moves on to the new day, but never over an unsaved count', async () => {
   window.fail('preparedMenu', 'get')
+  shop.sql("UPDATE prepared_menu_productions SET business_date = '2026-05-14' WHERE id = 1")
   await page.clock.install({ time: new Date(2026, 4, 15, 23, 50) })
   await page.reload()
   await signIn(page, 'eric')
@@ -257,9 +272,12 @@ test('the prepared menu that a salesperson left open moves on to the new day, bu
   const note = page.getByLabel('Closing note')
   const made = page.getByLabel('Quantity made')
   const typed = () => Promise.all([remaining, note, made].map((field) => field.inputValue()))
+  const forgotten = page.getByText('Yesterday’s count was not submitted')
+  await forgotten.waitFor()
   await made.fill('12')
   await page.clock.fastForward('20:00')
   await page.locator('input[value="16/05/2026"]').waitFor()
+  await forgotten.waitFor({ state: 'detached' })
 
   await remaining.fill('24')
   await note.fill('Two fell')

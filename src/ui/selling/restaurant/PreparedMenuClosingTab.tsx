@@ -2,13 +2,14 @@ import './restaurant.css'
 import { type FormEvent, useState } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { closingTotals } from '../../../shared/preparedFood.ts'
-import { formatDateTime, todayIsoDate } from '../../kit/format/dates.ts'
+import { dayBefore, formatDateTime, todayIsoDate } from '../../kit/format/dates.ts'
 import {
   Badge,
   Button,
   DateField,
   Field,
   MetricCard,
+  Notice,
   Panel,
   toast,
   useAction,
@@ -79,6 +80,7 @@ export function PreparedMenuClosingTab() {
       </section>
       {day && lines && (
         <>
+          {date === today && day.status !== 'submitted' && <ForgottenCount today={today} />}
           <ProductionPanel day={day} fields={batch} onRecorded={reload} />
           {day.productions.length > 0 && <BatchesPanel day={day} />}
           <CountPanel
@@ -100,6 +102,26 @@ export function PreparedMenuClosingTab() {
         </>
       )}
     </div>
+  )
+}
+
+/** Without yesterday's count the till doesn't offer what was left: entered as a batch, it would take its flour twice. */
+function ForgottenCount({ today }: { readonly today: string }) {
+  const api = useApi()
+  const { l } = useSession()
+  const { data } = useLoad(() => api.preparedMenu.get({ date: dayBefore(today) }), [api, today], { silent: true })
+  const isForgotten =
+    data?.status !== 'submitted' && data?.lines.some((line) => line.expectedRemaining > line.wasteQuantity)
+  return (
+    isForgotten && (
+      <Notice
+        type="warning"
+        message={l(
+          'Yesterday’s count was not submitted, so what was left can’t be sold today. The Owner can still submit it with “Carry forward”. Don’t record leftovers as a new batch: that takes their ingredients again.',
+          'Ibarura ry’ejo ntiryoherejwe, ni yo mpamvu ibyasigaye bidashobora kugurishwa uyu munsi. Owner aracyashobora kuryohereza ahisemo “Bijya ku munsi ukurikiye”. Ntukandike ibyasigaye nka batch nshya: byongera kugabanya ibigize.',
+        )}
+      />
+    )
   )
 }
 
