@@ -128,6 +128,13 @@ export function ReconcileAdvanceDialog({ view, onClose, onDone }: AdvanceDialogP
             label={evidence.label}
             wide
             required
+            help={
+              values.kind === 'purchase' &&
+              l(
+                'Goods received in Inventory with “No supplier” are not listed. Take them back there (“Returned to supplier”), then enter them under Control → Supplier deliveries, which needs no supplier either.',
+                'Ibicuruzwa byakiriwe mu Bubiko kuri “Nta supplier” ntibigaragara hano. Bikureyo (“Ibyasubijwe uwabizanye”), hanyuma ubyandike mu Igenzura → Ibyazanywe na suppliers; na ho supplier si ngombwa.',
+              )
+            }
             options={[['', evidence.blank], ...candidates]}
             {...field('evidenceId')}
           />
