@@ -133,8 +133,9 @@ function recordSuccess(db: Db, user: number | null, reason: Reason, sent: Sent):
 }
 
 function recordFailure(db: Db, user: number | null, reason: Reason, error: string): void {
-  // That one waits for the owner: no second try can mend it.
-  updateOnline(db, { backup_last_error: error, backup_pending: !/(ex|im)port the recovery key/i.test(error) })
+  // The key waits for the owner: no second try can mend that.
+  const lacksKey = provisionedMailbox(db) && !recoveryReadyForOffDeviceBackup(db)
+  updateOnline(db, { backup_last_error: error, backup_pending: !lacksKey })
   insert(db, 'offsite_backup_log', {
     vault_id: continuityStatus(db).vaultId,
     recipient: reportSettings(db).custody_email,
