@@ -69,6 +69,28 @@ test('a list starts on its first page after every search, also one that was made
   assert.equal(await shownPage(), '1')
 })
 
+test('a menu and a list of products open at their control and stay there, above it where the window ends', async () => {
+  for (const [place, control, list, side] of [
+    ['Controls', page.getByRole('combobox', { name: 'In a table cell' }), page.locator('.picker-list'), 'above'],
+    ['Lists', page.getByRole('button', { name: 'More' }).first(), page.locator('.menu:popover-open'), 'below'],
+  ] as const) {
+    await tab(place)
+    /** From edge to edge. */
+    const gaps = async () => {
+      await page.evaluate(() => new Promise(requestAnimationFrame))
+      const [at, box] = [await control.boundingBox(), await list.boundingBox()]
+      assert.ok(at && box)
+      return { above: at.y - box.y - box.height, below: box.y - at.y - at.height }
+    }
+    await control.evaluate((element) => element.scrollIntoView({ block: 'end' }))
+    await control.click()
+    assert.equal((await gaps())[side], 4, place)
+    await control.evaluate((element) => element.scrollIntoView({ block: 'start' }))
+    assert.equal((await gaps()).below, 4, place)
+    await page.keyboard.press('Escape')
+  }
+})
+
 test('fields keep what was typed: no wheel, no scanner and no half-typed figure changes more', async () => {
   await tab('Controls')
   const price = page.getByLabel('Selling price')

@@ -156,12 +156,7 @@ export function Controls() {
         code={`<ProductField label products emptyChoice {...field('productId')} />\n<ProductPicker aria-label products value onChange />`}
       >
         <ProductField label="Goods" products={wholesale} emptyChoice="None" {...field('productId')} />
-        <ProductPicker
-          aria-label="In a table cell"
-          products={wholesale}
-          detail={({ id }) => `${id % 90} pcs`}
-          {...field('productId')}
-        />
+        <ProductPicker aria-label="In a table cell" products={wholesale} {...field('productId')} />
       </Sample>
       <Sample name="Switches" code="<Switch label help value onChange />  <Checkbox …/>">
         <Switch

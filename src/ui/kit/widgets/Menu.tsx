@@ -1,4 +1,5 @@
 import { type ReactNode, useId } from 'react'
+import { keepAtControl } from '../popover.ts'
 import { Button, IconButton } from './Button.tsx'
 
 interface MenuProps {
@@ -23,7 +24,13 @@ export function Menu({ label, text, children }: MenuProps) {
         <IconButton icon="more" small label={label} popoverTarget={id} />
       )}
       {/* biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it only hears the buttons inside */}
-      <div id={id} popover="auto" className="menu" onClick={(event) => event.currentTarget.hidePopover()}>
+      <div
+        id={id}
+        popover="auto"
+        className="menu"
+        onBeforeToggle={({ newState, currentTarget }) => newState === 'open' && keepAtControl(currentTarget)}
+        onClick={(event) => event.currentTarget.hidePopover()}
+      >
         {children}
       </div>
     </>

@@ -10,6 +10,7 @@ import {
 } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { useText } from '../hooks/text.tsx'
+import { keepAtControl } from '../popover.ts'
 import { type Findable, findProducts } from '../productSearch.ts'
 import { FieldFrame, type FrameProps, inputClass, split } from './fields.tsx'
 
@@ -22,8 +23,6 @@ interface PickerProps<Product extends Findable>
   readonly onChange: (value: string, product: Product | undefined) => void
   /** A row's words, which the closed field shows too. The name, unless given. */
   readonly words?: (product: Product) => string
-  /** Small, at the end of a row: its stock, say. The SKU, unless given. */
-  readonly detail?: (product: Product) => string
   /** The words for choosing none, which stand first in the list. An emptied field means none too. */
   readonly emptyChoice?: string
 }
@@ -36,7 +35,6 @@ export function ProductPicker<Product extends Findable>({
   value,
   onChange,
   words = ({ name }) => name,
-  detail = ({ sku }) => sku ?? '',
   emptyChoice,
   placeholder,
   className,
@@ -65,7 +63,9 @@ export function ProductPicker<Product extends Findable>({
   const rows: readonly (Product | undefined)[] = [...(offersNone ? [undefined] : []), ...kept, ...first]
 
   useLayoutEffect(() => {
-    if (open) list.current?.showPopover()
+    if (!open || !list.current) return
+    list.current.showPopover()
+    keepAtControl(list.current)
   }, [open])
   useLayoutEffect(() => {
     if (open) list.current?.children[active]?.scrollIntoView({ block: 'nearest' })
@@ -87,8 +87,6 @@ export function ProductPicker<Product extends Findable>({
     const id = product ? String(product.id) : ''
     close()
     if (id !== value) onChange(id, product)
-    // The frame forgets its objection at any input, and a choice by mouse makes none.
-    field.current?.dispatchEvent(new Event('input', { bubbles: true }))
   }
   // The next scan replaces the words of the last choice.
   useLayoutEffect(() => {
@@ -121,10 +119,9 @@ export function ProductPicker<Product extends Findable>({
     else close()
   }
 
-  const anchor = `--picker-${id.replace(/\W/g, '')}`
   const shown = chosen ? words(chosen) : ''
   return (
-    <span className="picker" style={{ anchorName: anchor }}>
+    <span className="picker">
       <input
         {...input}
         ref={field}
@@ -163,7 +160,6 @@ export function ProductPicker<Product extends Findable>({
           aria-label={t('products')}
           popover="manual"
           className="picker-list"
-          style={{ positionAnchor: anchor }}
           // The focus stays in the field.
           onMouseDown={(event) => event.preventDefault()}
         >
@@ -179,7 +175,7 @@ export function ProductPicker<Product extends Findable>({
               onClick={() => choose(product)}
             >
               <span>{product ? words(product) : emptyChoice}</span>
-              {product && <small>{detail(product)}</small>}
+              {product && <small>{product.sku}</small>}
             </div>
           ))}
           <p role="status">
