@@ -119,12 +119,12 @@ function refuseShortened({ name, sku, barcode }: ProductValues): void {
 /** Read as a fraction, a price of "1.500" would be cut to 1. */
 function refuseGrouped(input: Untrusted<ProductInput>): void {
   const name = readProductName(input.name)
-  const whole = [
-    input.costPrice,
-    readItemType(input) !== 'stock' && input.sellingPrice,
-    countsWholePieces(asText(input.unit ?? 'pcs')) && input.openingStock,
-  ]
-  const grouped = whole.map((figure) => asText(figure).trim()).find((figure) => groupedByPoints.test(figure))
+  const prices = readItemType(input) === 'stock' ? [input.costPrice] : [input.costPrice, input.sellingPrice]
+  const isCounted = countsWholePieces(asText(input.unit ?? 'pcs'))
+  const pieces = isCounted ? [input.openingStock, input.lowStockThreshold] : []
+  const grouped = [...prices, ...pieces]
+    .map((figure) => asText(figure).trim())
+    .find((figure) => groupedByPoints.test(figure))
   if (grouped)
     throw new Error(`${name}: ${grouped} may be thousands or a fraction. Write it as a whole number, without points`)
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { importNotices } from '../../src/ui/selling/inventory/importChecks.ts'
 import { openShop, refuses, type TestShop } from '../support/business.ts'
 import { rowsOf } from '../support/purchases.ts'
 
@@ -41,12 +42,14 @@ test('a file is read as spreadsheets write it', async () => {
   )
 })
 
-test('an import makes all its products or none', async () => {
+test('an import makes all its products or none, and the page says before which rows are wrong', async () => {
   const shop = await openShop()
-  const importing = async (last: string) => {
-    const text = `name,barcode,category,item_type,cost_price,selling_price,opening_stock,sku,unit\nRice,600,Food,,900,1200,4\n${last}`
-    return shop.asOwner('products', 'importCsv', await choose(shop, text))
-  }
+  const listWith = (last: string) =>
+    choose(
+      shop,
+      `name,barcode,category,item_type,cost_price,selling_price,opening_stock,sku,unit\nRice,600,Food,,900,1200,4\n${last}`,
+    )
+  const importing = (list: object) => shop.asOwner('products', 'importCsv', list)
   const refused: [line: string, message: string | RegExp][] = [
     ['Oil,,,,"2,400"', 'Cost price must be zero or greater'],
     ['Oil,,,,,-5', 'Selling price must be zero or greater'],
@@ -56,18 +59,41 @@ test('an import makes all its products or none', async () => {
     ['Oil,,,,1.500', /^Oil: 1\.500 may be thousands/],
     ['Oil,,,,1500,1.234.500', /^Oil: 1\.234\.500 may be thousands/],
     ['Oil,,,,1500,2000,2.000', /^Oil: 2\.000 may be thousands/],
+    ['Oil,,,,1500,2000,2.5', 'Opening stock must be a whole number for pcs'],
+    ['Oil,,,,,,,,sachet', 'Invalid product unit'],
     ['Oil,600', 'Import stopped because a SKU or barcode is duplicated. No rows were imported.'],
   ]
-  for (const [line, message] of refused) await refuses(importing(line), message, line)
+  for (const [line, message] of refused) {
+    const list = await listWith(line)
+    await refuses(importing(list), message, line)
+    const told = importNotices(list.rows, []).refused
+    // That message names the product itself.
+    if (!String(message).includes('shortened')) assert.match(told.join(), /^Rows [^.]*#3 Oil/, line)
+  }
   await refuses(shop.asOwner('products', 'importCsv', { rows: [] }), 'There are no products to import')
   await refuses(shop.asOwner('products', 'importCsv', { rows: Array(10_001).fill(0) }), /limited to 10,000 products/)
   assert.deepEqual(rowsOf(shop, 'SELECT id FROM products UNION SELECT id FROM categories'), [])
 
   // What is measured has decimals, and nobody pays for an ingredient.
-  assert.deepEqual(await importing('Flour,5449000000996,food,stock,700.00,1.500,2.500,,kg'), { count: 2 })
+  const good = await listWith('Flour,5449000000996,food,stock,700.00,1.500,2.500,,kg')
+  assert.deepEqual(importNotices(good.rows, []), { refused: [], doubtful: [] })
+  assert.deepEqual(await importing(good), { count: 2 })
   assert.deepEqual(rowsOf(shop, 'SELECT sku, category_id, cost_price, selling_price, stock_quantity FROM products'), [
     ['ORVA-000001', 1, 900, 1200, 4],
     ['ORVA-000002', 1, 700, 0, 2.5],
   ])
   assert.deepEqual(rowsOf(shop, "SELECT details FROM audit_logs WHERE action = 'PRODUCTS_IMPORTED'"), [['{"count":2}']])
+
+  const products = await shop.asOwner('products', 'list')
+  const { rows } = await choose(shop, 'name,sku,selling_price,cost_price\nSalt,orva-000001,5,5\n RICE ,,0.5\nFlour')
+  const { refused: taken, doubtful } = importNotices(rows, products)
+  assert.deepEqual(
+    [...taken, ...doubtful].map(([english]) => english.split('. ')[0]),
+    [
+      'Rows whose SKU or barcode another row or product has: 1 (#2 Salt: orva-000001).',
+      'Rows without a selling price: 2 (#3 RICE, #4 Flour)',
+      'Rows without a cost: 2 (#3 RICE, #4 Flour)',
+      'Rows whose name is already in the product list: 2 (#3 RICE, #4 Flour)',
+    ],
+  )
 })

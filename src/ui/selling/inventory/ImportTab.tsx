@@ -6,7 +6,7 @@ import {
   type Column,
   DataTable,
   EmptyState,
-  Notice,
+  Icon,
   Panel,
   TwoLines,
   toast,
@@ -14,6 +14,8 @@ import {
   useApi,
   useText,
 } from '../../kit/index.ts'
+import type { Bilingual } from '../../text/texts.ts'
+import { importNotices } from './importChecks.ts'
 import type { Product } from './products.ts'
 
 export interface CsvPreview {
@@ -30,20 +32,28 @@ interface Props {
 
 const SHOWN_ROWS = 100
 
-/** Without codes, nothing but its name tells that a row is in the product list already. */
-function knownRows(rows: readonly ProductCsvRow[], products: readonly Product[]): number {
-  const plain = (name: string) => name.normalize('NFKC').trim().toLowerCase()
-  const known = new Set(products.filter(({ isActive }) => isActive).map(({ name }) => plain(name)))
-  return rows.filter(({ name }) => known.has(plain(name))).length
+function RowNotices({ type, texts }: { readonly type: 'error' | 'warning'; readonly texts: readonly Bilingual[] }) {
+  const { l } = useText()
+  if (texts.length === 0) return null
+  return (
+    <div className={`notice ${type}`} role="status">
+      <Icon name="alert" />
+      <ul>
+        {texts.map((text) => (
+          <li key={text[0]}>{l(...text)}</li>
+        ))}
+      </ul>
+    </div>
+  )
 }
 
 export function ImportTab({ products = [], preview, onPreview, onImported }: Props) {
   const api = useApi()
-  const { t, l } = useText()
+  const { t } = useText()
   const [run, busy] = useAction()
   const rows = preview?.rows ?? []
   const count = formatQuantity(rows.length)
-  const known = useMemo(() => knownRows(preview?.rows ?? [], products), [preview, products])
+  const { refused, doubtful } = useMemo(() => importNotices(preview?.rows ?? [], products), [preview, products])
 
   const choose = () =>
     run(async () => {
@@ -78,17 +88,6 @@ export function ImportTab({ products = [], preview, onPreview, onImported }: Pro
   )
   return (
     <Panel title={t('importCsv')} description={preview && t('csvHelp')} fill>
-      {known > 0 && (
-        <div className="panel-body">
-          <Notice
-            type="warning"
-            message={l(
-              `Rows whose name is already in the product list: ${formatQuantity(known)}. They are added once more, with their stock.`,
-              `Imirongo ifite izina risanzwe ku rutonde rw’ibicuruzwa: ${formatQuantity(known)}. Yongera kwinjizwa, hamwe na stock yayo.`,
-            )}
-          />
-        </div>
-      )}
       {preview && (
         <div className="toolbar csv-preview">
           <div className="grow">
@@ -98,6 +97,12 @@ export function ImportTab({ products = [], preview, onPreview, onImported }: Pro
           <Button look="primary" busy={busy} busyLabel={t('processing')} onClick={importAll}>
             {t('importProducts')} ({count})
           </Button>
+        </div>
+      )}
+      {refused.length + doubtful.length > 0 && (
+        <div className="csv-notices">
+          <RowNotices type="error" texts={refused} />
+          <RowNotices type="warning" texts={doubtful} />
         </div>
       )}
       <DataTable

@@ -1,0 +1,130 @@
+import type { ProductCsvRow } from '../../../catalog/productImport.ts'
+import { joined } from '../../../shared/format/joined.ts'
+import { formatQuantity, groupedByPoints } from '../../../shared/format/numbers.ts'
+import { countsWholePieces, offeredUnits, stockUnits } from '../../../shared/units.ts'
+import type { Bilingual } from '../../text/texts.ts'
+import type { Product } from './products.ts'
+
+/** What is wrong in the row, empty where something is missing; nothing in a good one. */
+type Check = (row: ProductCsvRow) => string | undefined
+
+const SHOWN_ROWS = 3
+const LONGEST_NAME = 30
+const units = offeredUnits.join(', ')
+
+const isIngredient = ({ itemType }: ProductCsvRow) => itemType.toLowerCase() === 'stock'
+/** The import cuts fractions off. */
+const isNothing = (amount: string) => Math.trunc(Number(amount)) === 0
+const isAmount = (figure: string) => Number(figure) >= 0 && Number(figure) < 1e12 && !groupedByPoints.test(figure)
+const isQuantity = (figure: string, unit: string) =>
+  countsWholePieces(unit) ? isAmount(figure) && Number.isInteger(Number(figure)) : Number(figure) >= 0
+
+function wrongFigure(row: ProductCsvRow): string | undefined {
+  const { costPrice, sellingPrice, openingStock, lowStockThreshold, unit } = row
+  const amounts = isIngredient(row) ? [costPrice] : [costPrice, sellingPrice]
+  return (
+    amounts.find((figure) => !isAmount(figure)) ??
+    [openingStock, lowStockThreshold].find((figure) => !isQuantity(figure, unit))
+  )
+}
+
+type Coded = Pick<Product, 'sku' | 'barcode'>
+
+/** The code that another row or product has too. Letter case makes no other SKU, but another barcode. */
+function takenCode(rows: readonly ProductCsvRow[], products: readonly Product[]): Check {
+  const keysOf = ({ sku, barcode }: Coded) => [sku && `sku ${sku.toLowerCase()}`, barcode && `barcode ${barcode}`]
+  const times = new Map<string, number>()
+  for (const key of [...rows, ...products].flatMap(keysOf)) if (key) times.set(key, (times.get(key) ?? 0) + 1)
+  return (row) => {
+    const place = keysOf(row).findIndex((key) => key && (times.get(key) ?? 0) > 1)
+    return [row.sku, row.barcode][place]
+  }
+}
+
+/** Without codes, nothing but its name tells that a row is in the product list already. */
+function knownName(products: readonly Product[]): Check {
+  const plain = (name: string) => name.normalize('NFKC').trim().toLowerCase()
+  const known = new Set(products.filter(({ isActive }) => isActive).map(({ name }) => plain(name)))
+  return ({ name }) => (known.has(plain(name)) ? '' : undefined)
+}
+
+/** For `{rows}`: "4 (#12 Sugar: sachet, #15 Rice: bag, #90 Oil: tin …)". */
+function noticesOf(rows: readonly ProductCsvRow[], checks: readonly (readonly [Check, Bilingual])[]): Bilingual[] {
+  return checks.flatMap(([check, texts]) => {
+    const found = rows.filter((row) => check(row) !== undefined)
+    if (found.length === 0) return []
+    const first = found.slice(0, SHOWN_ROWS).map((row) => {
+      const name = row.name.length > LONGEST_NAME ? `${row.name.slice(0, LONGEST_NAME)}…` : row.name
+      return joined(' ', `#${row.row}`, joined(': ', name, check(row)))
+    })
+    const inWords = `${formatQuantity(found.length)} (${first.join(', ')}${found.length > SHOWN_ROWS ? ' …' : ''})`
+    const [english, kinyarwanda] = texts.map((text) => text.replace('{rows}', () => inWords)) as [string, string]
+    return [[english, kinyarwanda]]
+  })
+}
+
+/** The import names no row that it refuses, and takes what is missing for nothing: both are told before it. */
+export function importNotices(rows: readonly ProductCsvRow[], products: readonly Product[]) {
+  return {
+    refused: noticesOf(rows, [
+      [
+        ({ name }) => (/^\P{Cc}{1,120}$/u.test(name) ? undefined : ''),
+        [
+          'Rows without a name, or with one that is too long or has a line break: {rows}.',
+          'Imirongo idafite izina, cyangwa ifite irirerire cyane cyangwa iririmo umurongo mushya: {rows}.',
+        ],
+      ],
+      [
+        ({ itemType }) => (/^(retail|stock)$/i.test(itemType) ? undefined : itemType),
+        [
+          'Rows whose item_type is neither retail nor stock: {rows}.',
+          'Imirongo ifite item_type itari retail cyangwa stock: {rows}.',
+        ],
+      ],
+      [
+        ({ unit }) => (stockUnits.includes(unit.toLowerCase()) ? undefined : unit),
+        [
+          `Rows with an unknown unit: {rows}. The units are ${units}.`,
+          `Imirongo ifite igipimo kitazwi: {rows}. Ibipimo ni ${units}.`,
+        ],
+      ],
+      [
+        wrongFigure,
+        [
+          'Rows with an amount that is no plain number: {rows}. Write 1500, not 1,500 or 1.500. Pieces are whole.',
+          'Imirongo ifite umubare utanditse neza: {rows}. Andika 1500, atari 1,500 cyangwa 1.500. Ibibarwa byuzuye ntibigira igice.',
+        ],
+      ],
+      [
+        takenCode(rows, products),
+        [
+          'Rows whose SKU or barcode another row or product has: {rows}.',
+          'Imirongo ifite SKU cyangwa barcode isanzwe ku wundi murongo cyangwa igicuruzwa: {rows}.',
+        ],
+      ],
+    ]),
+    doubtful: noticesOf(rows, [
+      [
+        (row) => (!isIngredient(row) && isNothing(row.sellingPrice) ? '' : undefined),
+        [
+          'Rows without a selling price: {rows}. They would be sold for nothing.',
+          'Imirongo idafite igiciro cyo kugurisha: {rows}. Byagurishwa ku busa.',
+        ],
+      ],
+      [
+        ({ costPrice }) => (isNothing(costPrice) ? '' : undefined),
+        [
+          'Rows without a cost: {rows}. All that they bring in would count as profit.',
+          'Imirongo idafite igiciro cyo kurangura: {rows}. Ibyo yinjiza byose byabarwa nk’inyungu.',
+        ],
+      ],
+      [
+        knownName(products),
+        [
+          'Rows whose name is already in the product list: {rows}. They are added once more, with their stock.',
+          'Imirongo ifite izina risanzwe ku rutonde rw’ibicuruzwa: {rows}. Yongera kwinjizwa, hamwe na stock yayo.',
+        ],
+      ],
+    ]),
+  }
+}
