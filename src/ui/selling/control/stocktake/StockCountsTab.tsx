@@ -29,10 +29,14 @@ export function StockCountsTab() {
 
 function CountList({ open }: { readonly open: (id: number) => Promise<void> }) {
   const api = useApi()
-  const { t, lang, money, user } = useSession()
+  const { t, l, lang, money, user } = useSession()
   const [run, busy] = useAction()
   const { data: counts, reload } = useLoad(() => api.control.listStockCounts(), [api])
   const active = counts?.find(isUnfinished)
+  const warning = l(
+    'Sell nothing from the start of a count to its approval: one sale voids all of it.',
+    'Kuva ibarura ritangiye kugeza ryemejwe, ntugurishe na kimwe: igurisha rimwe gusa rituma ryose riba impfabusa.',
+  )
 
   const view = ({ id }: StockCountSummary) => run(() => open(id))
   const start = async () => {
@@ -77,7 +81,7 @@ function CountList({ open }: { readonly open: (id: number) => Promise<void> }) {
   return (
     <Panel
       title={t('stockCounts')}
-      description={t('stockCountHelp')}
+      description={`${t('stockCountHelp')} ${warning}`}
       actions={
         <Button
           look="primary"
