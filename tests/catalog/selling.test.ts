@@ -35,6 +35,11 @@ test('a price changes with its reason, and the range of salespeople beside it', 
     minSellPrice: 700,
     maxSellPrice: null,
   })
+  const readBack = [
+    (await shop.asOwner('products', 'list')).find(({ id }: { id: number }) => id === productId),
+    (await shop.asOwner('catalog', 'listSellable', { productIds: [productId] }))[0],
+  ]
+  for (const { minSellPrice, maxSellPrice } of readBack) assert.deepEqual([minSellPrice, maxSellPrice], [700, null])
   await change({ newPrice: 650, minSellPrice: '0' })
   await change({ newPrice: 650 })
   await change({ newPrice: '' })

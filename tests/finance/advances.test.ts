@@ -82,14 +82,16 @@ test('evidence is later than the advance, paid outside a till, and counts for wh
   const early = await spend(500)
   shop.at(later)
   for (const employeeId of [2, 1]) await issue(100_000, { employeeId })
-  await openTill(shop, shop.owner, 0)
+  const till = await openTill(shop, shop.owner, 0)
   const [fromTill, expenseId] = [await spend(500, { fromTill: true }), await spend(10_000)]
-  const receive = async (unitCost: string, terms: object): Promise<number> => {
+  const receive = async (unitCost: string, terms: object, token = manager): Promise<number> => {
     const delivery = { supplierId: shop.supplierId, items: [{ productId: shop.oil, quantity: 1, unitCost }], ...terms }
-    return (await shop.call('control', 'createReceipt', manager, delivery)).receiptId
+    return (await shop.call('control', 'createReceipt', token, delivery)).receiptId
   }
   const receiptId = await receive('3000', { paymentMode: 'paid', paymentMethod: 'momo' })
   const owed = await receive('10', { paymentMode: 'debt', currency: 'USD', exchangeRate: '1300' })
+  const cash = { paymentMode: 'paid', paymentMethod: 'cash', fromTill: true, shiftId: till.id }
+  const paidByTill = await receive('500', cash, shop.owner)
   // Settles a debt of 13,000, and costs 14,000.
   const payment = { receiptId: owed, amount: '10', paymentCurrency: 'USD', paymentExchangeRate: '1400' }
   await shop.call('payables', 'recordPayment', manager, { ...payment, paymentMethod: 'momo' })
@@ -98,6 +100,7 @@ test('evidence is later than the advance, paid outside a till, and counts for wh
     [{ expenseId: early }, /^Choose an already posted expense/],
     [{ expenseId: fromTill }, /^Choose an already posted expense/],
     [{ receiptId: owed }, /^Choose a fully paid receipt/],
+    [{ receiptId: paidByTill }, /^Choose a fully paid receipt/],
     [{ paymentId: 9, receiptId }, /^Choose a recorded supplier payment/],
     [{ expenseId, receiptId }, /^Choose one expense or purchase evidence source/],
   ]

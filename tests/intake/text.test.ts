@@ -115,8 +115,9 @@ test('an extracted table begins at its headings, whatever title stands above the
 })
 
 test('a figure is taken exactly or not at all', () => {
-  const prices = ['12.50', '0.07', '0', ' ', '90071992547409.91'].map((price) => tenderImportMinorV24(price, 2))
-  assert.deepEqual(prices, [1250, 7, 0, null, Number.MAX_SAFE_INTEGER])
+  const typed = ['12.50', '12.5', '12', '0.07', '0', ' ', '90071992547409.91']
+  const prices = typed.map((price) => tenderImportMinorV24(price, 2))
+  assert.deepEqual(prices, [1250, 1250, 1200, 7, 0, null, Number.MAX_SAFE_INTEGER])
   assert.throws(() => tenderImportMinorV24('90071992547409.92', 2), /exceeds safe currency range/)
   for (const price of ['12.5', '5,500', '012', '-1', '1e3', '5.'])
     assert.throws(() => tenderImportMinorV24(price, 0), { message: 'Unit price must fit 0 currency decimals' }, price)

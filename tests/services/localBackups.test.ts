@@ -116,8 +116,13 @@ test('the folder is listed, searched and pruned, and nothing else in it is touch
   await refuses(remove(`${names[21]}`), 'Backup file no longer exists')
 
   await refuses(shop.asOwner('backup', 'setRetention', { retention: 5 }), 'Invalid local backup retention')
-  await shop.asOwner('backup', 'setRetention', { retention: 15 })
-  assert.equal((await list({})).total, 15)
+  for (const [retention, left] of [
+    [30, 21],
+    [15, 15],
+  ]) {
+    await shop.asOwner('backup', 'setRetention', { retention })
+    assert.equal((await list({})).total, left)
+  }
   const { path } = await shop.asOwner('backup', 'create')
   const kept = [...names.slice(7, 21), basename(path), 'Quillmart_Backup_1.db.old', 'notes.db']
   assert.deepEqual(readdirSync(folder).sort(), kept.sort())

@@ -79,8 +79,11 @@ test('a count whose stock has moved is not approved, but restarted or cancelled'
   const { items } = await control('getStockCount', countId)
   for (const { id } of items) await control('updateStockCountItem', { itemId: id, countedQty: 0 })
   await control('submitStockCount', { countId })
-  for (const productId of [1, 2, 3, 4])
-    await shop.asOwner('inventory', 'adjust', { productId, type: 'RECEIVE', quantity: 3 })
+  const receive = (productId: number) =>
+    shop.asOwner('inventory', 'adjust', { productId, type: 'RECEIVE', quantity: 3 })
+  await receive(1)
+  await refuses(control('reconcileStockCount', { countId }), /^Stock changed after this count started \(A\)\. /)
+  for (const productId of [2, 3, 4]) await receive(productId)
 
   assert.deepEqual((await control('getStockCount', countId)).stockChangedProducts, ['A', 'B', 'C'])
   await refuses(control('reconcileStockCount', { countId }), /^Stock changed after this count started \(A, B, C…\)\. /)

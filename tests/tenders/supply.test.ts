@@ -140,12 +140,13 @@ test('goods that are lost keep their cost, and those that come back are promised
   const product = { name: 'Ink', costPrice: 1000, sellingPrice: 1500, openingStock: 10 }
   const { id: productId } = await shop.asOwner('products', 'create', product)
   const { id: tenderId, lines } = await shop.won([{ productId, quantity: 10 }])
-  const send = (quantity: number) =>
-    shop.change('dispatch', { tenderId, requestId: 'd-1', lines: [{ lineId: lines[0]?.id, quantity }] })
+  const send = (quantity: number, requestId = 'd-1') =>
+    shop.change('dispatch', { tenderId, requestId, lines: [{ lineId: lines[0]?.id, quantity }] })
   await refuses(send(11), 'Ink: delivery exceeds remaining quantity')
   const sent = await send(10)
   assert.deepEqual(await send(10), sent)
   await refuses(send(9), 'Tender dispatch request replay differs')
+  await refuses(send(1, 'd-2'), 'Ink: delivery exceeds remaining quantity')
 
   const loss = {
     deliveryLineId: sent.deliveryLines[0]?.id,
