@@ -29,7 +29,7 @@ export default defineConfig({
   build: {
     outDir: '../../dist',
     emptyOutDir: true,
-    target: 'chrome120',
+    target: 'chrome119',
     modulePreload: false,
     // The page's policy takes fonts only from files.
     assetsInlineLimit: 0,
