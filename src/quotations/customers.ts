@@ -3,6 +3,7 @@ import { all, tx } from '../db/sql.ts'
 import { asText, optionalText } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import { addCustomer, type Customer } from '../sales/customers.ts'
+import { phoneKey } from '../shared/phoneKey.ts'
 
 interface QuotationCustomerInput {
   readonly name: string
@@ -24,9 +25,6 @@ function nameKey(name: string): string {
     .replace(/[^\p{L}\p{N}]/gu, '')
     .replace(/(companylimited|limited|ltd)$/, '')
 }
-
-/** The last nine digits are the same with and without the country's code. */
-const phoneKey = (phone: string | null) => (phone ?? '').replace(/\D/g, '').slice(-9)
 
 const detail = (value: unknown, max: number) => optionalText(value, max, 'Customer contact detail is too long')
 

@@ -185,6 +185,7 @@ test('both lists put what is late first, and find by what a cashier knows', asyn
     [{ scope: 'paid' }, [settled]],
     [{ scope: 'whatever' }, [beans, settled, today, bread, undated]],
     [{ search: '+250' }, [beans]],
+    [{ search: '0722555010' }, [beans, bread]],
     [{ search: 'uwase', page: 2, pageSize: 10 }, []],
     [{ search: 'uwase', scope: 'overdue' }, [beans]],
   ]

@@ -7,6 +7,7 @@ import { all, type Db, get } from '../../db/sql.ts'
 import { asText, hasControlCharacter } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { type Page, readPage } from '../../shared/paging.ts'
+import { phoneKey } from '../../shared/phoneKey.ts'
 import { sumOf } from '../../shared/sumOf.ts'
 import { adjustedSql, isCreditSale, outstandingSql, PAID_AT_SALE, paidSql, type SaleStatus } from '../balance.ts'
 import { type CreditPayment, type DebtListInput, paymentColumns } from './payments.ts'
@@ -61,9 +62,6 @@ export type OpenedAccount = CustomerCreditAccount & Reading & { readonly payment
 function reading(db: Db): Reading {
   return { currency: baseCurrency(db).code, source: 'local_workstation', asOf: now().toISOString() }
 }
-
-/** The same however a phone number is spaced, and with or without its country prefix. */
-const phoneKey = (phone: string | null) => (phone ?? '').replace(/\D/g, '').slice(-9)
 
 /** The same whatever the letter case and spacing of the name. */
 function customerAccountKeyV24({ customerName, customerPhone }: Debtor): string {
