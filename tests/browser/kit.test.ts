@@ -99,11 +99,14 @@ test('fields keep what was typed: no wheel, no scanner and no half-typed figure 
   await page.waitForTimeout(100)
   assert.equal(await price.inputValue(), '1200')
   // Nor does the press into a field that had the focus already set the cursor: the new price takes the old one's place.
-  await price.blur()
-  await price.focus()
-  await price.click()
-  await page.keyboard.type('900')
-  assert.equal(await price.inputValue(), '900')
+  // What is no whole price yet stays in sight too.
+  for (const typed of ['900', '30.000']) {
+    await price.blur()
+    await price.focus()
+    await price.click()
+    await page.keyboard.type(typed)
+    assert.equal(await price.inputValue(), typed)
+  }
 
   await page.getByLabel('Barcode', { exact: true }).fill('6001234567')
   await page.keyboard.press('Enter')
