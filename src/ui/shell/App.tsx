@@ -1,17 +1,7 @@
 import './entry.css'
 import { type ReactNode, useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { type BusinessSettings, type LoginResult, quillMart, type StartUpState } from '../bridge.ts'
-import {
-  Button,
-  messageOf,
-  Notice,
-  PageErrorProvider,
-  Questions,
-  SessionProvider,
-  ToastViewport,
-  toast,
-  usePageError,
-} from '../kit/index.ts'
+import { Button, Notice, PageErrorProvider, Questions, SessionProvider, ToastViewport } from '../kit/index.ts'
 import { AppShell } from './AppShell.tsx'
 import { BusinessChooserScreen } from './BusinessChooserScreen.tsx'
 import { DeviceSetupChoiceScreen, type SetupMode } from './DeviceSetupChoiceScreen.tsx'
@@ -164,8 +154,8 @@ function SignedInOrOut({ start, reloadStart }: SignedInOrOutProps): ReactNode {
   const shown = isSwitchedOn(page, session.settings) ? page : homePage(session.user.role)
   return (
     <SessionProvider key={session.token} session={session}>
-      <PageErrorProvider>
-        <LateFailure />
+      {/* For what fails after its page was left. It goes with the session: the next person never asked for it. */}
+      <PageErrorProvider toasted>
         <AppShell page={shown} navigate={navigate} signOut={signOut}>
           <PageErrorProvider key={shown}>
             <PageBoundary>
@@ -189,15 +179,4 @@ function SignedInOrOut({ start, reloadStart }: SignedInOrOutProps): ReactNode {
       <ToastViewport />
     </SessionProvider>
   )
-}
-
-/** Tells of what failed after its page was left. It goes with the session: the next person never asked for it. */
-function LateFailure() {
-  const { error, forgetError } = usePageError()
-  useEffect(() => {
-    if (error === undefined) return
-    toast.error(messageOf(error))
-    forgetError(error)
-  }, [error, forgetError])
-  return null
 }

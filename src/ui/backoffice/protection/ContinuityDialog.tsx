@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import type { Answer } from '../../bridge.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
-import { Checkbox, PasswordField, TwoLines, useApi, useText } from '../../kit/index.ts'
+import { Checkbox, PasswordField, TwoLines, useApi, useLoad, useText } from '../../kit/index.ts'
 import { Figures, LastError, ProtectionDialog, RecoveryKeyBox, RestoreButton, useRestoreWarning } from './parts.tsx'
-import { TaskButton, useToastedLoad, useWork, type Work } from './work.tsx'
+import { TaskButton, useWork, type Work } from './work.tsx'
 
 export type ContinuityStatus = Answer<'continuity', 'status'>
 
@@ -13,7 +13,7 @@ export const CONTINUITY_TITLE = 'Business Continuity'
 export function ContinuityDialog({ onClose }: { readonly onClose: () => void }) {
   const api = useApi()
   const { l } = useText()
-  const { data: status, loading, reload } = useToastedLoad(() => api.continuity.status(), [api])
+  const { data: status, loading, reload } = useLoad(() => api.continuity.status(), [api])
   const work = useWork(reload)
   return (
     <ProtectionDialog
@@ -120,7 +120,7 @@ function Snapshots({ status, work }: VaultProps) {
   const api = useApi()
   const { l, lang } = useText()
   const [password, setPassword] = useState('')
-  const { data: list, loading } = useToastedLoad(() => api.continuity.listBackups(), [api, status])
+  const { data: list, loading } = useLoad(() => api.continuity.listBackups(), [api, status])
   const snapshots = list?.backups ?? []
   const warning = useRestoreWarning()
   const question = l(

@@ -1,22 +1,22 @@
 import './protection.css'
 import { useState } from 'react'
-import { Badge, Button, useApi, useText } from '../../kit/index.ts'
+import { Badge, Button, useApi, useLoad, useText } from '../../kit/index.ts'
 import { ContinuityDialog } from './ContinuityDialog.tsx'
 import { ContinuityCard, LocalCard, OffsiteCard, ReportsCard } from './cards.tsx'
 import { LocalBackupsDialog } from './LocalBackupsDialog.tsx'
 import { OffsiteDialog } from './OffsiteDialog.tsx'
 import { ActivateButton, lacksMailbox, Strip } from './parts.tsx'
 import { ReportsDialog } from './ReportsDialog.tsx'
-import { useToastedLoad, useWork } from './work.tsx'
+import { useWork } from './work.tsx'
 
 /** The owner's one place for backups and for the mail that the business sends. */
 export function DataProtectionPanel() {
   const api = useApi()
   const { l } = useText()
   // Each by itself: a backup folder that can't be read must not hide the copies that leave the computer.
-  const online = useToastedLoad(() => api.online.status(), [api])
-  const continuity = useToastedLoad(() => api.continuity.status(), [api])
-  const local = useToastedLoad(() => api.backup.list({}), [api])
+  const online = useLoad(() => api.online.status(), [api])
+  const continuity = useLoad(() => api.continuity.status(), [api])
+  const local = useLoad(() => api.backup.list({}), [api])
   const loads = [online, continuity, local]
   const reload = async () => void (await Promise.all(loads.map((load) => load.reload())))
   const work = useWork(reload)

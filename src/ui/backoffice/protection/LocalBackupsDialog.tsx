@@ -14,11 +14,13 @@ import {
   Select,
   useApi,
   useDebounced,
+  useLoad,
+  usePageError,
   usePages,
   useText,
 } from '../../kit/index.ts'
 import { askOwner, type OwnerGuard, ProtectionDialog, RestoreButton, useRestoreWarning } from './parts.tsx'
-import { reportFailure, TaskButton, useToastedLoad, type Work } from './work.tsx'
+import { TaskButton, type Work } from './work.tsx'
 
 export type BackupPage = Answer<'backup', 'list'>
 type BackupFile = BackupPage['rows'][number]
@@ -35,12 +37,13 @@ interface Props {
 
 export function LocalBackupsDialog({ folder, work, onClose }: Props) {
   const api = useApi()
+  const { setError } = usePageError()
   const { t, l } = useText()
   const [password, setPassword] = useState('')
   const [typed, setTyped] = useState('')
   const search = useDebounced(typed)
   const { page, bar } = usePages(PAGE_SIZE, search)
-  const { data: list = folder } = useToastedLoad(
+  const { data: list = folder } = useLoad(
     () => api.backup.list({ page, pageSize: PAGE_SIZE, search }),
     [api, page, search, folder],
   )
@@ -86,7 +89,7 @@ export function LocalBackupsDialog({ folder, work, onClose }: Props) {
           disabled={work.busy}
           onChange={changeRetention}
         />
-        <Button icon="folder" onClick={() => api.backup.openFolder().catch(reportFailure)}>
+        <Button icon="folder" onClick={() => api.backup.openFolder().catch(setError)}>
           {l('Open folder', 'Fungura folder')}
         </Button>
       </div>

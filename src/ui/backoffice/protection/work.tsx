@@ -1,6 +1,6 @@
 /** How everything here is run: one thing at a time, its outcome as a toast, and then the state is read again. */
-import { type ComponentProps, type DependencyList, useId, useRef, useState } from 'react'
-import { Button, messageOf, reloadPageSoon, saveExport, toast, useLoad, useText } from '../../kit/index.ts'
+import { type ComponentProps, useId, useRef, useState } from 'react'
+import { Button, reloadPageSoon, saveExport, usePageError, useText } from '../../kit/index.ts'
 
 export interface Task {
   readonly call: () => Promise<object>
@@ -18,20 +18,8 @@ export interface Work {
   readonly run: (name: string, task: Task) => Promise<void>
 }
 
-export function reportFailure(failure: unknown): void {
-  toast.error(messageOf(failure))
-}
-
-/** A load whose failure is a toast, and keeps what was there. */
-export function useToastedLoad<Data>(request: () => Promise<Data>, dependencies: DependencyList) {
-  const reported = (failure: unknown) => {
-    reportFailure(failure)
-    throw failure
-  }
-  return useLoad(() => request().catch(reported), dependencies, { silent: true })
-}
-
 export function useWork(reload: () => Promise<void>): Work {
+  const { setError } = usePageError()
   const [current, setCurrent] = useState<{ readonly name: string; readonly task: Task }>()
   const locked = useRef(false)
   const run = async (name: string, task: Task) => {
@@ -44,7 +32,7 @@ export function useWork(reload: () => Promise<void>): Work {
       if (happened && task.restores) return reloadPageSoon(700)
       if (happened) await reload()
     } catch (failure) {
-      reportFailure(failure)
+      setError(failure)
     }
     locked.current = false
     setCurrent(undefined)

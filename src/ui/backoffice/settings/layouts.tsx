@@ -11,6 +11,11 @@ const panelOrder = {
   classic: ['mobile', 'connected', 'tenders', 'expenses', 'taxes', 'sync', 'backup'],
 } as const
 
+/** The line goes with what the panel shows. Once that is closed, the page's own says what fails. */
+function withOwnErrors(section: Section): Section {
+  return { ...section, content: (tools) => <PageErrorProvider>{section.content(tools)}</PageErrorProvider> }
+}
+
 /** One row for each section that the search finds. A closed one is not drawn, and so asks the back end nothing. */
 export function GroupedLayout({ tools, view }: { readonly tools: SectionTools; readonly view: SettingsView }) {
   const sectionsOf = useSections()
@@ -29,9 +34,7 @@ export function GroupedLayout({ tools, view }: { readonly tools: SectionTools; r
   return (
     <>
       {fields.length > 0 && <Form form={tools.form}>{fields.map(row)}</Form>}
-      {found(panelOrder.grouped).map((section) => (
-        <PageErrorProvider key={section.key}>{row(section)}</PageErrorProvider>
-      ))}
+      {found(panelOrder.grouped).map(withOwnErrors).map(row)}
     </>
   )
 }
@@ -64,9 +67,7 @@ export function ClassicLayout({ tools }: { readonly tools: SectionTools }) {
         </header>
         {controls.map(block)}
       </Form>
-      {sectionsOf(panelOrder.classic).map((section) => (
-        <PageErrorProvider key={section.key}>{block(section)}</PageErrorProvider>
-      ))}
+      {sectionsOf(panelOrder.classic).map(withOwnErrors).map(block)}
     </>
   )
 }

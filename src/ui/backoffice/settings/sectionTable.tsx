@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import type { BusinessSettings } from '../../bridge.ts'
-import { type IconName, useSession } from '../../kit/index.ts'
+import { type IconName, PageErrorProvider, useSession } from '../../kit/index.ts'
 import type { TextKey } from '../../text/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
 import { SyncConnectionPanel } from '../connected/SyncConnectionPanel.tsx'
@@ -145,7 +145,11 @@ const rows: Readonly<Record<SettingsSection, Row>> = {
       'Local and off-device backups, Owner reports and Business Continuity.',
       'Kubika amakuru, raporo za Owner na Business Continuity.',
     ],
-    content: () => <DataProtectionPanel />,
+    content: () => (
+      <PageErrorProvider toasted>
+        <DataProtectionPanel />
+      </PageErrorProvider>
+    ),
   },
   sync: {
     icon: 'cloud',

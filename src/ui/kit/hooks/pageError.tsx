@@ -8,7 +8,8 @@ import {
   useRef,
   useState,
 } from 'react'
-import { REFUSAL_EVENT } from '../toast.ts'
+import { REFUSAL_EVENT, toast } from '../toast.ts'
+import { messageOf } from '../widgets/Notice.tsx'
 
 interface PageError {
   /** What failed, as it was thrown; Notice cleans it. */
@@ -30,8 +31,14 @@ const PageErrorContext = createContext<PageError>({
   forgetError: () => {},
 })
 
+interface ProviderProps {
+  /** For what has no place for a line: each failure is a toast. */
+  readonly toasted?: boolean
+  readonly children: ReactNode
+}
+
 /** Gives a screen its one error line. `Page` shows it, and so does every dialog that is open above it. */
-export function PageErrorProvider({ children }: { children: ReactNode }) {
+export function PageErrorProvider({ toasted = false, children }: ProviderProps) {
   const { setError: tellAround } = usePageError()
   const [error, show] = useState<unknown>()
   const hasGone = useRef(false)
@@ -41,11 +48,15 @@ export function PageErrorProvider({ children }: { children: ReactNode }) {
     },
     [],
   )
-  const setLoadError = useCallback((error: unknown) => {
-    if (hasGone.current) return
-    show(error)
-    window.dispatchEvent(new Event(REFUSAL_EVENT))
-  }, [])
+  const setLoadError = useCallback(
+    (error: unknown) => {
+      if (hasGone.current) return
+      if (toasted) return toast.error(messageOf(error))
+      show(error)
+      window.dispatchEvent(new Event(REFUSAL_EVENT))
+    },
+    [toasted],
+  )
   const setError = useCallback(
     (error: unknown) => (hasGone.current ? tellAround(error) : setLoadError(error)),
     [setLoadError, tellAround],
