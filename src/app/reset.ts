@@ -75,7 +75,7 @@ function forgetAuthors(db: Db, table: string): void {
 function emptyTables(db: Db): void {
   withGuardsLifted(db, [...emptiedTables, ...keptTables], () => {
     for (const table of emptiedTables) run(db, `DELETE FROM ${table}`)
-    // One left for a product that is gone would keep the tax policy on, and refuse every sale that it has no rule for.
+    // An assignment of a deleted product would keep the tax groups on, and what has no group could not be sold.
     run(db, "DELETE FROM v24_tax_assignments WHERE scope <> 'business'")
     for (const table of keptTables) forgetAuthors(db, table)
   })

@@ -35,7 +35,7 @@ export function withFileAlone<Result>(work: () => Result): Promise<Result> {
 /** A copy in several steps would begin anew with every sale. */
 const ALL_PAGES = 2 ** 31 - 1
 
-/** Without the program's own flags: not all are for a thread. */
+/** Without this process's command-line flags: a thread refuses some of them. */
 const startThread = (script: string, workerData: string) =>
   new Worker(new URL(script, import.meta.url), { workerData, execArgv: [] })
 

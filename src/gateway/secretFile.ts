@@ -37,7 +37,7 @@ export function secretText(name: string, unavailableMessage: string): SecretText
       try {
         rmSync(path(), { force: true })
       } catch {
-        // What called for the removal has happened all the same.
+        // The caller's work stands, even if the file can't be removed.
       }
     },
   }

@@ -15,7 +15,7 @@ const TOO_MUCH_TEXT = 'Extracted text is limited to 1 MiB'
 
 const damaged = refuseDamaged('Office document')
 
-/** Only the reader's failures come by here, not those of the loop that takes its pieces. */
+/** Errors of the reader become "damaged". Errors of the loop that takes its pieces pass unchanged. */
 async function* undamaged<Piece>(pieces: AsyncIterable<Piece>): AsyncIterable<Piece> {
   try {
     yield* pieces

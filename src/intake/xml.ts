@@ -50,7 +50,7 @@ export function childrenNamed(node: XmlNode, name: string): XmlNode[] {
   return node.children.filter((child) => child.name === name)
 }
 
-/** Those that stand in no other of the same name. */
+/** The elements of that name, without those inside another of the same name. */
 export function outermost(node: XmlNode, name: string): XmlNode[] {
   return node.children.flatMap((child) => (child.name === name ? child : outermost(child, name)))
 }

@@ -31,7 +31,7 @@ export interface HttpAnswer {
 
 const TOO_LATE = 'The server did not answer in time'
 
-/** What the weakest line that is waited for carries of a text. */
+/** The slowest line for which an upload is given time. */
 const BYTES_PER_MILLISECOND = 4
 
 const redirects: ReadonlySet<number> = new Set([301, 302, 303, 307, 308])

@@ -24,7 +24,7 @@ interface Lane {
 
 const commonLane: Lane = { thread: undefined, last: Promise.resolve() }
 
-/** Nothing must stand behind a year's report, and the dashboard asks for its figures and its pulse together. */
+/** These have a thread each: nobody waits behind a year's report, and the pulse runs beside the dashboard's figures. */
 const ownLanes: Partial<Record<ReadingName, Lane>> = {
   periodReport: { ...commonLane },
   businessPulseNow: { ...commonLane },

@@ -40,7 +40,7 @@ export function earlierMoves(db: Db, productId: number): EarlierMove[] {
   )
 }
 
-/** What has moved without a delivery or a return that says so. Less than nothing: it went out. */
+/** The quantity whose moves no delivery or return explains yet. Below zero, it went out. */
 function unclaimed(moves: readonly EarlierMove[]): number {
   return roundBaseQuantityV3(sumOf(moves, ({ delta, isClaim }) => (isClaim ? -delta : delta)))
 }

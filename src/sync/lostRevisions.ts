@@ -76,7 +76,7 @@ export async function recallLostRevisions(link: Link): Promise<void> {
   if (reading.isDone) return
   for await (const entry of entriesAfter(link, reading.position)) {
     const records = ownRecords.find(({ isAbout }) => isAbout(db, entry.event))
-    // What is refused here, the others don't hold either.
+    // An event that is refused here was refused on the other desktops too.
     if (records) passes(() => tx(db, () => recall(db, entry, records)))
     reading.position = entry.position
   }

@@ -11,7 +11,7 @@ import type { RecipientState } from './state.ts'
 
 const signedColumns = ['full_name', 'username', 'role', 'is_active'] as const
 
-/** Also the id of a deleted user is never given again. */
+/** The next id in `users`. That of a deleted user is never given again. */
 function reserveId(db: Db, staffId: string): number {
   const id = value<number>(
     db,

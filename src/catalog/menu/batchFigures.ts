@@ -18,8 +18,8 @@ type SoldWhen = 'paid' | 'ordered'
 type Turnover = Pick<BatchFigures, 'prepared' | 'sold'>
 
 /**
- * What was made and sold on that day. What was ordered was sold when the order was sent, though it may be paid after
- * midnight. From the sales to their lines: asked by product, SQLite would go through all it has ever sold.
+ * Servings made and sold on that day. An order counts on the day it was sent, even when it is paid after midnight. From
+ * the sales to their lines: asked by product, SQLite would go through all it has ever sold.
  */
 function turnoverOf(db: Db, date: string, soldWhen: SoldWhen): (menuItemId: number) => Turnover {
   const isThen = (time: string) => onLocalDays(time, oneDay(date))

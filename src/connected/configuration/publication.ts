@@ -20,7 +20,7 @@ interface BusinessConfigurationPublication {
 
 const localBody = (db: Db) => canonicalJson(exportBusinessConfigurationV24(db))
 
-/** One that waits for its receipt goes again as it is: the cloud may have taken it, and knows it by its text. */
+/** A publication without a receipt is sent again unchanged: the cloud may have taken it, and knows it by its text. */
 function prepareBusinessConfigurationPublicationV24(db: Db): BusinessConfigurationPublication {
   requireArrivedBusiness(db)
   const { pending_json, revision } = configurationState(db)
@@ -68,7 +68,7 @@ export async function sendConfiguration(
     }
   }
   const first = await publish()
-  // It may have been last week's, left by an attempt that failed.
+  // The first may have been left by an older attempt. Then today's settings follow.
   return first.body === localBody(db) ? first.revision : (await publish()).revision
 }
 

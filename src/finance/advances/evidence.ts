@@ -15,7 +15,7 @@ interface EvidenceKind {
   /** What other devices call the kind. */
   readonly sourceType: 'expense' | 'supplier_payment' | 'purchase_receipt'
   readonly recordedBy: string
-  /** Beside this, no till may have paid it: the till's cash is not the employee's. */
+  /** The SQL condition for this kind. What a till paid never counts: that cash is not the employee's. */
   readonly condition: string
   readonly amount: string
   /** What tells it from its like in a list. */

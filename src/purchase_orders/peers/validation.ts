@@ -119,7 +119,7 @@ const fixedLine = [
   'unit_price_minor',
 ]
 
-/** Of all that must be the same in every revision. */
+/** The hash of all that no later revision may change. */
 export function immutableCustomerOrderHashV11(projection: Untrusted): string {
   const lines = readLines(projection.lines, 'INVALID_CUSTOMER_PO_LINES').map((line) => pick(recordOf(line), fixedLine))
   return fingerprintOf({ ...pick(projection, fixedHead), lines })

@@ -18,7 +18,7 @@ interface CustomerInvoice extends CommercialDocument {
   readonly reference: string
   readonly customerName: string
   readonly asOf: string
-  /** What the copy is about: another key means another sale, though under the same id. */
+  /** Tells two sales apart that have the same id, as after a restore. */
   readonly sourceKey: string
 }
 

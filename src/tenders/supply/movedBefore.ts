@@ -17,8 +17,9 @@ function authorsOf(db: Db, tenderId: number): ReadonlySet<string | null> {
 }
 
 /**
- * What a restore has left moved for a tender. Every desktop numbers its lines and deliveries from 1, and a restored one
- * gives lost numbers again: so only the tender's authors count, and a line only if it is older than its dispatch.
+ * The moves of a tender whose deliveries a restore has lost. Every desktop numbers its lines and deliveries from 1, and a
+ * restored one gives lost numbers again: so only the tender's authors count, and a line only if it is older than its
+ * dispatch.
  */
 export function movedForTender(db: Db, tenderId: number, productId: number): EarlierMove[] {
   const moves = earlierMoves(db, productId)

@@ -71,8 +71,7 @@ function Sheet({
   const heading = useId()
   const shownError = useRef(error)
   shownError.current = error
-  // What went wrong before it opened, or inside it, says nothing any more once it has opened, or closed. The page's own
-  // reload may have failed by the time it is gone: that stays.
+  // Opening clears the page's old error, closing the dialog's own. A newer error of the page stays.
   useEffect(() => {
     clearError()
     return () => forgetError(shownError.current)
