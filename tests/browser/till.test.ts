@@ -295,6 +295,18 @@ test('the owner’s password is never shown at the till, and goes with the price
   await cart().getByRole('button', { name: '−' }).first().click()
   await changePrice()
   assert.equal(await password.inputValue(), '')
+
+  await page.getByLabel('Actual selling price').fill('700')
+  await page.getByLabel('Reason').fill('Day-old')
+  await page.getByLabel('Username').fill('owner')
+  await password.fill('correct horse')
+  await page.getByRole('button', { name: 'Apply price' }).click()
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await page.getByRole('button', { name: 'Record sale' }).click()
+  await page.getByRole('button', { name: 'New sale' }).click()
+  await scan(soda)
+  await changePrice()
+  assert.equal(await password.inputValue(), '')
 })
 
 const vatProfile = { name: 'VAT', ratePercent: 18, effectiveFrom: '2020-01-01', isDefault: true }
