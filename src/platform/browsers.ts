@@ -1,7 +1,7 @@
-import { accessSync, constants } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { accessSync, constants, readdirSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
 
-/** Where each system keeps a browser whose engine can show the window; the first that exists serves. */
+/** Where each system keeps a browser whose engine can show the window, the first choice first. */
 export function browserPlaces(system: string, env: Readonly<Record<string, string | undefined>>): string[] {
   if (system === 'win32') {
     const programs = [env['ProgramFiles(x86)'], env.ProgramFiles, env.LOCALAPPDATA].filter((folder) => folder)
@@ -19,8 +19,18 @@ export function browserPlaces(system: string, env: Readonly<Record<string, strin
   return ['/usr/lib/chromium/chromium', ...names.flatMap((name) => folders.map((folder) => join(folder, name)))]
 }
 
-export function findBrowser(): string | undefined {
-  return browserPlaces(process.platform, process.env).find((path) => {
+/** The first of late 2023: older ones lack what the page is made of, and would show a blank window or a broken till. */
+export const OLDEST_BROWSER = 119
+
+/** On Windows a folder beside the program bears the version's name; two do while an update waits for the next start. */
+function isNewEnough(browser: string): boolean {
+  const versions = readdirSync(dirname(browser)).filter((name) => /^\d+(\.\d+){3}$/.test(name))
+  return versions.length === 0 || versions.some((name) => Number.parseInt(name, 10) >= OLDEST_BROWSER)
+}
+
+/** One that is known to be too old serves only where there is no other: its start then says what to do. */
+export function findBrowser(places = browserPlaces(process.platform, process.env)): string | undefined {
+  const found = places.filter((path) => {
     try {
       accessSync(path, constants.X_OK)
       return true
@@ -28,4 +38,5 @@ export function findBrowser(): string | undefined {
       return false
     }
   })
+  return found.find(isNewEnough) ?? found[0]
 }

@@ -1,8 +1,10 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as pause } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
-import { type Engine, type Fields, startEngine } from './engine.ts'
+import { OLDEST_BROWSER } from './browsers.ts'
+import { type Engine, EngineEnded, type Fields, startEngine } from './engine.ts'
 import { fileAddress, isOwnAddress, type OwnPage, type Sender } from './page.ts'
 
 interface WindowOptions {
@@ -103,11 +105,39 @@ function withoutBrowserCommands(): void {
   })
 }
 
-/**
- * Opens the application's one window, at first in the page's plain background colour; `show` brings the page. Further
- * windows are closed before they show anything, and the window stays on its own page.
- */
+const RETRY_PAUSE = 2000
+
+/** Opens the application's one window. */
 export async function openWindow(options: WindowOptions): Promise<AppWindow> {
+  try {
+    return await startWindow(options)
+  } catch (error) {
+    if (!(error instanceof EngineEnded)) throw error
+    // A browser that was updated while it ran finishes that at its next start: it starts itself anew, without our pipe.
+    await pause(RETRY_PAUSE)
+    return startWindow(options)
+  }
+}
+
+/** An older browser would show a blank window for ever, or a page that fails at the first sale. */
+async function refuseOldBrowser(engine: Engine): Promise<void> {
+  const { userAgent } = await engine.send('Browser.getVersion')
+  const version = Number(/Chrome\/(\d+)/.exec(userAgent)?.[1])
+  if (!(version < OLDEST_BROWSER)) return
+  void engine.close()
+  throw new Error(
+    `This computer’s browser is too old: Orvanta needs version ${OLDEST_BROWSER} or newer, and found ${version}. Connect the ` +
+      'computer to the internet once, open Microsoft Edge, and type edge://settings/help where addresses go: Edge then ' +
+      'updates itself. Or install the newest Google Chrome from a USB stick, with its offline installer. Then start ' +
+      'Orvanta again.',
+  )
+}
+
+/**
+ * Shows it at first in the page's plain background colour; `show` brings the page. Further windows are closed before they
+ * show anything, and the window stays on its own page.
+ */
+async function startWindow(options: WindowOptions): Promise<AppWindow> {
   const { width = 1440, height = 900, developerTools = false } = options
   prepareProfile(options.profile)
   const engine = startEngine({
@@ -150,6 +180,7 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
   const follow = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
   const [session] = await Promise.all([
     first.promise,
+    refuseOldBrowser(engine),
     engine.send('Target.setAutoAttach', follow),
     // Only the targets that are discovered are closed.
     engine.send('Target.setDiscoverTargets', { discover: !developerTools }),

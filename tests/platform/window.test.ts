@@ -1,8 +1,12 @@
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
+import processes from 'node:child_process'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
-import { test } from 'node:test'
+import { type TestContext, test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
+import { findBrowser } from '../../src/platform/browsers.ts'
 import { choosePage, fileAddress, isOwnAddress, type Sender } from '../../src/platform/page.ts'
 import { openWindow, withinPatience } from '../../src/platform/window.ts'
 import { temporaryFolder } from '../support/folder.ts'
@@ -64,6 +68,66 @@ test('a window that stays blank fails after a minute and names the policies that
   const blank = withinPatience(new Promise(() => {}))
   t.mock.timers.tick(60_000)
   await assert.rejects(blank, /RemoteDebuggingAllowed.*DeveloperToolsAvailability/)
+})
+
+/** The next browser that starts is this script instead. */
+function startInstead(t: TestContext, script: string): void {
+  const { spawn } = processes
+  const mock = t.mock.method(processes, 'spawn')
+  mock.mock.mockImplementationOnce(((_program: string, _args: string[], options: object) =>
+    spawn(process.execPath, ['--eval', script], options)) as typeof spawn)
+  syncBuiltinESMExports()
+  t.after(() => {
+    mock.mock.restore()
+    syncBuiltinESMExports()
+  })
+}
+
+test('a browser that is too old is refused with the way out', async (t) => {
+  startInstead(
+    t,
+    `const { createReadStream, writeSync } = require('node:fs')
+    createReadStream(null, { fd: 3 }).on('data', (chunk) => {
+      for (const text of String(chunk).split('\\0').filter(Boolean)) {
+        const { id, method } = JSON.parse(text)
+        if (method === 'Browser.close') process.exit()
+        const userAgent = 'Mozilla/5.0 (KHTML, like Gecko) Chrome/92.0.4515.131 Safari/537.36 Edg/92.0.902.67'
+        writeSync(4, JSON.stringify({ id, result: { userAgent } }) + '\\0')
+      }
+    })`,
+  )
+  const opening = openWindow({ profile: temporaryFolder(), headless: true })
+  await assert.rejects(opening, /needs version 119 or newer, and found 92\..*edge:.*USB stick/)
+})
+
+test('a browser that ends at once, as after its own update, is started again', async (t) => {
+  startInstead(t, '')
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  let isOver = false
+  const opening = openWindow({ profile: temporaryFolder(), headless: true }).finally(() => {
+    isOver = true
+  })
+  while (!isOver) {
+    t.mock.timers.tick(1000)
+    await setImmediate()
+  }
+  await (await opening).close()
+})
+
+test('a newer browser is taken in place of one that is too old, and the old one where there is no other', () => {
+  const folder = temporaryFolder()
+  const install = (program: string, ...versions: string[]): string => {
+    for (const version of versions) mkdirSync(join(folder, program, version), { recursive: true })
+    const path = join(folder, program, 'browser.exe')
+    writeFileSync(path, '', { mode: 0o755 })
+    return path
+  }
+  const old = install('old', '92.0.902.67', 'SetupMetrics')
+  const updated = install('updated', '92.0.902.67', '119.0.2151.44')
+  const chrome = install('chrome', '156.0.8078.159')
+  assert.equal(findBrowser([join(folder, 'none'), old, chrome]), chrome)
+  assert.equal(findBrowser([updated, chrome]), updated)
+  assert.equal(findBrowser([old]), old)
 })
 
 test('only the built page or a development server of this computer is the own page', () => {
