@@ -6,7 +6,6 @@ import { setSharedName } from '../../business/settings/sharedName.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { freshPeerEligibility, isSameIdentity } from '../../db/identity.ts'
 import { type Db, run, value } from '../../db/sql.ts'
-import { asText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { runJob } from '../../gateway/scheduler.ts'
 import { identity } from '../../journal/outbox.ts'
@@ -58,12 +57,11 @@ async function fetchBootstrap(device: IssuedDevice): Promise<Untrusted> {
 }
 
 /**
- * Whether an earlier computer of the branch still has records to send. The first one of a new branch waits for nobody,
- * even where goods are on their way there already.
+ * Whether an earlier computer of the branch still has records to send, or has not begun yet. The first one of a new
+ * branch gets the same answer, and waits for nobody.
  */
 async function isHistoryAwaited(device: IssuedDevice, bootstrap: Untrusted): Promise<boolean> {
-  const hasBegun = Number(asText(bootstrap.high_water)) > 0
-  if (bootstrap.initial_domain_seed !== 'required' || !hasBegun) return false
+  if (bootstrap.initial_domain_seed !== 'required') return false
   const { branchId, deviceId } = device.identity
   const { ok, body } = await request(device, '/sync/devices')
   return !ok || devicesIn(body).some((other) => other.branchId === branchId && other.deviceId !== deviceId)
