@@ -155,30 +155,36 @@ test('the catalogue is searched by name, code and scanner', () => {
 })
 
 test('a scanner’s code is told from what a hand has typed', () => {
-  const goods = [{ barcode: '34567890' }, { barcode: '6001234567890', sku: 'ORVA-000010' }, { sku: 'MILK' }].map(
-    product,
-  )
+  const goods = [
+    { barcode: '34567890' },
+    { barcode: '6001234567890', sku: 'ORVA-000010' },
+    { barcode: '36000291452' },
+    { sku: 'MILK' },
+  ].map(product)
   const byHand = 90
   const byScanner = 15
-  const cases: [typed: string, scanned: string, gap: number, found: boolean][] = [
-    ['Jean', '6001234567890', byScanner, true],
-    ['3', '6001234567890', byScanner, true],
-    ['', '6001234567890', 200, true], // a slow computer
-    ['Jean', 'orva-000010', byScanner, true],
-    ['Jean', 'orva-000010', byHand, false],
-    ['Jean', '5449000000996', byScanner, true], // not ours: worth a word
-    ['', '5449000000996', byHand, false],
-    ['', '0788123456', byScanner, false], // a telephone number, heard late by a computer that was busy
-    ['', 'Milk', byScanner, false],
+  const cases: [typed: string, scanned: string, gap: number, found: string | undefined, intoFigure?: boolean][] = [
+    ['Jean', '6001234567890', byScanner, '6001234567890'],
+    ['3', '6001234567890', byScanner, '6001234567890'],
+    ['3', '036000291452', byScanner, '36000291452'], // the product list has lost a zero
+    ['', '6001234567890', 200, '6001234567890'], // a slow computer
+    ['Jean', 'orva-000010', byScanner, 'orva-000010'],
+    ['Jean', 'orva-000010', byHand, undefined],
+    ['Jean', '5449000000996', byScanner, '5449000000996'], // not ours: worth a word
+    ['', '5449000000996', byHand, undefined],
+    ['', '0788123456', byScanner, undefined], // a telephone number, heard late by a computer that was busy
+    ['3', '0788123456', byScanner, '0788123456', true],
+    ['', 'Milk', byScanner, undefined],
   ]
-  for (const [typed, code, gap, found] of cases) {
+  for (const [typed, sent, gap, code, intoFigure] of cases) {
     const before = [...typed].map((key, place) => ({ key, at: byHand * place }))
-    const start = 10_000
-    const keys = [...before, ...[...code].map((key, place) => ({ key, at: start + gap * place }))]
-    assert.equal(
-      scannedBehind(goods, keys, start + gap * code.length),
-      found ? code : undefined,
-      `${typed} ${code} ${gap}`,
+    const begun = 10_000
+    const keys = [...before, ...[...sent].map((key, place) => ({ key, at: begun + gap * place }))]
+    assert.deepEqual(
+      scannedBehind(goods, keys, begun + gap * sent.length, intoFigure),
+      // All that was sent is taken out again.
+      code && { code, start: typed.length },
+      `${typed} ${sent} ${gap}`,
     )
   }
 })

@@ -89,7 +89,7 @@ export function PosPage(handedOver: HandedOver) {
     else searchField.current?.select()
   }
   useScannerKeys(searchField, {
-    find: (keys, enteredAt) => scannedBehind(sale.products ?? [], keys, enteredAt),
+    find: (...keys) => scannedBehind(sale.products ?? [], ...keys),
     sell(code, place) {
       if (place === searchField.current) return scan(code)
       // A quantity counts once it is left. In any other text the cashier goes on.

@@ -1,3 +1,4 @@
+import { BARCODE_LENGTH, type Keystroke, scanStart } from '../../kit/scans.ts'
 import type { SellableProduct } from './cart.ts'
 
 export type ItemFilter = 'menu' | 'retail' | 'all'
@@ -57,36 +58,35 @@ export function scanned(catalogue: readonly SellableProduct[], code: string): Se
   )
 }
 
-/** A key that wrote a character, and the time of it in milliseconds. */
-export interface Keystroke {
-  readonly key: string
-  readonly at: number
+export interface Scan {
+  readonly code: string
+  /** The first of its keys. */
+  readonly start: number
 }
-
-/** The shortest barcode that goods carry by themselves. */
-const BARCODE_LENGTH = 8
-/** Between the keys of a scanner. Nobody's fingers keep this up, least of all to the Enter. */
-const SCANNER_GAP_MS = 50
 
 /**
  * The code that a scanner has typed behind anything else, told by the keys before its Enter. The barcode of a product
  * needs no haste: a slow computer hears its keys at any pace. Other codes are told by theirs. A word never is one, so
- * that no fast typist loses a name, and an unknown code only where it is as long as a barcode, and no telephone number.
+ * that no fast typist loses a name, and an unknown code only where it is as long as a barcode, and no telephone number,
+ * which nobody types into a field for a figure.
+ * All that came at a scanner's pace belongs to the scan: it may send a zero more than the product's code has.
  */
 export function scannedBehind(
   catalogue: readonly SellableProduct[],
   keys: readonly Keystroke[],
   enteredAt: number,
-): string | undefined {
+  intoFigure = false,
+): Scan | undefined {
   const typed = keys.map(({ key }) => key).join('')
+  const start = scanStart(keys, enteredAt)
   let longest = ''
   for (const { barcode } of catalogue)
     if (barcode && barcode.length > longest.length && typed.endsWith(barcode)) longest = barcode
-  if (longest.length >= BARCODE_LENGTH) return longest
-  const pause = keys.findLastIndex(({ at }, place) => (keys[place + 1]?.at ?? enteredAt) - at > SCANNER_GAP_MS)
-  const code = typed.slice(pause + 1)
+  if (longest.length >= BARCODE_LENGTH) return { code: longest, start: Math.min(start, typed.length - longest.length) }
+  const code = typed.slice(start)
   const isKnown = code.length >= 4 && /\d/.test(code) && scanned(catalogue, code)
-  return isKnown || /^(\d{8}|\d{12,14})$/.test(code) ? code : undefined
+  const isBarcode = intoFigure ? code.length >= BARCODE_LENGTH : /^(\d{8}|\d{12,14})$/.test(code)
+  return isKnown || isBarcode ? { code, start } : undefined
 }
 
 /** The catalogue after a sale: all that came as it is now, and without what was sold and didn't come. */
