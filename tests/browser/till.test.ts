@@ -3,6 +3,7 @@ import { after, before, beforeEach, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { openShop, type TestShop } from '../support/business.ts'
 import { faultsInSight } from '../support/look.ts'
+import { scan as scanInto, typeByHand } from '../support/scanner.ts'
 import { signIn } from '../support/signIn.ts'
 import { openWindow, type TestWindow } from '../support/window.ts'
 
@@ -53,10 +54,7 @@ const openTill = async () => {
 }
 beforeEach(openTill)
 
-const scan = async (code: string) => {
-  await page.keyboard.type(code, { delay: 5 })
-  await page.keyboard.press('Enter')
-}
+const scan = (code: string) => scanInto(page, code)
 const cart = () => page.getByRole('region', { name: 'Current sale' })
 const salesSoFar = () =>
   shop.sql('SELECT COUNT(*) AS sales, (SELECT total FROM sales ORDER BY id DESC) AS last FROM sales')[0]
@@ -96,9 +94,9 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
   await keyboard.press('Enter')
   const receipt = page.getByRole('dialog', { name: 'Sales receipt' })
   await receipt.waitFor()
-  // The next customer's first item must not press a button of this one, and the cashier must know that it isn't sold.
+  // The next customer's first items must not press a button of this one, and the cashier must know that they aren't sold.
   await scan(soda)
-  await receipt.getByText('Soda was not added.').waitFor()
+  await receipt.getByText('Not added: Soda.').waitFor()
 
   // What the printer would get: the sheet is taken away again once it is printed.
   await page.evaluate(() => {
@@ -122,15 +120,21 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
 
   // Nor must it print once more, or close the receipt.
   await scan(oil)
-  await receipt.getByText('Oil was not added.').waitFor()
+  await scan('5449000000996')
+  await receipt.getByText('No item matches that barcode or SKU.').waitFor()
   await keyboard.press('Tab')
   await scan(soda)
-  await receipt.getByText('Soda was not added.').waitFor()
+  await receipt.getByText('Not added: 2 × Soda, Oil.').waitFor()
   await keyboard.press('Enter')
   await cart().getByText('Cart is empty').waitFor()
   await page.getByRole('button', { name: 'Soda Food · 238 pcs' }).waitFor()
+  // Each is named until the cart has it.
   await scan(soda)
   await cart().getByText('500 RWF × 1').waitFor()
+  await cart().getByText('Not added yet: Oil, Soda.').waitFor()
+  await scan(oil)
+  await cart().getByRole('button', { name: '+' }).first().click()
+  await cart().getByText('Not added yet').waitFor({ state: 'hidden' })
   assert.deepEqual(noise, ['printed'])
 })
 
@@ -141,12 +145,13 @@ test('a scan finds its way into the cart wherever the cursor stands, and leaves 
   await scan(soda)
   await cart().getByText('500 RWF × 3').waitFor()
   await cart().getByLabel('Quantity: Soda').click()
-  await keyboard.type('5')
-  await scan(soda)
+  await typeByHand(page, '5')
+  // The scanner may send a zero that the product list has dropped: it would make fifty of the five.
+  await scan(`0${soda}`)
   await cart().getByText('500 RWF × 6').waitFor()
   // A quantity that is refused must not go unnoticed behind the next item.
   await cart().getByLabel('Quantity: Soda').click()
-  await keyboard.type('999')
+  await typeByHand(page, '999')
   await scan(soda)
   await cart().getByText('500 RWF × 7').waitFor()
   await page.getByText('Quantity cannot exceed the available limit').waitFor()
@@ -154,7 +159,7 @@ test('a scan finds its way into the cart wherever the cursor stands, and leaves 
   const leaveWrongQuantity = async (control: string) => {
     await cart().getByLabel('Quantity: Soda').click()
     await keyboard.type('999')
-    await page.getByRole('button', { name: control }).dblclick()
+    await page.getByRole('button', { name: control }).dblclick({ delay: 50 })
   }
   await leaveWrongQuantity('Review & complete sale')
   await keyboard.press('Enter')
@@ -236,16 +241,18 @@ test('impatience, typing errors and free items each make one right sale', async 
   await page.getByRole('button', { name: 'Record sale' }).dblclick()
   // Scanned too early: it must not vanish into the sale that is being recorded, nor without a word.
   await scan(oil)
-  await page.getByRole('dialog').getByText('Oil was not added.').waitFor()
+  await page.getByRole('dialog').getByText('Not added: Oil.').waitFor()
   await page.getByRole('button', { name: 'New sale' }).click()
   assert.deepEqual(salesSoFar(), { sales: sales + 1, last: 500 })
   window.delay('sales', 'complete', 0)
+  await cart().getByText('Not added yet: Oil.').waitFor()
 
   await page.getByRole('button', { name: 'Sample' }).click()
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await page.getByRole('button', { name: 'Record sale' }).click()
   await page.getByRole('button', { name: 'New sale' }).click()
   assert.equal(salesSoFar().sales, sales + 2)
+  assert.equal(await cart().getByText('Not added yet').count(), 0, 'the customer who left it behind has gone')
 
   await page.getByRole('button', { name: 'Bread' }).click()
   await cart().getByLabel('Quantity: Bread').fill('3')
@@ -380,6 +387,17 @@ test('a refused sale can be tried again at once, at the taxes and prices of now'
   // Had the second half of the double click agreed to it, there would be nothing left to record.
   await page.mouse.down({ clickCount: 2 })
   await page.mouse.up({ clickCount: 2 })
+  // What was archived meanwhile is named: among eight lines nobody would find it.
+  await page.getByRole('button', { name: 'Back to sale' }).click()
+  await page.getByRole('button', { name: 'Bread' }).click()
+  shop.sql("UPDATE products SET is_active = 0 WHERE name = 'Bread'")
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await record.click()
+  await page.getByText('No longer sellable: Bread.').waitFor()
+  shop.sql("UPDATE products SET is_active = 1 WHERE name = 'Bread'")
+  await page.getByRole('button', { name: 'Back to sale' }).click()
+  await cart().getByRole('button', { name: '−' }).last().click()
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await record.click()
   await page.getByRole('dialog').getByText('RWF 660').first().waitFor()
 })
@@ -419,4 +437,28 @@ test('a long catalogue shows its first cards ahead, and a code from its end is s
   for (const name of ['Review & complete sale', 'Record sale', 'New sale'])
     await page.getByRole('button', { name, exact: true }).click()
   assert.ok(await page.getByRole('button', { name: 'Apple 11' }).isVisible())
+})
+
+test('away from the till no scan counts as a figure, whatever it ends with', async () => {
+  await page.getByRole('navigation').getByRole('button', { name: 'Control' }).click()
+  await page.getByLabel('Opening float').focus()
+  await typeByHand(page, '96385074')
+  await page.getByRole('button', { name: 'Open shift' }).click()
+  await page.getByText('96,385,074 RWF').first().waitFor()
+  let ago = 0
+  for (const [label, code, ending] of [
+    ['Counted cash', '96385074', 'Enter'],
+    ['Amount', '036000291452', 'Tab'],
+    ['Counted cash', soda, undefined],
+  ] as const) {
+    const field = page.getByLabel(label, { exact: true })
+    await field.fill('700')
+    await scanInto(page, code, { ago, ending })
+    assert.ok(await field.evaluate((element) => element === document.activeElement))
+    const word = page.locator('.toast', { hasText: 'That was a scanned barcode, not a figure.' })
+    await word.getByRole('button', { name: 'Close' }).click()
+    assert.equal(await field.inputValue(), '700')
+    ago -= 1000
+  }
+  assert.deepEqual(shop.sql('SELECT status FROM shifts'), [{ status: 'open' }])
 })

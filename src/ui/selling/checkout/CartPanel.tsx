@@ -1,6 +1,7 @@
 import type { MouseEvent } from 'react'
 import { Badge, Button, EmptyState, Field, Notice, showRefused, useSession } from '../../kit/index.ts'
 import { type CartActions, CartLines } from './CartLines.tsx'
+import { needsOwner } from './cart.ts'
 import { PaymentFields } from './PaymentFields.tsx'
 import { OwnerApprovalFields } from './PriceDialog.tsx'
 import { SaleDetails } from './SaleDetails.tsx'
@@ -56,14 +57,9 @@ export function CartPanel({ actions, ...props }: CartPanelProps) {
 }
 
 function SettlementFields({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | 'focusSearch'>) {
-  const { t, l, user, settings } = useSession()
+  const session = useSession()
+  const { t, l, settings } = session
   const { form, change } = sale
-  // In an ordinary sale the owner approves where the price is changed.
-  const needsApproval =
-    sale.order !== undefined &&
-    user.role === 'salesperson' &&
-    settings.salespersonPriceOverridePolicy === 'owner_approval' &&
-    sale.cart.some((line) => line.actualUnitPrice !== line.standardUnitPrice)
   return (
     <>
       {settings.askCustomerNameOnReceipt && !form.credit && (
@@ -86,7 +82,8 @@ function SettlementFields({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | '
         check={sale.check}
         focusSearch={focusSearch}
       />
-      {needsApproval && (
+      {/* In an ordinary sale the owner approves where the price is changed. */}
+      {sale.order && needsOwner(sale.cart, session) && (
         <section className="sale-block">
           <OwnerApprovalFields
             approval={sale.approval}
@@ -104,6 +101,7 @@ function Foot({ sale, settle, focusSearch, sendOrder }: Omit<CartPanelProps, 'ac
   const { cart, totals, settling, busy } = sale
   return (
     <footer>
+      <Notice type="warning" message={sale.missed} />
       {settling && <Objections sale={sale} />}
       {settling && <Breakdown sale={sale} />}
       <div className="total">

@@ -16,7 +16,7 @@ import { useScannerKeys } from './useScannerKeys.ts'
 
 /** The till. Whatever the cashier does, the next key goes to the search field, which is also the scanner's. */
 export function PosPage(handedOver: HandedOver) {
-  const { t, l, user } = useSession()
+  const { t, user } = useSession()
   const { setError } = usePageError()
   const sale = useSale(handedOver)
   const [search, setSearch] = useState('')
@@ -41,20 +41,11 @@ export function PosPage(handedOver: HandedOver) {
   useHotkey('Escape', () => (sale.settling ? settle(false) : setSearch('')))
 
   const sell = (product: SellableProduct, quantity?: number): boolean => {
-    const { name } = product
     if (!product.available) {
-      setError(`${name}: ${t('outOfStock')}`)
+      setError(`${product.name}: ${t('outOfStock')}`)
       return false
     }
-    if (!sale.add(product, quantity)) {
-      setError(
-        l(
-          `${name} was not added. Add it after “${t('newSale')}”.`,
-          `${name} ntiyongeweho. Yongereho nyuma ya “${t('newSale')}”.`,
-        ),
-      )
-      return false
-    }
+    if (!sale.add(product, quantity)) return false
     flushSync(() => {})
     const line = document.getElementById(lineId(product.id))
     line?.scrollIntoView({ block: 'nearest' })
@@ -181,6 +172,7 @@ export function PosPage(handedOver: HandedOver) {
       {sale.receipt && (
         <ReceiptOverlay
           sale={sale.receipt}
+          missed={sale.missed}
           onNewSale={() => {
             sale.startNew()
             clearSearch()

@@ -5,6 +5,8 @@ import type { ReceiptSale } from './receipt.ts'
 
 interface ReceiptOverlayProps {
   readonly sale: ReceiptSale
+  /** Names what was scanned too early for the next one. */
+  readonly missed: string
   readonly onNewSale: () => void
 }
 
@@ -12,7 +14,7 @@ interface ReceiptOverlayProps {
  * The paper after a sale; only "New sale" leaves it. The focus lies on the paper, not on a button: a scanner's Enter
  * would open the next sale and lose its first item, or print once more.
  */
-export function ReceiptOverlay({ sale, onNewSale }: ReceiptOverlayProps) {
+export function ReceiptOverlay({ sale, missed, onNewSale }: ReceiptOverlayProps) {
   const { t } = useSession()
   const { error } = usePageError()
   const paper = useRef<HTMLDivElement>(null)
@@ -28,6 +30,7 @@ export function ReceiptOverlay({ sale, onNewSale }: ReceiptOverlayProps) {
           <CustomerReceipt sale={sale} />
         </div>
         <Notice message={error} />
+        <Notice type="warning" message={missed} />
         <footer className="dialog-foot">
           <Button look="primary" size="large" once onClick={onNewSale}>
             {t('newSale')}

@@ -1,6 +1,6 @@
 import { lineTotal } from '../../../shared/lineTotal.ts'
 import { isMeasured } from '../../../shared/units.ts'
-import type { Answer } from '../../bridge.ts'
+import type { Answer, LoginResult } from '../../bridge.ts'
 import { readFigure } from '../../kit/format/figures.ts'
 import { isCountUnit } from '../../kit/format/units.ts'
 import type { Bilingual } from '../../text/texts.ts'
@@ -101,6 +101,24 @@ export function withQuantity(cart: readonly CartLine[], productId: number, quant
   })
 }
 
+export function quantityIn(cart: readonly CartLine[], productId: number): number {
+  return cart.find((line) => line.product.id === productId)?.quantity ?? 0
+}
+
+/** What was scanned while the cart was closed, less what it has gained since. Two of a product stand there twice. */
+export function stillMissing(
+  missed: readonly SellableProduct[],
+  before: readonly CartLine[],
+  after: readonly CartLine[],
+): readonly SellableProduct[] {
+  const seen = new Map<number, number>()
+  return missed.filter(({ id }) => {
+    const earlier = seen.get(id) ?? 0
+    seen.set(id, earlier + 1)
+    return earlier >= quantityIn(after, id) - quantityIn(before, id)
+  })
+}
+
 /** The same number of another unit, at that unit's price. */
 export function withUnit(cart: readonly CartLine[], productId: number, unitId: number | null): readonly CartLine[] {
   return cart.map((line) => {
@@ -135,6 +153,18 @@ export function withPrice(
     line.product.id === productId
       ? { ...line, actualUnitPrice: price, priceOverrideReason: price === line.standardUnitPrice ? '' : reason }
       : line,
+  )
+}
+
+/** Whether the owner must approve the prices when the cart is paid. */
+export function needsOwner(
+  cart: readonly CartLine[],
+  { user, settings }: Pick<LoginResult, 'user' | 'settings'>,
+): boolean {
+  return (
+    user.role === 'salesperson' &&
+    settings.salespersonPriceOverridePolicy === 'owner_approval' &&
+    cart.some((line) => line.actualUnitPrice !== line.standardUnitPrice)
   )
 }
 

@@ -6,8 +6,10 @@ import { dropPress, toast, useAction, useApi, useLoad, usePageError, useSession 
 import { useOrderAtTill } from '../restaurant/useOrderAtTill.ts'
 import {
   type CartLine,
+  quantityIn,
   type SellableProduct,
   sellableLimit,
+  stillMissing,
   typedQuantity,
   withNews,
   withPrice,
@@ -68,6 +70,8 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const [usualProfileId, setUsualProfileId] = useState<number>()
   const [settling, setSettling] = useState(false)
   const [receipt, setReceipt] = useState<Answer<'sales', 'complete'>>()
+  /** What was scanned while the cart was closed, until the cart has it. */
+  const [missed, setMissed] = useState<readonly SellableProduct[]>([])
 
   // A method or a currency that the owner has switched off meanwhile gives way to one that works.
   const usableMethod = (code: SaleForm['method']) =>
@@ -105,6 +109,11 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   /** While a sale is being recorded, and until its receipt is closed, what was added would vanish or go unseen. */
   const isClosed = busy || order !== undefined || receipt !== undefined
 
+  const fillCart = (next: readonly CartLine[]): void => {
+    setCart(next)
+    setMissed((products) => stillMissing(products, cart, next))
+  }
+
   /** Stays in sight until the cashier changes the cart: the next item may be scanned in the same breath. */
   const refusedQuantity = useRef<string>(undefined)
   const refuseQuantity = (reason: string) => {
@@ -116,7 +125,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const changeCart = (next: readonly CartLine[]): void => {
     if (isClosed) return
     refusedQuantity.current = undefined
-    setCart(next)
+    fillCart(next)
     // The owner has approved changed prices. Once none is left, the next one needs her again.
     if (next.every((line) => line.actualUnitPrice === line.standardUnitPrice)) setApproval(noApproval)
     if (next.length === 0) beginAnew()
@@ -149,29 +158,37 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
    * prices, so it is read again. What a refusal says of a price that nobody changed here helps no cashier.
    */
   const catchUp = async (refusal: unknown): Promise<never> => {
-    const [news] = await Promise.all([catalogue.refresh(productIds).catch(() => []), reload()])
+    const [news] = await Promise.all([catalogue.refresh(productIds).catch(() => undefined), reload()])
     if (order) {
       await order.reload()
       throw refusal
     }
-    const next = withNews(cart, news)
+    const next = withNews(cart, news ?? [])
     setCart(next)
     const prices = next
       .filter((line, index) => line.actualUnitPrice !== cart[index]?.actualUnitPrice)
       .map((line) => `${line.product.name} ${money(line.actualUnitPrice)}`)
       .join(', ')
-    if (!prices) throw refusal
+    if (prices)
+      throw new Error(
+        l(
+          `New price: ${prices}. Check the total and press again.`,
+          `Igiciro gishya: ${prices}. Reba igiteranyo wongere ukande.`,
+        ),
+      )
+    const gone = cart.filter(({ product }) => news && !news.some(({ id }) => id === product.id))
+    if (gone.length === 0) throw refusal
+    const names = gone.map(({ product }) => product.name).join(', ')
     throw new Error(
-      l(
-        `New price: ${prices}. Check the total and press again.`,
-        `Igiciro gishya: ${prices}. Reba igiteranyo wongere ukande.`,
-      ),
+      l(`No longer sellable: ${names}. Remove from this sale.`, `Ntibikigurishwa: ${names}. Bikure kuri iri gurisha.`),
     )
   }
 
   /** The till is free for the next customer. */
   const clear = () => {
     setCart([])
+    // This one has left behind what was missing when the sale was sent. What was scanned since is the next one's.
+    if (!order) setMissed((products) => products.slice(missed.length))
     setApproval(noApproval)
     beginAnew()
     if (order) onCheckoutOrderHandled()
@@ -240,7 +257,20 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
       catalogue.refresh(productIds).catch(setLoadError)
     })
 
+  const missedNames = [...Map.groupBy(missed, ({ name }) => name)]
+    .map(([name, { length }]) => (length > 1 ? `${length} × ${name}` : name))
+    .join(', ')
+
   return {
+    /** Names what is still to be scanned again; empty where nothing is. */
+    missed:
+      missedNames &&
+      (isClosed
+        ? l(
+            `Not added: ${missedNames}. Scan again after “${t('newSale')}”.`,
+            `Ntibyongeweho: ${missedNames}. Ongera ubisome nyuma ya “${t('newSale')}”.`,
+          )
+        : l(`Not added yet: ${missedNames}. Scan again.`, `Ntibirongerwaho: ${missedNames}. Ongera ubisome.`)),
     products: catalogue.products,
     firstProducts: catalogue.first,
     productsLoaded: catalogue.loaded,
@@ -278,16 +308,17 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     typeQuantity,
     /** Answers whether the cart took it, and be it less than the quantity. Without one it is the product's step. */
     add(product: SellableProduct, quantity?: number): boolean {
-      if (isClosed) return false
-      const quantityIn = (lines: readonly CartLine[]) =>
-        lines.find((line) => line.product.id === product.id)?.quantity ?? 0
+      if (isClosed) {
+        setMissed((products) => [...products, product])
+        return false
+      }
       const next = withProduct(cart, product, quantity)
       if (error !== refusedQuantity.current) clearError()
       // Without `changeCart`, which would take the owner's name away that is being typed for another price.
-      setCart(next)
-      const added = Math.round((quantityIn(next) - quantityIn(cart)) * 1000) / 1000
+      fillCart(next)
+      const added = Math.round((quantityIn(next, product.id) - quantityIn(cart, product.id)) * 1000) / 1000
       // Without a word the cashier would hand out more than is paid.
-      if (added < (quantity ?? 0.001)) tellLimit(quantityIn(next))
+      if (added < (quantity ?? 0.001)) tellLimit(quantityIn(next, product.id))
       return true
     },
     setQuantity: (productId: number, quantity: number) => changeCart(withQuantity(cart, productId, quantity)),

@@ -1,6 +1,7 @@
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { unitLabel } from '../../kit/format/units.ts'
-import { Dialog, Field, useSession } from '../../kit/index.ts'
+import { Dialog, Field, Notice, useSession } from '../../kit/index.ts'
+import { needsOwner } from '../checkout/cart.ts'
 import type { Sale } from '../checkout/useSale.ts'
 import { noteInput } from './notes.ts'
 
@@ -11,7 +12,8 @@ interface Props {
 
 /** The cart goes to the kitchen and the bar, to be paid later. The notes stay with the cart when the dialog closes. */
 export function SendOrderDialog({ sale, onClose }: Props) {
-  const { t, lang } = useSession()
+  const session = useSession()
+  const { t, l, lang } = session
   const { cart, form, change } = sale
   return (
     <Dialog
@@ -24,6 +26,15 @@ export function SendOrderDialog({ sale, onClose }: Props) {
       busy={sale.busy}
       busyLabel={t('processing')}
     >
+      {needsOwner(cart, session) && (
+        <Notice
+          type="warning"
+          message={l(
+            'A price was changed. The owner must be here to approve it when this Commande is paid.',
+            'Hari igiciro cyahinduwe. Nyir’ubucuruzi agomba kuba ahari ngo acyemeze iyi commande yishyurwa.',
+          )}
+        />
+      )}
       {cart.map(({ product, quantity, displayUnit }) => (
         <Field
           {...noteInput}
