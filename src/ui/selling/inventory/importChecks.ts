@@ -15,9 +15,10 @@ const units = offeredUnits.join(', ')
 const isIngredient = ({ itemType }: ProductCsvRow) => itemType.toLowerCase() === 'stock'
 /** The import cuts fractions off. */
 const isNothing = (amount: string) => Math.trunc(Number(amount)) === 0
-const isAmount = (figure: string) => Number(figure) >= 0 && Number(figure) < 1e12 && !groupedByPoints.test(figure)
+const isNumber = (figure: string) => Number(figure) >= 0 && Number(figure) < 1e12
+const isAmount = (figure: string) => isNumber(figure) && !groupedByPoints.test(figure)
 const isQuantity = (figure: string, unit: string) =>
-  countsWholePieces(unit) ? isAmount(figure) && Number.isInteger(Number(figure)) : Number(figure) >= 0
+  countsWholePieces(unit) ? isAmount(figure) && Number.isInteger(Number(figure)) : isNumber(figure)
 
 function wrongFigure(row: ProductCsvRow): string | undefined {
   const { costPrice, sellingPrice, openingStock, lowStockThreshold, unit } = row
