@@ -16,6 +16,11 @@ export interface SourceRow {
 
 export const holdsText = (cells: readonly string[]): boolean => cells.some((cell) => /\S/.test(cell))
 
+/** As a spreadsheet shows it, with 15 digits: 1.1 × 5500 is stored as 6050.000000000001. */
+export function figureText(figure: number): string {
+  return String(Number.isInteger(figure) ? figure : Number(figure.toPrecision(15)))
+}
+
 /** Such as "4–6, 9": a filter hides hundreds of rows. */
 function rangesOf(numbers: readonly number[]): string {
   const ranges: [first: number, last: number][] = []

@@ -1,7 +1,7 @@
 import { posix } from 'node:path'
 import { columnLetter } from '../shared/format/workbook.ts'
 import type { OfficePackage } from './officePackage.ts'
-import { holdsText, MOST_TABLE_ROWS, type SourceRow } from './tables.ts'
+import { figureText, holdsText, MOST_TABLE_ROWS, type SourceRow } from './tables.ts'
 import { childrenNamed, descendants, type XmlNode } from './xml.ts'
 
 const MOST_SHARED_STRINGS = 100_000
@@ -100,8 +100,8 @@ function cellText(cell: XmlNode, strings: readonly string[], file: OfficePackage
     file.found.warn('Formula cells are literal source text; formulas were not executed or recalculated.')
     return `=${formula.text}`
   }
-  if (cell.attributes.t === 'inlineStr') return file.textRuns(cell)
   const { t: type = 'n' } = cell.attributes
+  if (type === 'inlineStr') return file.textRuns(cell)
   const stored = childrenNamed(cell, 'v')[0]?.text ?? ''
   if (type === 'n') return plainNumber(stored)
   // Some programs mark empty cells as text.
@@ -114,5 +114,5 @@ function cellText(cell: XmlNode, strings: readonly string[], file: OfficePackage
 /** What the buyer sees as 2.3, 5500 and 12000000 may be stored as "2.2999999999999998", "5500.0" and "1.2E7". */
 function plainNumber(stored: string): string {
   const number = /^[-+\d]*[.e]/i.test(stored) ? Number(stored) : Number.NaN
-  return Number.isFinite(number) ? String(number) : stored
+  return Number.isFinite(number) ? figureText(number) : stored
 }

@@ -199,6 +199,7 @@ test('cells keep their columns, their lines and their formulas', async () => {
 test('a cell holds what the buyer sees in it, however his program stored that, and a button on the sheet is no row', async () => {
   const cells: [type: string, stored: string, shown: string][] = [
     ['n', '2.2999999999999998', '2.3'],
+    ['n', '6050.000000000001', '6050'],
     ['n', '5500.0', '5500'],
     ['n', '1.2E7', '12000000'],
     ['n', '6161001234567890123', '6161001234567890123'],
@@ -208,7 +209,7 @@ test('a cell holds what the buyer sees in it, however his program stored that, a
     ['s', '', ''],
     ['b', '1', '1'],
   ]
-  const row = cells.map(([type, stored], at) => `<c r="${'ABCDEFGHI'[at]}2" t="${type}"><v>${stored}</v></c>`).join('')
+  const row = cells.map(([type, stored], at) => `<c r="${'ABCDEFGHIJ'[at]}2" t="${type}"><v>${stored}</v></c>`).join('')
   const button = '<controls><from><xdr:col>1</xdr:col><xdr:row>3</xdr:row></from></controls>'
   const { tables } = await extract(workbook(`<row r="2">${row}</row>${button}`, { shared: '3E5' }))
   assert.deepEqual(

@@ -2,7 +2,7 @@
 import type { CellObject, WorkSheet } from '@e965/xlsx'
 import { hasSignature, TENDER_TEXT_LIMIT_V24 } from '../../shared/intake/files.ts'
 import { refuseDamaged } from '../damaged.ts'
-import { holdsText, MOST_TABLE_ROWS, type SourceRow, type TableCollector } from '../tables.ts'
+import { figureText, holdsText, MOST_TABLE_ROWS, type SourceRow, type TableCollector } from '../tables.ts'
 import { linesOf, type SourceLine } from './lines.ts'
 
 type Reader = typeof import('@e965/xlsx')
@@ -72,5 +72,6 @@ function rowsOf(sheet: WorkSheet, { utils }: Reader): SourceRow[] {
 /** An error is stored as a small number, which must not pass for a quantity or a price. */
 function textOf({ f: formula, t: type, v: value }: CellObject): string {
   if (formula) return `=${formula}`
-  return type === 'e' ? '#ERROR' : String(value ?? '')
+  if (type === 'e') return '#ERROR'
+  return typeof value === 'number' ? figureText(value) : String(value ?? '')
 }
