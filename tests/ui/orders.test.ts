@@ -4,6 +4,7 @@ import { parseInvoiceAmountMinor } from '../../src/ui/trading/orders/amounts.ts'
 import {
   type CustomerOrderDraft,
   type CustomerOrderDraftLine,
+  emptyOrderLine,
   newOrderDraft,
   validateCustomerOrderDraft,
   withCurrency,
@@ -62,8 +63,7 @@ test('what is missing from a draft is refused before anything is sent', () => {
 })
 
 test('the unit of the customer’s paper stays where the product is sold in it, and else gives way to the product’s', () => {
-  const inUnit = (unit: string) =>
-    withProduct({ ...inDollars.lines[0], ...withLine({ unit }).lines[0] }, undefined, soda)
+  const inUnit = (unit: string) => withProduct({ ...inDollars.lines[0], ...withLine({ unit }).lines[0] }, soda)
   assert.deepEqual(
     ['CRATES', 'Bottles', 'btl', ''].map((unit) => inUnit(unit).unit),
     ['CRATES', 'bottle', 'bottle', 'bottle'],
@@ -71,12 +71,15 @@ test('the unit of the customer’s paper stays where the product is sold in it, 
 })
 
 test('a line is named after the product that leaves the stock, unless the customer’s own words stand there', () => {
-  const [empty] = newOrderDraft('request', 'USD').lines
-  assert.ok(empty)
   const water = { ...soda, id: 6, name: 'Water' }
-  const chosen = { ...empty, ...withProduct(empty, undefined, soda) }
-  assert.deepEqual([chosen.description, withProduct(chosen, soda, water).description], ['Soda', 'Water'])
-  assert.equal(withProduct({ ...chosen, description: 'Fizzy drink' }, soda, water).description, 'Fizzy drink')
+  const nameAfter = (description: string, ...products: (typeof soda | undefined)[]) => {
+    let line: CustomerOrderDraftLine = { ...emptyOrderLine(), description }
+    for (const product of products) line = { ...line, ...withProduct(line, product) }
+    return line.description
+  }
+  const names = [nameAfter('', soda, undefined), nameAfter('', soda, water), nameAfter('', soda, undefined, water)]
+  assert.deepEqual(names, ['Soda', 'Water', 'Water'])
+  assert.equal(nameAfter('Fizzy drink', soda, water), 'Fizzy drink')
 })
 
 test('a payment is never rounded, and never nothing', () => {

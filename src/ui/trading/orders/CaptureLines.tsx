@@ -94,7 +94,7 @@ function useColumns({
   const fixed = values.originKind !== 'direct'
   const change = ({ line, index }: Row, changes: Partial<CustomerOrderDraftLine>) =>
     set({ lines: lines.with(index, { ...line, ...changes }) })
-  const field = (row: Row, name: Exclude<keyof Row['line'], 'kind' | `${string}Id`>, label: string) => ({
+  const field = (row: Row, name: Exclude<keyof Row['line'], 'kind' | 'filledName' | `${string}Id`>, label: string) => ({
     label: `${label}${row.index + 1}`,
     labelHidden: true,
     disabled: fixed && name !== 'quantity',
@@ -102,7 +102,6 @@ function useColumns({
     onChange: (value: string) => change(row, { [name]: value }),
   })
   const unmapped = l('Non-catalog / no stock mapping', 'Kitari muri kataloge / nta stock ihujwe')
-  const productOf = ({ line }: Row) => products.find(({ id }) => id === line.productId)
   const item = (row: Row) => (
     <div className="line-item order-item">
       {!fixed && row.line.kind === 'goods' && (
@@ -113,7 +112,7 @@ function useColumns({
           products={products}
           words={({ name, unit }) => `${name} · ${unit}`}
           value={String(row.line.productId ?? '')}
-          onChange={(_id, product) => change(row, withProduct(row.line, productOf(row), product))}
+          onChange={(_id, product) => change(row, withProduct(row.line, product))}
         />
       )}
       <TextAreaField

@@ -21,6 +21,8 @@ export interface CustomerOrderDraftLine {
   readonly unitPrice: string
   readonly kind: 'goods' | 'service'
   readonly productId?: number | undefined
+  /** The product's name, where the page filled it in as description: it gives way to that of the next product. */
+  readonly filledName?: string
   readonly sourceLineId?: string | number
 }
 
@@ -45,7 +47,6 @@ export interface CustomerOrderDraft {
 
 type Changes = Partial<CustomerOrderDraft>
 type Offer = OrderSources['tenders' | 'quotations'][number]
-type Product = OrderSources['products'][number]
 
 export function emptyOrderLine(): CustomerOrderDraftLine {
   return { description: '', specification: '', unit: '', quantity: '', unitPrice: '', kind: 'goods' }
@@ -98,15 +99,15 @@ export function withCurrency({ lines }: CustomerOrderDraft, currencyCode: string
  * product: 15 crates must not turn into 15 bottles unseen.
  */
 export function withProduct(
-  { unit, description }: CustomerOrderDraftLine,
-  before?: Product,
-  product?: Product,
+  { unit, description, filledName }: CustomerOrderDraftLine,
+  product: OrderSources['products'][number] | undefined,
 ): Partial<CustomerOrderDraftLine> {
   if (!product) return { productId: undefined }
+  const { id: productId, name } = product
   return {
-    productId: product.id,
+    productId,
     unit: otherUnitRefusal(product, unit) ? unit : product.unit,
-    description: !description || description === before?.name ? product.name : description,
+    ...((!description || description === filledName) && { description: name, filledName: name }),
   }
 }
 
@@ -192,7 +193,11 @@ function checkedRate(text: string): number {
   return rate
 }
 
-function checkedLine({ unitPrice, ...line }: CustomerOrderDraftLine, position: number, precision: number) {
+function checkedLine(
+  { unitPrice, filledName: _, ...line }: CustomerOrderDraftLine,
+  position: number,
+  precision: number,
+) {
   const description = line.description.trim()
   const unit = line.unit.trim()
   const quantity = Number(line.quantity)
