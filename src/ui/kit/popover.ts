@@ -1,4 +1,6 @@
 const GAP = 4
+/** A page leaves so much free at its sides. */
+const MARGIN = 24
 
 /**
  * Lays an open popover at the control that stands before it, and keeps it there: below, or above where only there is
@@ -17,7 +19,7 @@ export function keepAtControl(popover: HTMLElement): void {
     const fitsAbove = top - GAP - offsetHeight >= 0
     // A list that gets shorter while somebody types stays on its side.
     if (above ? !fitsAbove : !fitsBelow) above = !fitsBelow
-    const x = left + offsetWidth <= innerWidth ? left : right - offsetWidth
+    const x = left + offsetWidth <= innerWidth - MARGIN ? left : right - offsetWidth
     const y = above ? top - GAP - offsetHeight : bottom + GAP
     popover.style.left = `${Math.max(0, x)}px`
     popover.style.top = `${Math.max(0, y)}px`
