@@ -41,7 +41,7 @@ test('amounts are rounded to the currency, and what is no plain number is refuse
   for (const typed of ['', '0', '-2']) assert.throws(() => parseFxRateScaled(typed), /valid exchange rate/, typed)
 })
 
-test('choosing a product changes no unit that the buyer asked for, where the product is sold in it', () => {
+test('choosing a product changes no unit that the buyer asked for, where the product is sold in it, and leaves no other’s name', () => {
   const product = (id: number, name: string, unit: string, displayUnit: string, factorToBase: number) => {
     return { id, name, sku: null, stockQuantity: 0, unit, unitOptions: [{ displayUnit, factorToBase }] }
   }
@@ -60,6 +60,9 @@ test('choosing a product changes no unit that the buyer asked for, where the pro
     ]
   for (const [lineId, unit, before, chosen, outcome] of cases)
     assert.equal(withProduct({ ...blankLine, lineId, unit }, before, chosen).unit, outcome, `${unit}, ${chosen.name}`)
+  // Nor does the name of a product stay that was taken away before the next was chosen.
+  const emptied = { ...blankLine, ...withProduct(blankLine, undefined, soda), ...withProduct(blankLine, soda) }
+  assert.deepEqual([emptied.description, withProduct(emptied, undefined, beer).description], ['Soda', 'Beer'])
 })
 
 test('the next step follows the tender and what the person may do', () => {

@@ -94,7 +94,11 @@ function useColumns({
   const fixed = values.originKind !== 'direct'
   const change = ({ line, index }: Row, changes: Partial<CustomerOrderDraftLine>) =>
     set({ lines: lines.with(index, { ...line, ...changes }) })
-  const field = (row: Row, name: Exclude<keyof Row['line'], 'kind' | 'filledName' | `${string}Id`>, label: string) => ({
+  const field = (
+    row: Row,
+    name: Exclude<keyof Row['line'], 'kind' | 'productName' | `${string}Id`>,
+    label: string,
+  ) => ({
     label: `${label}${row.index + 1}`,
     labelHidden: true,
     disabled: fixed && name !== 'quantity',

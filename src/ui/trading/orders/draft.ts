@@ -21,8 +21,8 @@ export interface CustomerOrderDraftLine {
   readonly unitPrice: string
   readonly kind: 'goods' | 'service'
   readonly productId?: number | undefined
-  /** The product's name, where the page filled it in as description: it gives way to that of the next product. */
-  readonly filledName?: string
+  /** Of the last product, also once it was taken away: the description may still be its name. */
+  readonly productName?: string
   readonly sourceLineId?: string | number
 }
 
@@ -99,15 +99,15 @@ export function withCurrency({ lines }: CustomerOrderDraft, currencyCode: string
  * product: 15 crates must not turn into 15 bottles unseen.
  */
 export function withProduct(
-  { unit, description, filledName }: CustomerOrderDraftLine,
+  { unit, description, productName }: CustomerOrderDraftLine,
   product: OrderSources['products'][number] | undefined,
 ): Partial<CustomerOrderDraftLine> {
   if (!product) return { productId: undefined }
-  const { id: productId, name } = product
   return {
-    productId,
+    productId: product.id,
+    productName: product.name,
     unit: otherUnitRefusal(product, unit) ? unit : product.unit,
-    ...((!description || description === filledName) && { description: name, filledName: name }),
+    description: !description || description === productName ? product.name : description,
   }
 }
 
@@ -194,7 +194,7 @@ function checkedRate(text: string): number {
 }
 
 function checkedLine(
-  { unitPrice, filledName: _, ...line }: CustomerOrderDraftLine,
+  { unitPrice, productName: _, ...line }: CustomerOrderDraftLine,
   position: number,
   precision: number,
 ) {

@@ -7,7 +7,15 @@ import { amountText, parseTenderAmountMinor } from '../amounts.ts'
 import type { TenderProduct } from '../useTenderChoices.ts'
 
 /** What makes a line another one. The rest may serve the next line too. */
-export const anotherLine = { lineId: '', productId: '', description: '', specification: '', zeroPriceReason: '' }
+export const anotherLine = {
+  lineId: '',
+  productId: '',
+  /** Of the last product, also once it was taken away: the description may still be its name. */
+  productName: '',
+  description: '',
+  specification: '',
+  zeroPriceReason: '',
+}
 
 export const blankLine = {
   ...anotherLine,
@@ -30,6 +38,7 @@ export function lineValues(line: TenderLine, { currencyPrecision, basePrecision 
   return {
     lineId: String(line.id),
     productId: String(line.productId ?? ''),
+    productName: line.productName ?? '',
     description: line.description,
     specification: line.specification ?? '',
     zeroPriceReason: line.zeroPriceReason ?? '',
@@ -50,13 +59,14 @@ export function lineValues(line: TenderLine, { currencyPrecision, basePrecision 
 /** A product brings its name and unit, unless the buyer's own words stand there. */
 export function withProduct(values: LineValues, before?: TenderProduct, product?: TenderProduct): Partial<LineValues> {
   if (!product) return { productId: '' }
-  const { description, unit } = values
+  const { description, productName, unit } = values
   // On a new line the first unit and that of the product before are nobody's words.
   const isWritten = values.lineId !== '' || (unit !== blankLine.unit && unit !== before?.unit)
   const isOther = isWritten && otherUnitRefusal(product, unit) !== undefined
   return {
     productId: String(product.id),
-    description: !description.trim() || description === before?.name ? product.name : description,
+    productName: product.name,
+    description: !description.trim() || description === productName ? product.name : description,
     unit: !isOther && product.unit && (!unit || !before || unit === before.unit) ? product.unit : unit,
   }
 }
