@@ -69,23 +69,27 @@ test('a price goes with the product that brought it, and stays where a person ty
   const [paper, rope] = products
   const [line] = withLineAdded([], 'catalog')
   assert.ok(line)
-  const chosen = withProduct(line, undefined, paper)
-  assert.deepEqual([chosen.unitPrice, withProduct(chosen, paper, rope).unitPrice], ['5000', '900'])
-  assert.equal(withProduct(withProduct(chosen, paper), undefined, rope).unitPrice, '900')
-  assert.equal(withProduct({ ...chosen, unitPrice: '4500' }, paper, rope).unitPrice, '4500')
+  const chosen = withProduct(line, paper)
+  assert.deepEqual([chosen.unitPrice, withProduct(chosen, rope).unitPrice], ['5000', '900'])
+  assert.equal(withProduct(withProduct(chosen, undefined), rope).unitPrice, '900')
+  assert.equal(withProduct({ ...chosen, unitPrice: '4500' }, rope).unitPrice, '4500')
 })
 
 test('a draft that is opened again changes neither its product nor its tax unseen', async () => {
   const { shop, draft, paper, setVat } = await openQuotingFirm()
   const [taxed, untaxed] = [await draft(), await draft({ taxProfileId: 0 })]
   const vat = await setVat(10)
-  const own = { id: paper, name: 'Paper', sku: null, unit: 'pcs', sellingPrice: 5000 }
+  // Dearer by now.
+  const own = { id: paper, name: 'Paper', sku: null, unit: 'pcs', sellingPrice: 5500 }
   const taxProfiles = await shop.asOwner('tenders', 'taxProfiles')
   const choices: DraftChoices = { customers: [], products: [own], currencies: [], baseCurrency: 'RWF', taxProfiles }
-  assert.partialDeepStrictEqual(savedDraftForm(taxed, choices), {
+  const opened = savedDraftForm(taxed, choices)
+  assert.partialDeepStrictEqual(opened, {
     taxProfileId: String(vat.id),
-    lines: [{ productId: String(paper) }],
+    lines: [{ productId: String(paper), unitPrice: '5000' }],
   })
+  const [line] = opened.lines
+  assert.equal(line && withProduct(line, { ...own, id: 9, sellingPrice: 900 }).unitPrice, '900')
   assert.partialDeepStrictEqual(savedDraftForm(untaxed, { ...choices, products: [{ ...own, id: 9 }, own] }), {
     taxProfileId: '',
     lines: [{ productId: '' }],

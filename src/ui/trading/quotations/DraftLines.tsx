@@ -73,7 +73,11 @@ export function DraftLines({ form, choices, busy, onImport, children }: Props) {
 function useColumns({ values: { lines }, set }: DraftFields, { products, baseCurrency }: DraftChoices): Column<Row>[] {
   const { l } = useText()
   const change = (index: number, line: QuotationDraftLine) => set({ lines: lines.with(index, line) })
-  const field = ({ line, index }: Row, name: Exclude<keyof QuotationDraftLine, 'kind'>, label: string) => ({
+  const field = (
+    { line, index }: Row,
+    name: Exclude<keyof QuotationDraftLine, 'kind' | 'catalogPrice'>,
+    label: string,
+  ) => ({
     label,
     labelHidden: true,
     value: line[name],
@@ -85,7 +89,6 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
     price: `${l('Unit price', 'Igiciro kuri kimwe')} (${baseCurrency})`,
     reason: l('Override reason', 'Impamvu y’ihinduka ry’igiciro'),
   }
-  const productOf = ({ line }: Row) => products.find(({ id }) => String(id) === line.productId)
   const item = (row: Row) => (
     <div className="line-item quotation-item">
       <Select
@@ -106,7 +109,7 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
           products={products}
           words={({ name, unit }) => `${name} (${unit})`}
           value={row.line.productId}
-          onChange={(_id, product) => change(row.index, withProduct(row.line, productOf(row), product))}
+          onChange={(_id, product) => change(row.index, withProduct(row.line, product))}
         />
       ) : (
         <>

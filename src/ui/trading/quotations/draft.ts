@@ -34,6 +34,8 @@ export interface QuotationDraftLine {
   readonly quantity: string
   /** Minor units of the base currency, as the catalogue's prices are. */
   readonly unitPrice: string
+  /** What the catalogue asked for the last product when it was chosen. Any other price was typed. */
+  readonly catalogPrice?: string
   readonly priceOverrideReason: string
 }
 
@@ -124,6 +126,7 @@ function savedLine(line: QuotationLine, ofThatName: readonly CatalogItem[] | und
     unit: line.unit || 'pcs',
     quantity: String(line.quantity),
     unitPrice: String(line.quoted_unit_price_base_minor ?? line.unit_price_money_snapshot.base_amount_minor),
+    catalogPrice: String(line.standard_unit_price_base_minor ?? ''),
     priceOverrideReason: line.price_override_reason ?? '',
   }
 }
@@ -157,10 +160,11 @@ export function withKind(line: QuotationDraftLine, kind: QuotationLineKind): Quo
   return { ...emptyQuotationLine(kind), quantity: line.quantity, priceOverrideReason: line.priceOverrideReason }
 }
 
-/** The price of the product before goes with it. Any other was typed, and stays. */
-export function withProduct(line: QuotationDraftLine, before?: CatalogItem, product?: CatalogItem): QuotationDraftLine {
-  const typed = line.unitPrice === String(before?.sellingPrice) ? '' : line.unitPrice
-  return { ...line, productId: idText(product), unitPrice: typed || String(product?.sellingPrice ?? '') }
+/** A typed price stays. The catalogue's goes with its product. */
+export function withProduct(line: QuotationDraftLine, product: CatalogItem | undefined): QuotationDraftLine {
+  const typed = line.unitPrice === line.catalogPrice ? '' : line.unitPrice
+  const catalogPrice = String(product?.sellingPrice ?? '')
+  return { ...line, productId: idText(product), catalogPrice, unitPrice: typed || catalogPrice }
 }
 
 export function draftInput(form: QuotationDraftForm): QuotationDraftInput {
@@ -178,7 +182,7 @@ export function draftInput(form: QuotationDraftForm): QuotationDraftInput {
     validUntil,
     notes,
     ...(original && { sourceDocument: original }),
-    lines: lines.map(({ productId, quantity, unitPrice, ...texts }) => ({
+    lines: lines.map(({ productId, quantity, unitPrice, catalogPrice: _, ...texts }) => ({
       ...texts,
       productId: texts.kind === 'catalog' ? Number(productId) : null,
       quantity: Number(quantity),
