@@ -57,8 +57,8 @@ async function fetchBootstrap(device: IssuedDevice): Promise<Untrusted> {
 }
 
 /**
- * Whether an earlier computer of the branch still has records to send, or has not begun yet. The first one of a new
- * branch gets the same answer, and waits for nobody.
+ * Whether an earlier computer of the branch still has records to send, or has not begun yet. The cloud requires them of
+ * the first one of a new branch, too, but that one waits for nobody.
  */
 async function isHistoryAwaited(device: IssuedDevice, bootstrap: Untrusted): Promise<boolean> {
   if (bootstrap.initial_domain_seed !== 'required') return false
