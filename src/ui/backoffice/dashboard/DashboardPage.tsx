@@ -22,7 +22,7 @@ export function DashboardPage({ navigate }: { readonly navigate: Navigate }) {
       ([today, pulse]) => ({ today, pulse }),
       async () => ({ today: await api.dashboard.get(), pulse: null }),
     )
-  }, [api])
+  }, [api, clearError])
   const expenses = useExpenseWatch()
   const { today, pulse } = data ?? {}
   const stopped = today?.noBackupMailedSince

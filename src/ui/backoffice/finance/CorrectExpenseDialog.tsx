@@ -22,7 +22,7 @@ export function CorrectExpenseDialog({ expense, onClose, onChanged, ...choices }
     description: expense.description ?? '',
     reason: '',
   })
-  const { data: revisions = [] } = useLoad(() => api.finance.revisions(expense.id), [], { silent: true })
+  const { data: revisions = [] } = useLoad(() => api.finance.revisions(expense.id), [expense.id], { silent: true })
   const save = () =>
     run(async () => {
       await api.finance.updateExpense({ id: expense.id, ...values })

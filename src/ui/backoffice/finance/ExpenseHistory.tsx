@@ -38,11 +38,10 @@ export function ExpenseHistory({ period, changes, onChanged, ...choices }: Props
   const search = useDebounced(values.search)
   // A category that was deleted meanwhile would empty the list under "All categories".
   const categoryId = choices.categories.some(({ id }) => String(id) === values.categoryId) ? values.categoryId : ''
-  const filters = { ...period, search, categoryId }
-  const { page, pageSize, bar } = usePages(25, filters)
+  const { page, pageSize, bar } = usePages(25, [period, search, categoryId])
   // Silent: between two typed dates the period is often the wrong way round.
   const { data } = useLoad(
-    () => api.finance.listExpenses({ ...filters, page, pageSize }),
+    () => api.finance.listExpenses({ ...period, search, categoryId, page, pageSize }),
     [period, search, categoryId, page, pageSize, changes],
     { silent: true },
   )

@@ -76,7 +76,9 @@ export function SupplierDrawer({ supplier, onClose, onSaved }: Props) {
 function RecentReceipts({ supplierId }: { readonly supplierId: number }) {
   const api = useApi()
   const { t, settings } = useSession()
-  const { data: receipts = [], loading } = useLoad(() => api.suppliers.receipts(supplierId), [api], { silent: true })
+  const { data: receipts = [], loading } = useLoad(() => api.suppliers.receipts(supplierId), [api, supplierId], {
+    silent: true,
+  })
   return (
     <section>
       <h3>{t('recentReceipts')}</h3>

@@ -14,6 +14,7 @@ export function useListView(filter?: string) {
 
 /** The rows of a view. A load that fails leaves them as they were; only `refresh`, after a change, tells of it. */
 export function useList<Row>({ asked, filter, bar: barOf }: ListView, request: () => Promise<Page<Row>>) {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the request changes with what is asked
   const { data, loading, show } = useLoad(request, [...Object.values(asked), filter], { silent: true })
   const bar = barOf(data?.total ?? 0)
   return { rows: data?.rows ?? (loading ? undefined : []), bar, refresh: async () => show(await request()) }

@@ -33,7 +33,7 @@ export function ReportsPage() {
   const { data: report, loading } = useLoad(() => {
     clearError()
     return api.reports.get(applied.period)
-  }, [api, applied])
+  }, [api, applied, clearError])
   const [exporting, setExporting] = useState(false)
   const [wanted, setWanted] = useState<ReportTab>('overview')
   const [sellersFilter, setSellersFilter] = useState<SellersFilter>('active')

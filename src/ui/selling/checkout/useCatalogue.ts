@@ -24,7 +24,7 @@ export function useCatalogue() {
       setFirst(some)
     }
     return api.catalog.listSellable()
-  }, [api, settings.salespersonShowStock])
+  }, [api, token, settings.salespersonShowStock])
   const products = data ?? before
   const [arrival] = useState(() => Promise.withResolvers<void>())
   useEffect(() => {

@@ -26,6 +26,7 @@ export function LossControlTab() {
   const { t, money } = useSession()
   const { clearError } = usePageError()
   const [period, setPeriod] = useState(() => ({ from: todayIsoDate(), to: todayIsoDate() }))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another period is asked for by the button
   const { data: losses, loading, reload } = useLoad(() => api.control.lossSummary(period), [])
   const apply = () => {
     clearError()

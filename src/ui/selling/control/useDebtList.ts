@@ -10,6 +10,7 @@ export function useDebtList<Row>(ask: (input: DebtListInput) => Promise<Page<Row
   const [typed, setTyped] = useState('')
   const search = useDebounced(typed)
   const { page, pageSize, bar } = usePages(25, [scope, search])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is asked for is the same at every drawing
   const { data, reload } = useLoad(() => ask({ scope, search, page, pageSize }), [token, scope, search, page, pageSize])
   return {
     rows: data?.rows,

@@ -20,7 +20,9 @@ export function ProductPriceDialog({ product, onClose, reload }: Props) {
     maxSellPrice: String(product.maxSellPrice ?? ''),
     reason: '',
   })
-  const { data: changes } = useLoad(() => api.pricing.history({ productId: product.id }), [], { silent: true })
+  const { data: changes } = useLoad(() => api.pricing.history({ productId: product.id }), [product.id], {
+    silent: true,
+  })
   const save = () =>
     run(async () => {
       await api.pricing.update({ productId: product.id, ...values })

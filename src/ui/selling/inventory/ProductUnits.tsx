@@ -32,9 +32,11 @@ export function ProductUnits({ product, reload, onUnsaved }: Props) {
   const { t, l, money } = useSession()
   const [run, busy] = useAction()
   const { values, field, set } = useFields(emptyUnit)
-  const { data: stored, show } = useLoad<Units>(() => api.products.unitConversions({ productId: product.id }), [], {
-    silent: true,
-  })
+  const { data: stored, show } = useLoad<Units>(
+    () => api.products.unitConversions({ productId: product.id }),
+    [product.id],
+    { silent: true },
+  )
   const units = stored ?? product.unitOptions
   const fields = useRef<HTMLDivElement>(null)
   const complete = values.displayUnit.trim() !== '' && Number(values.factorToBase) !== 0

@@ -5,7 +5,7 @@ import { TwoLines, useApi, useLoad, useSession } from '../../kit/index.ts'
 export function PurchaseHistory({ productId }: { productId: number }) {
   const api = useApi()
   const { t, money } = useSession()
-  const { data: receipts } = useLoad(() => api.products.receipts(productId), [], { silent: true })
+  const { data: receipts } = useLoad(() => api.products.receipts(productId), [productId], { silent: true })
   return (
     <section>
       <h3>{t('purchaseHistory')}</h3>

@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useCallback, useRef } from 'react'
 import { useApi, useLoad } from '../../kit/index.ts'
 import { type Category, type Product, withProduct } from './products.ts'
 
@@ -13,13 +13,16 @@ export interface Inventory {
  */
 export function useInventory() {
   const api = useApi()
-  const ask = async (productIds?: readonly number[]): Promise<Inventory> => {
-    const [products, categories] = await Promise.all([
-      api.products.list(productIds ? { productIds } : {}),
-      api.categories.list(),
-    ])
-    return { products, categories }
-  }
+  const ask = useCallback(
+    async (productIds?: readonly number[]): Promise<Inventory> => {
+      const [products, categories] = await Promise.all([
+        api.products.list(productIds ? { productIds } : {}),
+        api.categories.list(),
+      ])
+      return { products, categories }
+    },
+    [api],
+  )
   /** Whether the lists have followed every change so far. */
   const isWhole = useRef(false)
   const { data, reload, amend } = useLoad(async () => {
@@ -27,7 +30,7 @@ export function useInventory() {
     const all = await ask()
     isWhole.current = true
     return all
-  }, [])
+  }, [ask])
   const reloadProduct = async (id: number): Promise<void> => {
     const changed = isWhole.current && (await ask([id]).catch(() => undefined))
     isWhole.current = Boolean(changed)

@@ -26,7 +26,7 @@ export function usePurchaseChoices(): { readonly choices: PurchaseChoices; reado
         api.trading.currencies(),
         isOwner ? api.control.listShifts({ status: 'open' }) : undefined,
       ]),
-    [api],
+    [api, isOwner],
   )
   const [suppliers = [], known = [], tills] = data ?? []
   const currencies = known.filter(({ isEnabled }) => isEnabled)

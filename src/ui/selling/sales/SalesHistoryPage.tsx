@@ -40,7 +40,7 @@ export function SalesHistoryPage() {
   const { data: sales, loading } = useLoad(() => {
     clearError()
     return api.sales.list({ ...applied, search, page, pageSize })
-  }, [search, applied, page, pageSize])
+  }, [search, applied, page, pageSize, clearError])
   const [shown, setShown] = useState<SaleDetail>()
   const [run] = useAction()
   const open = ({ id }: Sale) => run(async () => setShown(await api.sales.get(id)))

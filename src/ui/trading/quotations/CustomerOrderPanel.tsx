@@ -11,22 +11,22 @@ import type { SectionProps } from './QuotationRecord.tsx'
 export function useQuotationOrder(quotationId: number) {
   const api = useApi()
   const { user, settings } = useSession()
-  const ordered = async () =>
-    (await api.customerOrders.list({ summary: true })).some(
-      (order) =>
-        !order.readOnlyProjection &&
-        order.originKind === 'quotation' &&
-        order.originId === quotationId &&
-        order.status === 'confirmed',
-    )
-  const allowed = async () => {
-    const { policy } = await api.tenderPolicy.get()
-    return tenderAccessV24({ ...settings, tenderPolicy: policy }, user.role).canCaptureCustomerPo
-  }
   return useLoad(async () => {
+    const ordered = async () =>
+      (await api.customerOrders.list({ summary: true })).some(
+        (order) =>
+          !order.readOnlyProjection &&
+          order.originKind === 'quotation' &&
+          order.originId === quotationId &&
+          order.status === 'confirmed',
+      )
+    const allowed = async () => {
+      const { policy } = await api.tenderPolicy.get()
+      return tenderAccessV24({ ...settings, tenderPolicy: policy }, user.role).canCaptureCustomerPo
+    }
     const [hasOrder, mayCapture] = await Promise.all([ordered().catch(() => false), allowed().catch(() => false)])
     return { hasOrder, mayCapture }
-  }, [api, quotationId, settings])
+  }, [api, quotationId, settings, user.role])
 }
 
 /** Orders the whole of an accepted quotation. Only the customer's own reference is asked. */

@@ -245,7 +245,7 @@ function Sections({ active, task }: { readonly active: TenderSection; readonly t
   const { l } = useText()
   const { isOwner, busy } = useWorkspace()
   const region = useRef<HTMLElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new section or task starts at its top
+  // Each new section or task starts at its top.
   useEffect(() => {
     region.current?.scrollTo({ top: 0 })
     region.current?.focus({ preventScroll: true })

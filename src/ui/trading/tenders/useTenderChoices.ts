@@ -28,13 +28,13 @@ export function useTenderChoices({ canDraft, canSource }: TenderAccess) {
     const base = currencies.find(({ isBase }) => isBase)
     const baseCode = base?.code ?? (settings.currency || FALLBACK_CURRENCY)
     return { suppliers, customers, currencies, taxProfiles, baseCode, basePrecision: base?.decimalPrecision ?? 0 }
-  }, [api, canDraft, canSource])
+  }, [api, canDraft, canSource, settings.currency])
   // Apart from the rest: a large catalogue takes a while, and only the editor of a line waits for it.
   const products = useLoad(async (): Promise<readonly TenderProduct[]> => {
     if (!canDraft) return []
     const all = await (user.role === 'salesperson' ? api.catalog.listSellable() : api.products.list())
     return all.filter(({ isActive }) => isActive)
-  }, [api, canDraft])
+  }, [api, canDraft, user.role])
   return { choices: lists.data, products: products.data, reloadChoices: lists.reload, reloadProducts: products.reload }
 }
 

@@ -82,6 +82,7 @@ function useRefundPreview(
   // What can't be read has its reason beside it, and there is nothing to ask for yet.
   const isReadable = lines.every(({ quantity }) => Number.isFinite(quantity))
   const items = isReadable ? lines.map(({ saleItemId, quantity }) => ({ saleItemId, quantity })) : []
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the items are new at every drawing, their text is not
   const { data, current } = useLoad(async (): Promise<Preview | undefined> => {
     if (!sale || items.length === 0) return undefined
     return api.control.previewReturn({ saleId: sale.id, items }).then(

@@ -29,13 +29,19 @@ export function CustomerOrderProgressPanel({ order, access: { canSource, canFina
   const keepsStock = canSource && role !== 'salesperson'
   const bills = canFinancial && !ofTender
 
-  const asked = { orderId: order.id }
+  const orderId = order.id
   const loads = {
-    links: useLoad(() => api.customerOrders.links(asked), [api]),
+    links: useLoad(() => api.customerOrders.links({ orderId }), [api, orderId]),
     suppliers: useLoad(async () => (canSource ? api.tenders.suppliers() : []), [api, canSource]),
-    sourcing: useLoad(async () => (canSource ? api.customerOrders.sourcing(asked) : undefined), [api, canSource]),
-    returns: useLoad(async () => (keepsStock ? api.customerOrders.returns(asked) : undefined), [api, keepsStock]),
-    billing: useLoad(async () => (bills ? api.customerOrders.billing(asked) : undefined), [api, bills]),
+    sourcing: useLoad(
+      async () => (canSource ? api.customerOrders.sourcing({ orderId }) : undefined),
+      [api, orderId, canSource],
+    ),
+    returns: useLoad(
+      async () => (keepsStock ? api.customerOrders.returns({ orderId }) : undefined),
+      [api, orderId, keepsStock],
+    ),
+    billing: useLoad(async () => (bills ? api.customerOrders.billing({ orderId }) : undefined), [api, orderId, bills]),
   }
   const loading = Object.values(loads).some((load) => load.loading)
   const refresh = () => {

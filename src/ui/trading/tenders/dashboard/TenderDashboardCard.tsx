@@ -58,7 +58,7 @@ function TradingSummaryPanel({ onOpen }: Props) {
   const { data, loading, reload } = useLoad(() => {
     clearError()
     return loadTradingSnapshot(api)
-  }, [api])
+  }, [api, clearError])
   const stale = data
     ? ` · ${l('Showing the previous local snapshot.', 'Haragaragara amakuru yari yasomwe mbere.')}`
     : ''
