@@ -5,7 +5,7 @@ import { audit } from '../gateway/audit.ts'
 import { asText, optionalAmount, recordOf } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import { platform } from '../platform/platform.ts'
-import { groupedByPoints } from '../shared/format/numbers.ts'
+import { groupedByPoints, shortenedCode } from '../shared/format/numbers.ts'
 import { countsWholePieces } from '../shared/units.ts'
 import { insertProduct } from './productCreation.ts'
 import {
@@ -105,12 +105,8 @@ export async function selectCsv(
   return { canceled: false, fileName: basename(path), rows }
 }
 
-/**
- * Spreadsheets shorten a long number to 6.00123E+12, and save it so: its last digits are gone. Who then formats that
- * file gets 6001230000000.
- */
 function refuseShortened({ name, sku, barcode }: ProductValues): void {
-  if ([barcode, sku].some((code) => code && /^(\d([.,]\d+)?E\+\d+|\d{6}0{6,8})$/i.test(code)))
+  if ([barcode, sku].some((code) => code && shortenedCode.test(code)))
     throw new Error(
       `${name}: the spreadsheet has shortened its barcode or SKU. In the original list, format that column as a number without decimals, and save it as CSV again`,
     )
@@ -140,6 +136,9 @@ function readRow(db: Db, row: unknown): ProductValues {
   return product
 }
 
+/** A SKU such as we give by ourselves. Its row goes in first, or a row without one would take it. */
+const hasOurSku = ({ sku }: ProductValues) => /^ORVA-/i.test(sku ?? '')
+
 /** All rows or none. */
 export function importCsv(
   { db, session }: Request,
@@ -147,7 +146,9 @@ export function importCsv(
 ): { count: number } {
   if (!Array.isArray(rows) || rows.length === 0) throw new Error('There are no products to import')
   if (rows.length > MOST_ROWS) throw new Error('Import is limited to 10,000 products at a time')
-  const products = rows.map((row) => readRow(db, row))
+  const products = rows
+    .map((row) => readRow(db, row))
+    .sort((one, other) => Number(hasOurSku(other)) - Number(hasOurSku(one)))
   const count = products.length
   return unlessTaken('Import stopped because a SKU or barcode is duplicated. No rows were imported.', () =>
     tx(db, () => {

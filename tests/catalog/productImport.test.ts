@@ -66,21 +66,19 @@ test('an import makes all its products or none, and the page says before which r
   for (const [line, message] of refused) {
     const list = await listWith(line)
     await refuses(importing(list), message, line)
-    const told = importNotices(list.rows, []).refused
-    // That message names the product itself.
-    if (!String(message).includes('shortened')) assert.match(told.join(), /^Rows [^.]*#3 Oil/, line)
+    assert.match(importNotices(list.rows, []).refused.join(), /^Rows [^.]*#3 Oil/, line)
   }
   await refuses(shop.asOwner('products', 'importCsv', { rows: [] }), 'There are no products to import')
   await refuses(shop.asOwner('products', 'importCsv', { rows: Array(10_001).fill(0) }), /limited to 10,000 products/)
   assert.deepEqual(rowsOf(shop, 'SELECT id FROM products UNION SELECT id FROM categories'), [])
 
-  // What is measured has decimals, and nobody pays for an ingredient.
-  const good = await listWith('Flour,5449000000996,food,stock,700.00,1.500,2.500,,kg')
+  // What is measured has decimals, and nobody pays for an ingredient. Rice gets a SKU that no other row has.
+  const good = await listWith('Flour,5449000000996,food,stock,700.00,1.500,2.500,ORVA-000001,kg')
   assert.deepEqual(importNotices(good.rows, []), { refused: [], doubtful: [] })
   assert.deepEqual(await importing(good), { count: 2 })
   assert.deepEqual(rowsOf(shop, 'SELECT sku, category_id, cost_price, selling_price, stock_quantity FROM products'), [
-    ['ORVA-000001', 1, 900, 1200, 4],
-    ['ORVA-000002', 1, 700, 0, 2.5],
+    ['ORVA-000001', 1, 700, 0, 2.5],
+    ['ORVA-000002', 1, 900, 1200, 4],
   ])
   assert.deepEqual(rowsOf(shop, "SELECT details FROM audit_logs WHERE action = 'PRODUCTS_IMPORTED'"), [['{"count":2}']])
 

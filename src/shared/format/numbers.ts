@@ -15,6 +15,12 @@ const upToSix = new Intl.NumberFormat(LOCALE, { maximumFractionDigits: 6, signDi
 /** Points part the thousands in some countries: where a figure must be whole, "1.500" is never one and a half. */
 export const groupedByPoints = /^[1-9]\d{0,2}(?:\.\d{3})+$/
 
+/**
+ * Spreadsheets shorten a long code to 6.00123E+12, and save it so: its last digits are gone. Who then formats that file
+ * gets 6001230000000.
+ */
+export const shortenedCode = /^(\d([.,]\d+)?E\+\d+|\d{6}0{6,8})$/i
+
 /** The value as a finite number; whatever is none counts as 0. */
 export function toNumber(value: unknown): number {
   const number = Number(value)

@@ -1,6 +1,6 @@
 import type { ProductCsvRow } from '../../../catalog/productImport.ts'
 import { joined } from '../../../shared/format/joined.ts'
-import { formatQuantity, groupedByPoints } from '../../../shared/format/numbers.ts'
+import { formatQuantity, groupedByPoints, shortenedCode } from '../../../shared/format/numbers.ts'
 import { countsWholePieces, offeredUnits, stockUnits } from '../../../shared/units.ts'
 import type { Bilingual } from '../../text/texts.ts'
 import type { Product } from './products.ts'
@@ -94,6 +94,13 @@ export function importNotices(rows: readonly ProductCsvRow[], products: readonly
         [
           'Rows with an amount that is no plain number: {rows}. Write 1500, not 1,500 or 1.500. Pieces are whole.',
           'Imirongo ifite umubare utanditse neza: {rows}. Andika 1500, atari 1,500 cyangwa 1.500. Ibibarwa byuzuye ntibigira igice.',
+        ],
+      ],
+      [
+        ({ sku, barcode }) => [sku, barcode].find((code) => shortenedCode.test(code)),
+        [
+          'Rows whose SKU or barcode the spreadsheet has shortened: {rows}. In the original list, format that column as a number without decimals, and save it as CSV again.',
+          'Imirongo ifite SKU cyangwa barcode yagabanyijwe na porogaramu y’imbonerahamwe: {rows}. Mu rutonde rw’umwimerere, shyira iyo nkingi mu mibare idafite ibice, wongere urubike nka CSV.',
         ],
       ],
       [
