@@ -34,8 +34,8 @@ function CountList({ open }: { readonly open: (id: number) => Promise<void> }) {
   const { data: counts, reload } = useLoad(() => api.control.listStockCounts(), [api])
   const active = counts?.find(isUnfinished)
   const warning = l(
-    'Sell nothing from the start of a count to its approval: one sale voids all of it.',
-    'Kuva ibarura ritangiye kugeza ryemejwe, ntugurishe na kimwe: igurisha rimwe gusa rituma ryose riba impfabusa.',
+    'Sell, receive and adjust nothing from the start of a count to its approval: one sale or delivery voids all of it.',
+    'Kuva ibarura ritangiye kugeza ryemejwe, ntugurishe, ntiwakire kandi ntukosore stock: igurisha rimwe cyangwa iyakira rimwe rituma ryose riba impfabusa.',
   )
 
   const view = ({ id }: StockCountSummary) => run(() => open(id))
