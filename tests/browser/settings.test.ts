@@ -90,9 +90,12 @@ test('what is typed during a slow save is neither lost nor saved unasked', async
   const threshold = page.getByLabel('Refund approval threshold')
   const unsent = page.getByText('What you changed during the save is not saved yet.')
   const goOn = window.hold('settings', 'update')
+  const dollar = button('USD · US Dollar')
   await page.getByLabel('Cash variance tolerance').fill('700')
+  await dollar.click()
   await button('Save').click()
   await threshold.fill('9000')
+  await dollar.click()
   goOn()
   await unsent.waitFor()
   await threshold.blur()
@@ -102,6 +105,7 @@ test('what is typed during a slow save is neither lost nor saved unasked', async
   await button('Save').click()
   await unsent.waitFor({ state: 'detached' })
   assert.equal((await stored()).refundApprovalThreshold, 9000)
+  assert.equal(await dollar.getAttribute('aria-pressed'), 'false')
 })
 
 test('tender permissions save twice in a row, and never over a change made elsewhere', async () => {

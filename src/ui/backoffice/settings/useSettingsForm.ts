@@ -37,8 +37,10 @@ interface Edits extends Partial<BusinessSettings> {
 }
 
 /** A slow line leaves time to type on while some are being saved. */
-function withoutSent(edits: Edits, sent: Edits): Edits {
-  return Object.fromEntries(Object.entries(edits).filter(([name, value]) => value !== sent[name as keyof Edits]))
+function unsentOf(edits: Edits, sent: Edits, stored: Edits): Edits {
+  const isUnsent = ([name, value]: [string, unknown]) =>
+    value !== sent[name as keyof Edits] && value !== stored[name as keyof Edits]
+  return Object.fromEntries(Object.entries(edits).filter(isUnsent))
 }
 
 function withEdits(stored: readonly Currency[], { base, enabled }: Edits): Currency[] {
@@ -67,9 +69,10 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
   const { base, enabled, ...changes } = edits
   const values = { ...stored.data, ...changes }
   const listed = catalogue.data ?? []
+  const currencies = (base ?? enabled) ? withEdits(listed, edits) : listed
   const set = (more: Edits) => setEdits((old) => ({ ...old, ...more }))
   const adopt = (settings: BusinessSettings) => {
-    const unsent = withoutSent(typed.current, edits)
+    const unsent = unsentOf(typed.current, edits, settings)
     setEdits(unsent)
     setHasUnsent(Object.keys(unsent).length > 0)
     stored.show(settings)
@@ -120,11 +123,12 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
     values,
     set,
     field: (name) => ({ value: values[name], onChange: (value) => set({ [name]: value }) }),
-    currencies: (base ?? enabled) ? withEdits(listed, edits) : listed,
+    currencies,
     setBase: (base) => set({ base }),
     setEnabled(codes) {
-      const switched = listed.filter(({ code, isEnabled }) => codes.includes(code) !== isEnabled)
-      set({ enabled: new Map(switched.map((row) => [row.code, !row.isEnabled])) })
+      const switched = currencies.filter(({ code, isEnabled }) => codes.includes(code) !== isEnabled)
+      // One that is switched back stays among them: a save that is under way may have stored it the other way round.
+      set({ enabled: new Map([...(enabled ?? []), ...switched.map((row) => [row.code, !row.isEnabled] as const)]) })
     },
     save: () => run(storeOrReload),
     saving,
