@@ -1,5 +1,15 @@
 import type { OwnerRequest } from '../../../connected/owner_commands/operations.ts'
-import { askConfirm, Button, messageOf, Notice, toast, useApi, useText } from '../../kit/index.ts'
+import {
+  askConfirm,
+  Button,
+  messageOf,
+  Notice,
+  PageErrorProvider,
+  toast,
+  useApi,
+  usePageError,
+  useText,
+} from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
 import { isCode, type SectionProps } from './connection.ts'
 import { Part } from './parts.tsx'
@@ -64,6 +74,7 @@ function RequestCard({
 }: SectionProps & { readonly request: OwnerRequest }) {
   const api = useApi()
   const { l } = useText()
+  const { setError } = usePageError()
   const { id, kind, payload, target, expires_at } = request
   const title =
     target?.name ??
@@ -89,7 +100,7 @@ function RequestCard({
           'Emeza iki cyifuzo kuri iki gikoresho ukoresheje igenzura risanzwe ry’ubucuruzi?',
         )
     if (await askConfirm({ title, message, confirmLabel: reject ? rejectLabel : approveLabel, danger: reject }))
-      await run(() => send(reject).catch((error) => toast.error(l(...failureOf(error)))))
+      await run(() => send(reject).catch((error) => setError(l(...failureOf(error)))))
   }
 
   return (
@@ -145,11 +156,13 @@ export function OwnerRequestsSection({ connection }: SectionProps) {
         </p>
       )}
       {requests && requests.length > 0 && (
-        <ul className="connected-list">
-          {requests.map((request) => (
-            <RequestCard key={request.id} connection={connection} request={request} />
-          ))}
-        </ul>
+        <PageErrorProvider toasted>
+          <ul className="connected-list">
+            {requests.map((request) => (
+              <RequestCard key={request.id} connection={connection} request={request} />
+            ))}
+          </ul>
+        </PageErrorProvider>
       )}
     </Part>
   )

@@ -1,6 +1,6 @@
 import { checkedReportContent } from '../../../shared/reportExports.ts'
 import { reportFileName } from '../../kit/format/fileName.ts'
-import { Button, messageOf, saveExport, toast, useApi, useSession } from '../../kit/index.ts'
+import { Button, saveExport, useApi, usePageError, useSession } from '../../kit/index.ts'
 import { reportPrintHtml } from './print.ts'
 import type { PeriodReport, ReportTab } from './report.ts'
 import { reportCsv } from './tables.ts'
@@ -25,6 +25,7 @@ interface ExportButtonsProps {
 export function ExportButtons({ report, tab, busy, onBusy }: ExportButtonsProps) {
   const api = useApi()
   const { t, settings } = useSession()
+  const { setError } = usePageError()
 
   const send = (report: PeriodReport, { format }: Format) => {
     const fileName = `${reportFileName(settings, report, tab)}.${format}`
@@ -42,7 +43,7 @@ export function ExportButtons({ report, tab, busy, onBusy }: ExportButtonsProps)
       await new Promise((resolve) => setTimeout(resolve, 20))
       await saveExport(send(report, chosen), t(chosen.saved))
     } catch (error) {
-      toast.error(messageOf(error))
+      setError(error)
     }
     onBusy(false)
   }

@@ -4,6 +4,7 @@ import { monthToDate } from '../../kit/format/dates.ts'
 import {
   FiguresPlaceholder,
   Page,
+  PageErrorProvider,
   PeriodFilter,
   Segmented,
   Tabs,
@@ -53,7 +54,11 @@ export function ReportsPage() {
       eyebrow={t('ownerOnly')}
       title={t('reports')}
       subtitle={t(reportTitleKey(tab))}
-      actions={<ExportButtons report={report} tab={tab} busy={busy} onBusy={setExporting} />}
+      actions={
+        <PageErrorProvider toasted>
+          <ExportButtons report={report} tab={tab} busy={busy} onBusy={setExporting} />
+        </PageErrorProvider>
+      }
     >
       <div className="long-page reports">
         <div className="report-period">
