@@ -163,7 +163,7 @@ test('a scanner’s code is told from what a hand has typed', () => {
   ].map(product)
   const byHand = 90
   const byScanner = 15
-  const cases: [typed: string, scanned: string, gap: number, found: string | undefined, intoFigure?: boolean][] = [
+  const cases: [typed: string, scanned: string, gap: number, found: string | undefined, intoText?: boolean][] = [
     ['Jean', '6001234567890', byScanner, '6001234567890'],
     ['3', '6001234567890', byScanner, '6001234567890'],
     ['3', '036000291452', byScanner, '36000291452'], // the product list has lost a zero
@@ -173,15 +173,16 @@ test('a scanner’s code is told from what a hand has typed', () => {
     ['Jean', '5449000000996', byScanner, '5449000000996'], // not ours: worth a word
     ['', '5449000000996', byHand, undefined],
     ['', '0788123456', byScanner, undefined], // a telephone number, heard late by a computer that was busy
-    ['3', '0788123456', byScanner, '0788123456', true],
+    ['3', '0788123456', byScanner, '0788123456', false],
     ['', 'Milk', byScanner, undefined],
+    ['3', 'Milk', byScanner, 'Milk', false],
   ]
-  for (const [typed, sent, gap, code, intoFigure] of cases) {
+  for (const [typed, sent, gap, code, intoText] of cases) {
     const before = [...typed].map((key, place) => ({ key, at: byHand * place }))
     const begun = 10_000
     const keys = [...before, ...[...sent].map((key, place) => ({ key, at: begun + gap * place }))]
     assert.deepEqual(
-      scannedBehind(goods, keys, begun + gap * sent.length, intoFigure),
+      scannedBehind(goods, keys, begun + gap * sent.length, intoText),
       // All that was sent is taken out again.
       code && { code, start: typed.length },
       `${typed} ${sent} ${gap}`,

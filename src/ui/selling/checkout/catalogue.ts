@@ -66,16 +66,16 @@ export interface Scan {
 
 /**
  * The code that a scanner has typed behind anything else, told by the keys before its Enter. The barcode of a product
- * needs no haste: a slow computer hears its keys at any pace. Other codes are told by theirs. A word never is one, so
- * that no fast typist loses a name, and an unknown code only where it is as long as a barcode, and no telephone number,
- * which nobody types into a field for a figure.
+ * needs no haste: a slow computer hears its keys at any pace. Other codes are told by theirs. Where people write, a word
+ * never is one, so that no fast typist loses a name, nor is a telephone number. Anywhere else, as in a field for a figure
+ * or on the receipt, only a scanner sends such things.
  * All that came at a scanner's pace belongs to the scan: it may send a zero more than the product's code has.
  */
 export function scannedBehind(
   catalogue: readonly SellableProduct[],
   keys: readonly Keystroke[],
   enteredAt: number,
-  intoFigure = false,
+  intoText = true,
 ): Scan | undefined {
   const typed = keys.map(({ key }) => key).join('')
   const start = scanStart(keys, enteredAt)
@@ -84,8 +84,8 @@ export function scannedBehind(
     if (barcode && barcode.length > longest.length && typed.endsWith(barcode)) longest = barcode
   if (longest.length >= BARCODE_LENGTH) return { code: longest, start: Math.min(start, typed.length - longest.length) }
   const code = typed.slice(start)
-  const isKnown = code.length >= 4 && /\d/.test(code) && scanned(catalogue, code)
-  const isBarcode = intoFigure ? code.length >= BARCODE_LENGTH : /^(\d{8}|\d{12,14})$/.test(code)
+  const isKnown = code.length >= 4 && (!intoText || /\d/.test(code)) && scanned(catalogue, code)
+  const isBarcode = intoText ? /^(\d{8}|\d{12,14})$/.test(code) : code.length >= BARCODE_LENGTH
   return isKnown || isBarcode ? { code, start } : undefined
 }
 

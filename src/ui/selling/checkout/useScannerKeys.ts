@@ -7,7 +7,7 @@ const typesItself = 'input:not([type="checkbox"]), select, textarea'
 
 interface Scans {
   /** What these keys end with, if a scanner sent it. */
-  readonly find: (keys: readonly Keystroke[], enteredAt: number, intoFigure: boolean) => Scan | undefined
+  readonly find: (keys: readonly Keystroke[], enteredAt: number, intoText: boolean) => Scan | undefined
   /** Gets the code, and where its Enter came. */
   readonly sell: (code: string, place: EventTarget | null) => void
 }
@@ -24,7 +24,8 @@ export function useScannerKeys(searchField: RefObject<HTMLInputElement | null>, 
     const { key, timeStamp, target } = event
     const field = searchField.current
     if (key === 'Enter') {
-      const scan = scans.find(written, timeStamp, isFigureField(target))
+      const intoText = target instanceof Element && target.matches('input, textarea') && !isFigureField(target)
+      const scan = scans.find(written, timeStamp, intoText)
       if (!scan) return
       event.preventDefault()
       event.stopPropagation()
