@@ -123,18 +123,20 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
   await scan('5449000000996')
   await receipt.getByText('No item matches that barcode or SKU.').waitFor()
   await keyboard.press('Tab')
-  await scan(soda)
-  await receipt.getByText('Not added: 2 × Soda, Oil.').waitFor()
+  // By the books the last customer took all of the milk.
+  for (const code of [soda, milk]) await scan(code)
+  await receipt.getByText('Not added: 2 × Soda, Oil, Milk.').waitFor()
   await keyboard.press('Enter')
   await cart().getByText('Cart is empty').waitFor()
   await page.getByRole('button', { name: 'Soda Food · 238 pcs' }).waitFor()
   // Each is named until the cart has it.
   await scan(soda)
   await cart().getByText('500 RWF × 1').waitFor()
-  await cart().getByText('Not added yet: Oil, Soda.').waitFor()
-  await scan(oil)
+  await cart().getByText('Not added yet: Oil, Soda, Milk.').waitFor()
+  for (const code of [milk, oil]) await scan(code)
+  await page.getByText('Milk: Out of stock').waitFor()
   await cart().getByRole('button', { name: '+' }).first().click()
-  await cart().getByText('Not added yet').waitFor({ state: 'hidden' })
+  await cart().getByText('Not added yet: Milk.').waitFor()
   assert.deepEqual(noise, ['printed'])
 })
 
@@ -268,6 +270,7 @@ test('impatience, typing errors and free items each make one right sale', async 
   window.fail('sales', 'complete', 'Bread: only 1 pcs available after tender commitments')
   window.delay('sales', 'complete', 300)
   await page.getByRole('button', { name: 'Record sale' }).click()
+  await scan(oil)
   await debtor.press('End')
   await page.getByText('Bread: only 1 pcs available').waitFor()
   // The refusal takes nobody's letters.
@@ -276,6 +279,8 @@ test('impatience, typing errors and free items each make one right sale', async 
   window.fail('sales', 'complete')
   await page.getByRole('button', { name: 'Record sale' }).click()
   await page.getByRole('dialog').getByText('Amount due').waitFor()
+  // It came while the sale was sent for the first time, and lies there for the next customer.
+  await page.getByRole('dialog').getByText('Not added: Oil.').waitFor()
   assert.deepEqual(
     shop.sql(
       'SELECT credit_customer_name AS debtor, total, settlement_status AS status FROM sales ORDER BY id DESC LIMIT 1',
@@ -445,20 +450,18 @@ test('away from the till no scan counts as a figure, whatever it ends with', asy
   await typeByHand(page, '96385074')
   await page.getByRole('button', { name: 'Open shift' }).click()
   await page.getByText('96,385,074 RWF').first().waitFor()
-  let ago = 0
   for (const [label, code, ending] of [
     ['Counted cash', '96385074', 'Enter'],
     ['Amount', '036000291452', 'Tab'],
-    ['Counted cash', soda, undefined],
+    ['Counted cash', soda, ''],
   ] as const) {
     const field = page.getByLabel(label, { exact: true })
     await field.fill('700')
-    await scanInto(page, code, { ago, ending })
+    await scanInto(page, code, ending)
     assert.ok(await field.evaluate((element) => element === document.activeElement))
     const word = page.locator('.toast', { hasText: 'That was a scanned barcode, not a figure.' })
     await word.getByRole('button', { name: 'Close' }).click()
     assert.equal(await field.inputValue(), '700')
-    ago -= 1000
   }
   assert.deepEqual(shop.sql('SELECT status FROM shifts'), [{ status: 'open' }])
 })

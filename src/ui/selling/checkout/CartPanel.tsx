@@ -1,7 +1,7 @@
 import type { MouseEvent } from 'react'
 import { Badge, Button, EmptyState, Field, Notice, showRefused, useSession } from '../../kit/index.ts'
 import { type CartActions, CartLines } from './CartLines.tsx'
-import { needsOwner } from './cart.ts'
+import { hasChangedPrice } from './cart.ts'
 import { PaymentFields } from './PaymentFields.tsx'
 import { OwnerApprovalFields } from './PriceDialog.tsx'
 import { SaleDetails } from './SaleDetails.tsx'
@@ -57,9 +57,14 @@ export function CartPanel({ actions, ...props }: CartPanelProps) {
 }
 
 function SettlementFields({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | 'focusSearch'>) {
-  const session = useSession()
-  const { t, l, settings } = session
+  const { t, l, user, settings } = useSession()
   const { form, change } = sale
+  // In an ordinary sale the owner approves where the price is changed.
+  const needsApproval =
+    sale.order !== undefined &&
+    user.role === 'salesperson' &&
+    settings.salespersonPriceOverridePolicy === 'owner_approval' &&
+    hasChangedPrice(sale.cart)
   return (
     <>
       {settings.askCustomerNameOnReceipt && !form.credit && (
@@ -82,8 +87,7 @@ function SettlementFields({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | '
         check={sale.check}
         focusSearch={focusSearch}
       />
-      {/* In an ordinary sale the owner approves where the price is changed. */}
-      {sale.order && needsOwner(sale.cart, session) && (
+      {needsApproval && (
         <section className="sale-block">
           <OwnerApprovalFields
             approval={sale.approval}

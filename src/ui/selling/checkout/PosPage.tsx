@@ -41,10 +41,6 @@ export function PosPage(handedOver: HandedOver) {
   useHotkey('Escape', () => (sale.settling ? settle(false) : setSearch('')))
 
   const sell = (product: SellableProduct, quantity?: number): boolean => {
-    if (!product.available) {
-      setError(`${product.name}: ${t('outOfStock')}`)
-      return false
-    }
     if (!sale.add(product, quantity)) return false
     flushSync(() => {})
     const line = document.getElementById(lineId(product.id))

@@ -1,6 +1,6 @@
 import { lineTotal } from '../../../shared/lineTotal.ts'
 import { isMeasured } from '../../../shared/units.ts'
-import type { Answer, LoginResult } from '../../bridge.ts'
+import type { Answer } from '../../bridge.ts'
 import { readFigure } from '../../kit/format/figures.ts'
 import { isCountUnit } from '../../kit/format/units.ts'
 import type { Bilingual } from '../../text/texts.ts'
@@ -106,11 +106,11 @@ export function quantityIn(cart: readonly CartLine[], productId: number): number
 }
 
 /** What was scanned while the cart was closed, less what it has gained since. Two of a product stand there twice. */
-export function stillMissing(
-  missed: readonly SellableProduct[],
+export function stillMissing<Item extends Pick<SellableProduct, 'id'>>(
+  missed: readonly Item[],
   before: readonly CartLine[],
   after: readonly CartLine[],
-): readonly SellableProduct[] {
+): readonly Item[] {
   const seen = new Map<number, number>()
   return missed.filter(({ id }) => {
     const earlier = seen.get(id) ?? 0
@@ -156,16 +156,8 @@ export function withPrice(
   )
 }
 
-/** Whether the owner must approve the prices when the cart is paid. */
-export function needsOwner(
-  cart: readonly CartLine[],
-  { user, settings }: Pick<LoginResult, 'user' | 'settings'>,
-): boolean {
-  return (
-    user.role === 'salesperson' &&
-    settings.salespersonPriceOverridePolicy === 'owner_approval' &&
-    cart.some((line) => line.actualUnitPrice !== line.standardUnitPrice)
-  )
+export function hasChangedPrice(cart: readonly CartLine[]): boolean {
+  return cart.some((line) => line.actualUnitPrice !== line.standardUnitPrice)
 }
 
 /** The quantity that was typed, or what is wrong with it. Half a bottle is none. */

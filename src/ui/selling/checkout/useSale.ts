@@ -6,6 +6,7 @@ import { dropPress, toast, useAction, useApi, useLoad, usePageError, useSession 
 import { useOrderAtTill } from '../restaurant/useOrderAtTill.ts'
 import {
   type CartLine,
+  hasChangedPrice,
   quantityIn,
   type SellableProduct,
   sellableLimit,
@@ -51,6 +52,12 @@ export interface HandedOver {
   readonly onCheckoutOrderHandled: () => void
 }
 
+/** What was scanned while the cart was closed. It is named until the cart has it, or its customer has gone. */
+interface MissedItem extends Pick<SellableProduct, 'id' | 'name'> {
+  /** Scanned before the sale at hand was over: it lies there for the next one. */
+  readonly isNext: boolean
+}
+
 /** The sale at hand, from its first item to its receipt. */
 export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver) {
   const { t, l, money } = useSession()
@@ -70,8 +77,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const [usualProfileId, setUsualProfileId] = useState<number>()
   const [settling, setSettling] = useState(false)
   const [receipt, setReceipt] = useState<Answer<'sales', 'complete'>>()
-  /** What was scanned while the cart was closed, until the cart has it. */
-  const [missed, setMissed] = useState<readonly SellableProduct[]>([])
+  const [missed, setMissed] = useState<readonly MissedItem[]>([])
 
   // A method or a currency that the owner has switched off meanwhile gives way to one that works.
   const usableMethod = (code: SaleForm['method']) =>
@@ -111,7 +117,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
 
   const fillCart = (next: readonly CartLine[]): void => {
     setCart(next)
-    setMissed((products) => stillMissing(products, cart, next))
+    setMissed((items) => stillMissing(items, cart, next))
   }
 
   /** Stays in sight until the cashier changes the cart: the next item may be scanned in the same breath. */
@@ -127,7 +133,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     refusedQuantity.current = undefined
     fillCart(next)
     // The owner has approved changed prices. Once none is left, the next one needs her again.
-    if (next.every((line) => line.actualUnitPrice === line.standardUnitPrice)) setApproval(noApproval)
+    if (!hasChangedPrice(next)) setApproval(noApproval)
     if (next.length === 0) beginAnew()
   }
 
@@ -187,8 +193,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   /** The till is free for the next customer. */
   const clear = () => {
     setCart([])
-    // This one has left behind what was missing when the sale was sent. What was scanned since is the next one's.
-    if (!order) setMissed((products) => products.slice(missed.length))
+    setMissed((items) => items.flatMap((item) => (item.isNext ? [{ ...item, isNext: false }] : [])))
     setApproval(noApproval)
     beginAnew()
     if (order) onCheckoutOrderHandled()
@@ -309,7 +314,11 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     /** Answers whether the cart took it, and be it less than the quantity. Without one it is the product's step. */
     add(product: SellableProduct, quantity?: number): boolean {
       if (isClosed) {
-        setMissed((products) => [...products, product])
+        setMissed((items) => [...items, { id: product.id, name: product.name, isNext: !receipt }])
+        return false
+      }
+      if (!product.available) {
+        refuseQuantity(`${product.name}: ${t('outOfStock')}`)
         return false
       }
       const next = withProduct(cart, product, quantity)

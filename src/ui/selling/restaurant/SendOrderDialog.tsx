@@ -1,7 +1,7 @@
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { unitLabel } from '../../kit/format/units.ts'
 import { Dialog, Field, Notice, useSession } from '../../kit/index.ts'
-import { needsOwner } from '../checkout/cart.ts'
+import { hasChangedPrice } from '../checkout/cart.ts'
 import type { Sale } from '../checkout/useSale.ts'
 import { noteInput } from './notes.ts'
 
@@ -12,8 +12,7 @@ interface Props {
 
 /** The cart goes to the kitchen and the bar, to be paid later. The notes stay with the cart when the dialog closes. */
 export function SendOrderDialog({ sale, onClose }: Props) {
-  const session = useSession()
-  const { t, l, lang } = session
+  const { t, l, lang, settings } = useSession()
   const { cart, form, change } = sale
   return (
     <Dialog
@@ -26,12 +25,13 @@ export function SendOrderDialog({ sale, onClose }: Props) {
       busy={sale.busy}
       busyLabel={t('processing')}
     >
-      {needsOwner(cart, session) && (
+      {/* Also for the owner's own price: whoever takes the payment answers for it. */}
+      {hasChangedPrice(cart) && settings.salespersonPriceOverridePolicy !== 'within_range' && (
         <Notice
           type="warning"
           message={l(
-            'A price was changed. The owner must be here to approve it when this Commande is paid.',
-            'Hari igiciro cyahinduwe. Nyir’ubucuruzi agomba kuba ahari ngo acyemeze iyi commande yishyurwa.',
+            'A price was changed. The owner must be here to approve it or take the payment when this Commande is paid.',
+            'Hari igiciro cyahinduwe. Nyir’ubucuruzi agomba kuba ahari ngo acyemeze cyangwa yakire ubwishyu iyi commande yishyurwa.',
           )}
         />
       )}
