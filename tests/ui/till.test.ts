@@ -188,6 +188,8 @@ test('a scanner’s code is told from what a hand has typed', () => {
       `${typed} ${sent} ${gap}`,
     )
   }
+  const heardLate = [...'3036000291452'].map((key, place) => ({ key, at: place && (place < 7 ? 1000 : 1200) }))
+  assert.deepEqual(scannedBehind(goods, heardLate, 1200), { code: '36000291452', start: 1 }, 'a zero would make it 30')
 })
 
 test('a sale is settled by one payment, by several, or later', () => {

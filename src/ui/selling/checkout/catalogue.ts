@@ -69,7 +69,8 @@ export interface Scan {
  * needs no haste: a slow computer hears its keys at any pace. Other codes are told by theirs. Where people write, a word
  * never is one, so that no fast typist loses a name, nor is a telephone number. Anywhere else, as in a field for a figure
  * or on the receipt, only a scanner sends such things.
- * All that came at a scanner's pace belongs to the scan: it may send a zero more than the product's code has.
+ * All that came at a scanner's pace right before the code belongs to the scan: it may send a zero more than the product
+ * has.
  */
 export function scannedBehind(
   catalogue: readonly SellableProduct[],
@@ -78,11 +79,14 @@ export function scannedBehind(
   intoText = true,
 ): Scan | undefined {
   const typed = keys.map(({ key }) => key).join('')
-  const start = scanStart(keys, enteredAt)
   let longest = ''
   for (const { barcode } of catalogue)
     if (barcode && barcode.length > longest.length && typed.endsWith(barcode)) longest = barcode
-  if (longest.length >= BARCODE_LENGTH) return { code: longest, start: Math.min(start, typed.length - longest.length) }
+  if (longest.length >= BARCODE_LENGTH) {
+    const first = typed.length - longest.length
+    return { code: longest, start: scanStart(keys.slice(0, first), keys[first]?.at ?? enteredAt) }
+  }
+  const start = scanStart(keys, enteredAt)
   const code = typed.slice(start)
   const isKnown = code.length >= 4 && (!intoText || /\d/.test(code)) && scanned(catalogue, code)
   const isBarcode = intoText ? /^(\d{8}|\d{12,14})$/.test(code) : code.length >= BARCODE_LENGTH
