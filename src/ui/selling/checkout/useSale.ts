@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import type { Answer } from '../../bridge.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
@@ -255,9 +256,12 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
           ...(order && { serviceOrderId: order.id }),
         })
         .catch(catchUp)
-      setReceipt(sale)
+      // At once: whatever is scanned from here on must find the next customer's turn begun.
+      flushSync(() => {
+        setReceipt(sale)
+        clear()
+      })
       toast.success(`${t('saleCompleted')} · ${sale.saleNumber} · ${money(sale.total)}`)
-      clear()
       // The sale stands, whatever comes of this.
       catalogue.refresh(productIds).catch(setLoadError)
     })
