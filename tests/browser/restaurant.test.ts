@@ -243,13 +243,16 @@ test('a salesperson has the changed price of an order approved where it is paid'
   await button('sendToPreparation', dialog()).waitFor()
   assert.equal(await mustCome.count(), 0)
   await page.keyboard.press('Escape')
-  await button('changeSalePrice').click()
-  await dialog().getByLabel('Actual selling price').fill('700')
-  await dialog().getByLabel('Reason').fill('Regular')
-  await page.keyboard.press('Enter')
-  await button('sendCommande').click()
-  await mustCome.waitFor()
-  await button('sendToPreparation', dialog()).click()
+  const sendAtOtherPrice = async () => {
+    await button('changeSalePrice').click()
+    await dialog().getByLabel('Actual selling price').fill('700')
+    await dialog().getByLabel('Reason').fill('Regular')
+    await page.keyboard.press('Enter')
+    await button('sendCommande').click()
+    await mustCome.waitFor()
+    await button('sendToPreparation', dialog()).click()
+  }
+  await sendAtOtherPrice()
   await total('0')
   await open('commandes')
   await button('checkoutCommande').click()
@@ -258,6 +261,14 @@ test('a salesperson has the changed price of an order approved where it is paid'
   await page.getByLabel('Password', { exact: true }).fill(password)
   await button('checkoutCommande').click()
   await page.locator('.receipt', { hasText: '700' }).waitFor()
+
+  // No salesperson may take the payment of the owner's own price here.
+  shop.sql("UPDATE business_settings SET salesperson_price_override_policy = 'none'")
+  await page.reload()
+  await signIn(page, 'owner')
+  await open('pos')
+  await card('Milk tea').click()
+  await sendAtOtherPrice()
 })
 
 test('the prepared menu that a salesperson left open moves on to the new day, but never over an unsaved count', async () => {
