@@ -8,7 +8,7 @@ import { hasDisplay } from './display.ts'
 // biome-ignore lint/suspicious/noExplicitAny: the engine's own protocol; each caller reads the few fields it asked for
 export type Fields = Record<string, any>
 
-/** Why requests fail once the engine has gone. */
+/** Why requests fail once the engine has gone, unless we closed it. */
 export class EngineEnded extends Error {}
 
 /** What is done when the engine tells of something, by the name of the event. */
@@ -119,7 +119,7 @@ function speak(child: ChildProcess): Engine {
 
   const ended = new Promise<Error>((resolve) => {
     const end = (reason: string) => {
-      over = new EngineEnded(`The window's browser has ended${reason && `: ${reason}`}`)
+      over = new (closing ? Error : EngineEnded)(`The window's browser has ended${reason && `: ${reason}`}`)
       for (const { reject } of waiting.values()) reject(over)
       waiting.clear()
       resolve(over)

@@ -7,6 +7,7 @@ import { type TestContext, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { findBrowser } from '../../src/platform/browsers.ts'
+import { closeEngines } from '../../src/platform/engine.ts'
 import { choosePage, fileAddress, isOwnAddress, type Sender } from '../../src/platform/page.ts'
 import { openWindow, withinPatience } from '../../src/platform/window.ts'
 import { temporaryFolder } from '../support/folder.ts'
@@ -100,18 +101,35 @@ test('a browser that is too old is refused with the way out', async (t) => {
   await assert.rejects(opening, /needs version 119 or newer, and found 92\..*edge:.*USB stick/)
 })
 
-test('a browser that ends at once, as after its own update, is started again', async (t) => {
-  startInstead(t, '')
+/** Lets the pauses of a start pass at once. */
+async function withoutPauses<T>(t: TestContext, start: () => Promise<T>): Promise<T> {
   t.mock.timers.enable({ apis: ['setTimeout'] })
   let isOver = false
-  const opening = openWindow({ profile: temporaryFolder(), headless: true }).finally(() => {
+  const starting = start().finally(() => {
     isOver = true
   })
+  starting.catch(() => {})
   while (!isOver) {
     t.mock.timers.tick(1000)
     await setImmediate()
   }
-  await (await opening).close()
+  return starting
+}
+
+test('a browser that ends at once, as after its own update, is started again', async (t) => {
+  startInstead(t, '')
+  const window = await withoutPauses(t, () => openWindow({ profile: temporaryFolder(), headless: true }))
+  await window.close()
+})
+
+test('a browser that had to be ended is not started again: its window would lie behind the message', async (t) => {
+  startInstead(t, 'setInterval(() => {}, 1000)')
+  const opening = withoutPauses(t, async () => {
+    const window = openWindow({ profile: temporaryFolder(), headless: true })
+    await closeEngines()
+    await (await window).close()
+  })
+  await assert.rejects(opening, /has ended/)
 })
 
 test('a newer browser is taken in place of one that is too old, and the old one where there is no other', () => {
