@@ -87,6 +87,12 @@ test('a menu and a list of products open at their control and stay there, above 
     assert.equal((await gaps())[side], 4, place)
     await control.evaluate((element) => element.scrollIntoView({ block: 'start' }))
     assert.equal((await gaps()).below, 4, place)
+    // The window's edge cuts the control in two.
+    const { y = 0 } = (await control.boundingBox()) ?? {}
+    await page.setViewportSize({ width: 1100, height: Math.ceil(y) + 8 })
+    await gaps()
+    assert.ok(await list.isVisible(), place)
+    await page.setViewportSize({ width: 1100, height: 700 })
     await page.keyboard.press('Escape')
   }
 })

@@ -9,9 +9,15 @@ const MARGIN = 24
  */
 export function keepAtControl(popover: HTMLElement): void {
   const control = popover.previousElementSibling
+  if (!control) return
+  // It goes out of sight with its control, as when a table is scrolled.
+  const sight = new IntersectionObserver((changes) => {
+    popover.style.visibility = changes.at(-1)?.isIntersecting ? '' : 'hidden'
+  })
+  sight.observe(control)
   let above = false
   const lay = () => {
-    if (!control || !popover.matches(':popover-open')) return
+    if (!popover.matches(':popover-open')) return sight.disconnect()
     const { left, right, top, bottom, width } = control.getBoundingClientRect()
     popover.style.setProperty('--control-width', `${width}px`)
     const { offsetWidth, offsetHeight } = popover
@@ -23,9 +29,6 @@ export function keepAtControl(popover: HTMLElement): void {
     const y = above ? top - GAP - offsetHeight : bottom + GAP
     popover.style.left = `${Math.max(0, x)}px`
     popover.style.top = `${Math.max(0, y)}px`
-    // The control may have been scrolled out of its list or dialog.
-    const isInSight = document.elementsFromPoint((left + right) / 2, (top + bottom) / 2).includes(control)
-    popover.style.visibility = isInSight ? '' : 'hidden'
     requestAnimationFrame(lay)
   }
   requestAnimationFrame(lay)
