@@ -128,8 +128,8 @@ async function refuseOldBrowser(engine: Engine): Promise<void> {
   throw new Error(
     `This computer’s browser is too old: Orvanta needs version ${OLDEST_BROWSER} or newer, and found ${version}. Connect the ` +
       'computer to the internet once, open Microsoft Edge, and type edge://settings/help where addresses go: Edge then ' +
-      'updates itself. Or install the newest Google Chrome from a USB stick, with its offline installer. Then start ' +
-      'Orvanta again.',
+      'updates itself. Or install the newest Google Chrome from a USB stick, with its offline installer. Then restart ' +
+      'the computer, and start Orvanta again.',
   )
 }
 
