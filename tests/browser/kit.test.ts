@@ -43,7 +43,8 @@ test('the whole kit is readable and whole in a small window', async () => {
 
 test('with a contrast theme of the system the chosen one still differs from the others', async () => {
   await tab('Controls')
-  await page.emulateMedia({ forcedColors: 'active' })
+  // A switch would still be changing its colour.
+  await page.emulateMedia({ forcedColors: 'active', reducedMotion: 'reduce' })
   const looks = (choice: string) =>
     page.locator(choice).evaluateAll((all) => all.map((one) => getComputedStyle(one).backgroundColor))
   for (const [chosen, others] of [
@@ -55,7 +56,7 @@ test('with a contrast theme of the system the chosen one still differs from the 
     const marked = await looks(chosen)
     assert.ok(plain.length > 0 && marked.length > 0 && !marked.some((look) => plain.includes(look)), chosen)
   }
-  await page.emulateMedia({ forcedColors: 'none' })
+  await page.emulateMedia({ forcedColors: 'none', reducedMotion: 'no-preference' })
 })
 
 test('a list starts on its first page after every search, also one that was made before', async () => {
