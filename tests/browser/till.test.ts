@@ -398,13 +398,18 @@ test('a refused sale can be tried again at once, at the taxes and prices of now'
   shop.sql("UPDATE products SET is_active = 0 WHERE name = 'Bread'")
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await record.click()
-  await page.getByText('No longer sellable: Bread.').waitFor()
+  const reason = page.getByText('No longer sellable: Bread.')
+  await reason.waitFor()
+  // The next item is often scanned in the same breath.
+  await scan(soda)
+  await cart().getByText('600 RWF × 2').waitFor()
+  assert.equal(await reason.isVisible(), true)
   shop.sql("UPDATE products SET is_active = 1 WHERE name = 'Bread'")
   await page.getByRole('button', { name: 'Back to sale' }).click()
   await cart().getByRole('button', { name: '−' }).last().click()
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await record.click()
-  await page.getByRole('dialog').getByText('RWF 660').first().waitFor()
+  await page.getByRole('dialog').getByText('RWF 1,320').first().waitFor()
 })
 
 test('without its tax profiles the till says what to do, however often they fail', async () => {

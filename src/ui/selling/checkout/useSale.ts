@@ -122,16 +122,16 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   }
 
   /** Stays in sight until the cashier changes the cart: the next item may be scanned in the same breath. */
-  const refusedQuantity = useRef<string>(undefined)
+  const refused = useRef<unknown>(undefined)
   const refuseQuantity = (reason: string) => {
-    refusedQuantity.current = reason
+    refused.current = reason
     setError(reason)
     dropPress()
   }
 
   const changeCart = (next: readonly CartLine[]): void => {
     if (isClosed) return
-    refusedQuantity.current = undefined
+    refused.current = undefined
     fillCart(next)
     // The owner has approved changed prices. Once none is left, the next one needs her again.
     if (!hasChangedPrice(next)) setApproval(noApproval)
@@ -162,13 +162,14 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   /**
    * A refusal may come from what has changed since the till opened: stock, prices, taxes, methods. The next try sees all
    * of it as it is now; the cart being a new one, its taxes are asked for again too. An order keeps its own
-   * prices, so it is read again. What a refusal says of a price that nobody changed here helps no cashier.
+   * prices, so it is read again. What a refusal says of a price that nobody changed here helps no cashier. Answers what
+   * to tell her.
    */
-  const catchUp = async (refusal: unknown): Promise<never> => {
+  const catchUp = async (refusal: unknown): Promise<unknown> => {
     const [news] = await Promise.all([catalogue.refresh(productIds).catch(() => undefined), reload()])
     if (order) {
       await order.reload()
-      throw refusal
+      return refusal
     }
     const next = withNews(cart, news ?? [])
     setCart(next)
@@ -177,18 +178,22 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
       .map((line) => `${line.product.name} ${money(line.actualUnitPrice)}`)
       .join(', ')
     if (prices)
-      throw new Error(
+      return new Error(
         l(
           `New price: ${prices}. Check the total and press again.`,
           `Igiciro gishya: ${prices}. Reba igiteranyo wongere ukande.`,
         ),
       )
     const gone = cart.filter(({ product }) => news && !news.some(({ id }) => id === product.id))
-    if (gone.length === 0) throw refusal
+    if (gone.length === 0) return refusal
     const names = gone.map(({ product }) => product.name).join(', ')
-    throw new Error(
+    return new Error(
       l(`No longer sellable: ${names}. Remove from this sale.`, `Ntibikigurishwa: ${names}. Bikure kuri iri gurisha.`),
     )
+  }
+  const refuseSale = async (refusal: unknown): Promise<never> => {
+    refused.current = await catchUp(refusal)
+    throw refused.current
   }
 
   /** The till is free for the next customer. */
@@ -217,7 +222,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
           note: form.orderNote,
           items: cart.map((line) => ({ ...asItem(line), note: form.preparationNotes[line.product.id] ?? '' })),
         })
-        .catch(catchUp)
+        .catch(refuseSale)
       toast.success(`${t('commandeSent')} · ${orderNumber}`)
       clear()
     })
@@ -255,7 +260,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
           ownerApproval: approval,
           ...(order && { serviceOrderId: order.id }),
         })
-        .catch(catchUp)
+        .catch(refuseSale)
       // At once: whatever is scanned from here on must find the next customer's turn begun.
       flushSync(() => {
         setReceipt(sale)
@@ -326,7 +331,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
         return false
       }
       const next = withProduct(cart, product, quantity)
-      if (error !== refusedQuantity.current) clearError()
+      if (error !== refused.current) clearError()
       // Without `changeCart`, which would take the owner's name away that is being typed for another price.
       fillCart(next)
       const added = Math.round((quantityIn(next, product.id) - quantityIn(cart, product.id)) * 1000) / 1000
