@@ -1,5 +1,5 @@
 import { localDateIso } from '../../src/db/clock.ts'
-import { addDays } from '../../src/reports/periods.ts'
+import { addDays } from '../../src/shared/format/dates.ts'
 import { itemsOf, openCafe } from '../../tests/support/cafe.ts'
 import { copyFirst, measureSteps } from './ownShop.ts'
 import { measure, measureReading } from './table.ts'

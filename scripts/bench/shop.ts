@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { localDateIso } from '../../src/db/clock.ts'
 import { databaseName } from '../../src/db/files.ts'
-import { addDays } from '../../src/reports/periods.ts'
+import { addDays } from '../../src/shared/format/dates.ts'
 import { startApp } from '../../tests/support/app.ts'
 import { password } from '../../tests/support/business.ts'
 import { testCertificate } from '../../tests/support/certificate.ts'

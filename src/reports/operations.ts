@@ -5,8 +5,8 @@ import { type Access, operation, type Request, type Untrusted } from '../gateway
 import { salesPage } from '../sales/history/list.ts'
 import { type OrderScope, ordersPage, readOrderScope } from '../sales/orders/list.ts'
 import { cashiers } from '../sales/orders/requests.ts'
+import { addDays } from '../shared/format/dates.ts'
 import { type PageInput, readPage } from '../shared/paging.ts'
-import { addDays } from './periods.ts'
 import { type ReadingInput, type ReadingName, read } from './reader.ts'
 
 const owner: Access = { roles: ['owner'] }

@@ -1,5 +1,6 @@
 import { localDateIso, now } from '../db/clock.ts'
 import { type DayRange, isDateText } from '../db/localDay.ts'
+import { addDays } from '../shared/format/dates.ts'
 
 /** An "update" is the day so far, sent on request. It and "test" cover one day, as "daily" does. */
 export type ReportKind = 'daily' | 'weekly' | 'monthly' | 'update' | 'test'
@@ -10,12 +11,6 @@ export interface ReportPeriod extends DayRange {
   readonly previousTo: string
   /** Stored with every delivery. */
   readonly key: string
-}
-
-/** At noon, where no change of the clocks moves a day. */
-export function addDays(day: string, days: number): string {
-  const [year = 0, month = 1, date = 1] = day.split('-').map(Number)
-  return localDateIso(new Date(year, month - 1, date + days, 12))
 }
 
 export const monthOf = (day: string) => day.slice(0, 7)

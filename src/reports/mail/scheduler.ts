@@ -5,7 +5,8 @@ import { all, type Db } from '../../db/sql.ts'
 import type { Job } from '../../gateway/scheduler.ts'
 import { type OnlineServicesStatus, onlineStatus } from '../../services/mail/policy.ts'
 import { reportSettings } from '../../services/mail/record.ts'
-import { addDays, endOfMonthBefore, localClock, periodFor, type ReportKind } from '../periods.ts'
+import { addDays } from '../../shared/format/dates.ts'
+import { endOfMonthBefore, localClock, periodFor, type ReportKind } from '../periods.ts'
 import {
   type AutomaticReason,
   alreadySent,

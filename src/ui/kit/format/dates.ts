@@ -67,11 +67,6 @@ export function todayIsoDate(): string {
   return formatLocalDate(new Date())
 }
 
-/** "2026-03-01" gives "2026-02-28". */
-export function dayBefore(iso: string): string {
-  return new Date(Date.parse(iso) - 24 * 60 * 60 * 1000).toISOString().slice(0, 10)
-}
-
 export function utcTodayIsoDate(): string {
   return new Date().toISOString().slice(0, 10)
 }

@@ -1,8 +1,9 @@
 import './restaurant.css'
 import { type FormEvent, useState } from 'react'
+import { addDays } from '../../../shared/format/dates.ts'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { closingTotals } from '../../../shared/preparedFood.ts'
-import { dayBefore, formatDateTime, todayIsoDate } from '../../kit/format/dates.ts'
+import { formatDateTime, todayIsoDate } from '../../kit/format/dates.ts'
 import {
   Badge,
   Button,
@@ -109,7 +110,7 @@ export function PreparedMenuClosingTab() {
 function ForgottenCount({ today }: { readonly today: string }) {
   const api = useApi()
   const { l } = useSession()
-  const { data } = useLoad(() => api.preparedMenu.get({ date: dayBefore(today) }), [api, today], { silent: true })
+  const { data } = useLoad(() => api.preparedMenu.get({ date: addDays(today, -1) }), [api, today], { silent: true })
   const isForgotten =
     data?.status !== 'submitted' && data?.lines.some((line) => line.expectedRemaining > line.wasteQuantity)
   return (
