@@ -29,12 +29,12 @@ export const signIn = {
   forgotUsername: ['Forgot your username?', 'Wibagiwe izina ryo kwinjira?'],
   forgotUsernameHelp: [
     'Staff should ask the business Owner. Owners can see usernames in User management after signing in.',
-    'Umukozi abaza Nyir’ubucuruzi. Nyir’ubucuruzi ashobora kubona amazina yo kwinjira mu gice cy’Abakoresha amaze kwinjira.',
+    'Umukozi abaza Nyir’ubucuruzi. Nyir’ubucuruzi ashobora kubona amazina yo kwinjira mu gice cy’Abakozi amaze kwinjira.',
   ],
   forgotPassword: ['Forgot your password?', 'Wibagiwe ijambo ry’ibanga?'],
   forgotPasswordHelp: [
     'A business Owner can reset staff passwords from User management.',
-    'Nyir’ubucuruzi ashobora guhindurira abakozi ijambo ry’ibanga mu gice cy’Abakoresha.',
+    'Nyir’ubucuruzi ashobora guhindurira abakozi ijambo ry’ibanga mu gice cy’Abakozi.',
   ],
   ownerLockedOut: ['Owner locked out?', 'Nyir’ubucuruzi ntiyabashije kwinjira?'],
   ownerLockedOutHelp: [

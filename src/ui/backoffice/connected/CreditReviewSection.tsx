@@ -36,7 +36,7 @@ export function CreditReviewSection({ connection }: SectionProps) {
           <li>
             {l(
               'Other invoices also need review in Control → Customer Credit.',
-              'Hari izindi fagitire zikeneye isuzuma muri Control → Customer Credit.',
+              'Hari izindi fagitire zikeneye isuzuma muri Igenzura → Ideni ry’umukiriya.',
             )}
           </li>
         )}

@@ -38,7 +38,7 @@ export function StockReviewSection({
         ))}
         {count > products.length && (
           <li>
-            {l('More products need review in Inventory.', 'Hari ibindi bicuruzwa bigomba gusuzumwa muri Inventory.')}
+            {l('More products need review in Inventory.', 'Hari ibindi bicuruzwa bigomba gusuzumwa mu Bubiko.')}
           </li>
         )}
       </ul>

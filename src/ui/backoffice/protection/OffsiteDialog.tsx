@@ -73,7 +73,7 @@ export function OffsiteDialog({ status, work, onClose }: MailDialogProps) {
         />
         <div className="level">
           <Checkbox
-            label={l('Also back up after Daily Closing', 'Nanone bika nyuma ya Daily Closing')}
+            label={l('Also back up after Daily Closing', 'Nanone bika nyuma yo gusoza umunsi')}
             {...field('backupSendOnClosing')}
           />
         </div>
@@ -81,7 +81,7 @@ export function OffsiteDialog({ status, work, onClose }: MailDialogProps) {
       <RecoveryKeyBox
         work={work}
         status={status}
-        exportedMessage={l('Recovery key exported. Keep it away from this PC.', 'Recovery key yabitswe ahandi.')}
+        exportedMessage={l('Recovery key exported. Keep it away from this PC.', 'Recovery key yabitswe. Yibike ahandi hatari kuri iyi PC.')}
         importLabel={l('Import key', 'Shyiramo key')}
       />
     </PolicyDialog>

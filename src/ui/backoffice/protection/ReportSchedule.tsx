@@ -76,7 +76,7 @@ export function ReportSchedule({ draft: { values, field, set } }: { readonly dra
       <Checkbox
         label={l(
           'Also send the Daily Report immediately after Daily Closing',
-          'Nanone ohereza Raporo ya Buri Munsi ako kanya nyuma ya Daily Closing',
+          'Nanone ohereza Raporo ya Buri Munsi ako kanya nyuma yo gusoza umunsi',
         )}
         {...field('reportSendOnClosing')}
       />

@@ -109,7 +109,7 @@ function Address({ draft: { values, set }, work, confirmed }: AddressProps) {
 }
 
 const pulsePlaces = [
-  ['businessPulseDashboard', 'Show on Owner Dashboard', 'Yerekane kuri Dashboard ya Owner'],
+  ['businessPulseDashboard', 'Show on Owner Dashboard', 'Yerekane muri Incamake ya Owner'],
   ['businessPulseEmail', 'Include in email body', 'Shyira muri email'],
   ['businessPulsePdf', 'Include in PDF', 'Shyira muri PDF'],
 ] as const

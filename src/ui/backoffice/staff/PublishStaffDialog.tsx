@@ -121,7 +121,7 @@ export function PublishStaffDialog({ choices, onChoose, onClose }: Props) {
       <Checkbox
         label={l(
           'Enable staff business sign-in with their existing passwords',
-          'Emera abakozi kwinjira ku kigo n’amagambo yabo banga asanzwe',
+          'Emera abakozi kwinjira ku kigo n’amagambo y’ibanga basanganywe',
         )}
         {...choice('enableStaffAuthentication')}
       />

@@ -50,7 +50,7 @@ function PasteBox({ intake }: Props) {
         label={l('Paste a table or source text', 'Shyiramo imbonerahamwe cyangwa inyandiko')}
         help={l(
           'Use headings where possible. Headerless tables use Description, Specification, Unit, Quantity, Unit price (five columns), or Description, Unit, Quantity (three). Plain text becomes one editable requirement per line.',
-          'Koresha imitwe y’inkingi niba bishoboka. Imbonerahamwe y’inkingi eshanu: Ibisobanuro, Ibisabwa, Igipimo, Ingano, Igiciro. Inyandiko isanzwe iba ikenewe kuri buri murongo.',
+          'Koresha imitwe y’inkingi niba bishoboka. Imbonerahamwe y’inkingi eshanu: Ibisobanuro, Ibisabwa, Igipimo, Ingano, Igiciro; iy’inkingi eshatu: Ibisobanuro, Igipimo, Ingano. Inyandiko isanzwe iba ikenewe kuri buri murongo.',
         )}
         placeholder={'Description\tSpecification\tUnit\tQuantity\tUnit price'}
         rows={6}

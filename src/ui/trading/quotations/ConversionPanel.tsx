@@ -34,7 +34,7 @@ export function ConversionPanel({
   const obstacle = hasOrder
     ? l(
         'This Devis has a Customer PO. Continue fulfillment, delivery and invoicing in Customer Orders. Do not post a second sale.',
-        'Iyi Devis ifite Customer PO. Komeza ibikorwa, kugeza no gukora fagitire muri Customer Orders. Nta rindi gurisha wandika.',
+        'Iyi Devis ifite Customer PO. Komeza ibikorwa, kugeza no gukora fagitire muri Komande z’abakiriya. Nta rindi gurisha wandika.',
       )
     : payload.lines.some((line) => !line.product_id) &&
       l(

@@ -61,7 +61,7 @@ export function IssueAdvanceDialog({ view, onClose, onDone }: AdvanceDialogProps
         />
         <Field label={l('Purpose', 'Icyo agenewe')} wide required maxLength={500} {...field('purpose')} />
         <Field
-          label={l('Transfer reference', 'Nomero yo kohereza')}
+          label={l('Transfer reference', 'Nimero yo kohereza')}
           wide
           required
           maxLength={240}

@@ -148,7 +148,7 @@ export function ReconcileAdvanceDialog({ view, onClose, onDone }: AdvanceDialogP
           {...field('amount')}
         />
         <Field
-          label={l('Evidence reference', 'Nomero y’ikimenyetso')}
+          label={l('Evidence reference', 'Nimero y’ikimenyetso')}
           required
           maxLength={240}
           {...field('reference')}

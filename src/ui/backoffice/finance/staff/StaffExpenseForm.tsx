@@ -45,7 +45,7 @@ export function StaffExpenseForm({ options, requests, reload }: Props) {
       toast.success(
         status === 'pending'
           ? l('Sent to Owner for approval; no payment posted.', 'Byoherejwe kuri Owner; nta bwishyu bwanditswe.')
-          : l('Expense recorded in Finance.', 'Amafaranga yanditswe muri Finance.'),
+          : l('Expense recorded in Finance.', 'Amafaranga yanditswe muri Imari.'),
       )
       set(emptyDetails)
       key.renew()
@@ -94,7 +94,7 @@ export function StaffExpenseForm({ options, requests, reload }: Props) {
           {...field('description')}
         />
         <Field
-          label={l('Receipt or payment reference', 'Nomero ya resi cyangwa ubwishyu') + referenceNeed}
+          label={l('Receipt or payment reference', 'Nimero ya resi cyangwa ubwishyu') + referenceNeed}
           wide
           required={requireReference}
           maxLength={100}

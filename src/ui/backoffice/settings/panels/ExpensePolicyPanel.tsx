@@ -87,7 +87,7 @@ function PolicyEditor({ policy }: { readonly policy: Policy }) {
               {...field('staffCanCreateCategory')}
             />
             <Checkbox
-              label={l('Require receipt/payment reference', 'Saba inomero ya resi cyangwa iy’ubwishyu')}
+              label={l('Require receipt/payment reference', 'Saba nimero ya resi cyangwa iy’ubwishyu')}
               {...field('requireReference')}
             />
           </div>

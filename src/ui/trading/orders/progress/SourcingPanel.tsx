@@ -79,7 +79,7 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
       title={title}
       help={l(
         'Receive purchases through Inventory first, then link the posted receipt here. Linking never adds stock or supplier debt again.',
-        'Banza wakire ibyaguzwe muri Stock, hanyuma uhuze inyemezabwishyu hano. Guhuza ntibyongera stock cyangwa umwenda ubwa kabiri.',
+        'Banza wakire ibyaguzwe mu Bubiko, hanyuma uhuze inyemezabwishyu hano. Guhuza ntibyongera stock cyangwa umwenda ubwa kabiri.',
       )}
     >
       <Entries
