@@ -37,9 +37,7 @@ export function StockReviewSection({
           </li>
         ))}
         {count > products.length && (
-          <li>
-            {l('More products need review in Inventory.', 'Hari ibindi bicuruzwa bigomba gusuzumwa mu Bubiko.')}
-          </li>
+          <li>{l('More products need review in Inventory.', 'Hari ibindi bicuruzwa bigomba gusuzumwa mu Bubiko.')}</li>
         )}
       </ul>
       <p className="muted small">

@@ -81,7 +81,10 @@ export function OffsiteDialog({ status, work, onClose }: MailDialogProps) {
       <RecoveryKeyBox
         work={work}
         status={status}
-        exportedMessage={l('Recovery key exported. Keep it away from this PC.', 'Recovery key yabitswe. Yibike ahandi hatari kuri iyi PC.')}
+        exportedMessage={l(
+          'Recovery key exported. Keep it away from this PC.',
+          'Recovery key yabitswe. Yibike ahandi hatari kuri iyi PC.',
+        )}
         importLabel={l('Import key', 'Shyiramo key')}
       />
     </PolicyDialog>
