@@ -7,6 +7,8 @@ import net from 'node:net'
 import { text } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import tls from 'node:tls'
+import { messageOf } from '../shared/messageOf.ts'
+import { saysWrongClock } from '../shared/unreachable.ts'
 
 export interface HttpCall {
   /** GET when none is given. */
@@ -36,9 +38,15 @@ const BYTES_PER_MILLISECOND = 4
 
 const redirects: ReadonlySet<number> = new Set([301, 302, 303, 307, 308])
 
+/** Of a host's several addresses each has its turn. On a slow line a connection takes longer than Node would wait. */
+net.setDefaultAutoSelectFamilyAttemptTimeout(3000)
+
 /** For a host with several addresses the system's error has no words of its own, only a list of errors. */
-export function networkError(error: unknown): unknown {
-  return error instanceof AggregateError ? (error.errors[0] ?? error) : error
+export function networkError(failure: unknown): unknown {
+  const error = failure instanceof AggregateError ? (failure.errors[0] ?? failure) : failure
+  const message = messageOf(error)
+  if (!saysWrongClock(message)) return error
+  return new Error(`Check this computer's date and time: ${message}`, { cause: error })
 }
 
 /** Hands the pieces on and tells of each. */

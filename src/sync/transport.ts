@@ -35,7 +35,7 @@ function unreachable(error: unknown): never {
   throw saysUnreachable(messageOf(error)) ? error : new Error(`Network failure: ${messageOf(error)}`, { cause: error })
 }
 
-/** One call under /api/v2, with any kind of token or none, answered whatever its status. */
+/** One call under /api/v2, with any kind of token or none, answered whatever status the cloud gives it. */
 export async function request(
   { serverUrl, token }: { readonly serverUrl: string; readonly token?: string },
   path: string,
@@ -51,8 +51,12 @@ export async function request(
     body: body && JSON.stringify(body),
     timeLimit,
   }).catch(unreachable)
-  const record = jsonRecord(answer.body)
   const { status, ok, headers } = answer
+  // A filter or gateway on the way speaks by web pages, the cloud never does: it has not heard the call. That a call is
+  // too large counts all the same.
+  if (/^\s*</.test(answer.body) && status !== 413)
+    throw new Error(`Network failure: a web page answered in place of the cloud (HTTP ${status})`)
+  const record = jsonRecord(answer.body)
   const time = Date.parse(headers.date ?? '')
   return { status, ok, body: record ?? {}, isJson: !!record, error: asText(record?.error), time }
 }

@@ -2,12 +2,15 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { createServer, globalAgent, type RequestListener } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import { type AddressInfo, createServer as createSocketServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
-import { request } from '../../src/platform/https.ts'
+import { getCACertificates, setDefaultCACertificates } from 'node:tls'
+import { assertReachable, request } from '../../src/platform/https.ts'
 import { refuses } from '../support/business.ts'
+import { makeCertificate } from '../support/certificate.ts'
 import { temporaryFolder } from '../support/folder.ts'
 
 const timeLimit = 30_000
@@ -70,6 +73,25 @@ test('a long text has no more time than any other while nobody takes the connect
   t.mock.timers.tick(timeLimit)
   line?.destroy()
   await answer
+})
+
+test('where the certificate is out of date, the computer’s own date is doubted first', async (t) => {
+  const trusted = getCACertificates()
+  t.after(() => setDefaultCACertificates(trusted))
+  for (const [days, words] of [
+    [-400, 'has expired'],
+    [+400, 'is not yet valid'],
+  ] as const) {
+    const certificate = await makeCertificate('127.0.0.1', new Date(Date.now() + days * 86_400_000))
+    setDefaultCACertificates([certificate.cert])
+    const server = createSecureServer(certificate).listen(0, '127.0.0.1')
+    await once(server, 'listening')
+    t.after(() => server.close())
+    const url = `https://127.0.0.1:${(server.address() as AddressInfo).port}`
+    const message = `Check this computer's date and time: certificate ${words}`
+    await refuses(request(url, { timeLimit }), message)
+    await refuses(assertReachable(url, timeLimit), message)
+  }
 })
 
 test('a refusal that comes while a file is still being sent is heard', async (t) => {

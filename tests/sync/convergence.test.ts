@@ -80,7 +80,7 @@ function troubleAt(desktop: Desktop, cloud: TestCloud, { pick }: Dice) {
     ['/sync/push', faults.someReceipts(2)],
     ['/sync/push', faults.answer(503)],
     ['/sync/pull', faults.noConnection],
-    ['/sync/pull', faults.notJson],
+    ['/sync/pull', faults.webPage()],
     ['/sync/pull', faults.repeatedEntries(5)],
     ['/sync/pull', faults.factAgain('sale.posted')],
     ['/sync/pull', faults.factAgain('inventory.received')],

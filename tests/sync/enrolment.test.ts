@@ -23,7 +23,8 @@ test('an enrolment that fails leaves nothing here, and no token that still works
   }
   const cases: [path: string, Fault, message: string | RegExp, revokes: boolean][] = [
     [devices, faults.answer(409, { error: 'device_limit' }), 'Enrollment failed (409): device_limit', false],
-    [devices, faults.notJson, 'Enrollment response did not contain a device token', false],
+    [devices, faults.answer(200), 'Enrollment response did not contain a device token', false],
+    [devices, faults.webPage(403), /^Network failure: /, false],
     [devices, changed({ data_epoch: undefined }), /identity is incomplete/, true],
     [devices, changed({ business_id: randomUUID() }), /does not match this populated/, true],
     [bootstrap, faults.answer(500), 'Enrollment verification failed (500): bootstrap_failed', true],

@@ -89,7 +89,7 @@ test('a seeding that was cut short goes on, and nothing leaves before it is whol
     INSERT INTO categories (name) SELECT 'Shelf ' || i FROM n`)
   forgetJournal(shop)
   const { cloud, desktop } = await connect(shop)
-  cloud.failNext('/bootstrap', faults.notJson)
+  cloud.failNext('/bootstrap', faults.webPage())
   assert.equal((await desktop.sync()).lastErrorCode, 'transport_error')
   shop.sql(`CREATE TEMP TRIGGER full BEFORE INSERT ON v2_sync_outbox WHEN NEW.entity_type = 'unit'
     BEGIN SELECT RAISE(ABORT, 'Full'); END`)

@@ -42,6 +42,7 @@ test('whom a wrong clock keeps out is told of the clock, whatever the panel says
 test('a failed join is told by the most telling of its words, and never in the machine’s own', () => {
   const cases: [failure: string | undefined, code: string][] = [
     ['ORV_JOIN_STAGE_FIRST_SYNC: Network failure: socket hang up', '001'],
+    ['ORV_JOIN_STAGE_AUTH: Network failure: Check the date: certificate has expired', '208-E'],
     ['ORV_JOIN_STAGE_STAFF: ORV_JOIN_STAFF_CAUSE_LOCAL_SCHEMA_CONFLICT', '208-H'],
     ['ORV_JOIN_STAGE_STAFF: ORV_JOIN_STAFF_CAUSE_SOMETHING_NEW', '208'],
     ['ORV_JOIN_STAGE_RECEIPT: Offline staff Join receipt is invalid', '206'],

@@ -58,13 +58,14 @@ async function fetchBootstrap(device: IssuedDevice): Promise<Untrusted> {
 
 /**
  * Whether an earlier computer of the branch still has records to send, or has not begun yet. The cloud requires them of
- * the first one of a new branch, too, but that one waits for nobody.
+ * the first one of a new branch, too, but that one waits for nobody, nor does anyone for a computer that was revoked.
  */
 async function isHistoryAwaited(device: IssuedDevice, bootstrap: Untrusted): Promise<boolean> {
   if (bootstrap.initial_domain_seed !== 'required') return false
   const { branchId, deviceId } = device.identity
   const { ok, body } = await request(device, '/sync/devices')
-  return !ok || devicesIn(body).some((other) => other.branchId === branchId && other.deviceId !== deviceId)
+  const others = devicesIn(body).filter((other) => other.branchId === branchId && other.deviceId !== deviceId)
+  return !ok || others.some(({ revokedAt }) => !revokedAt)
 }
 
 const AT_ONCE = 5 * 60_000

@@ -147,6 +147,17 @@ test('while the first computer sends its history, another is let in only at a se
   await stop()
 })
 
+test('nobody waits for the records of a first computer that was taken off the business', async () => {
+  const { cloud, desktop, newComputer, stop } = await openEnrolledShop()
+  await desktop.status()
+  const computer = await newComputer()
+  await attemptJoin(cloud, computer)
+  approveJoins(cloud)
+  for (const device of cloud.devices.values()) device.revoked = true
+  assert.equal((await attemptJoin(cloud, computer)).stage, 'ready')
+  await stop()
+})
+
 test('a join ends before a transfer is linked by hand, but the new computer sells only once all has arrived', async () => {
   const { cloud, desktop, soda, newComputer, stop } = await openSharedShop()
   const branchId = randomUUID()

@@ -19,7 +19,10 @@ export const faults = {
   noConnection: { cut: 'before the work' },
   lostAnswer: { cut: 'after the work' },
   redirect: { reply: { status: 307, headers: { location: '/api/v2/elsewhere' }, body: {} } },
-  notJson: { reply: { status: 200, body: Buffer.from('<html>Welcome to our network</html>') } },
+  /** From something on the way, such as a filter: the cloud never hears the call. */
+  webPage: (status = 200): Fault => ({
+    reply: { status, body: Buffer.from('\r\n<html>Welcome to our network</html>') },
+  }),
   answer: (status: number, body: Json = {}): Fault => ({ reply: { status, body } }),
   /** To sell, edit or kill in the middle of a pass. */
   meanwhile: (work: () => unknown): Fault => ({ after: work }),

@@ -1,5 +1,5 @@
 /** A failed join is told in one sentence, with a code that the person can read out to the support. */
-import { saysUnreachable } from '../../../shared/unreachable.ts'
+import { saysUnreachable, saysWrongClock } from '../../../shared/unreachable.ts'
 
 interface Explanation {
   readonly code: string
@@ -217,9 +217,9 @@ const unexplained: Explanation = {
 
 /** From the most telling to the least. */
 function explanationOf(text: string): Explanation {
-  if (saysUnreachable(text)) return unreachable
   // The cloud makes a receipt anew at every asking. One that seems out of date comes of this computer's clock.
-  if (text.includes('Join receipt scope or expiry is invalid')) return wrongClock
+  if (saysWrongClock(text) || text.includes('Join receipt scope or expiry is invalid')) return wrongClock
+  if (saysUnreachable(text)) return unreachable
   const marked = (catalogue: Catalogue, marker: RegExp) => catalogue[marker.exec(text)?.[1] ?? '']
   const isRejectedSignIn = /unauthorized|login_failed|invalid.*(password|credential)/is.test(text)
   return (
