@@ -56,25 +56,24 @@ export const mappedTables: readonly (readonly [table: string, type: string, idCo
 
 /**
  * The rows that may lack a global id, under a name. Since the day that a table has its triggers only damage can take
- * one away: of a long history no more than the newest rows are searched again at each start.
+ * one away: of a long history no more than the newest rows are searched again at each start. A hard disk may need a
+ * hundredth of a second for each of them.
  */
 export const maybeUnmapped = (table: string, name: string, hasTriggers: boolean, idColumn = 'id') =>
-  `${hasTriggers ? `(SELECT * FROM ${table} ORDER BY ${idColumn} DESC LIMIT 1000)` : table} AS ${name}`
+  `${hasTriggers ? `(SELECT * FROM ${table} ORDER BY ${idColumn} DESC LIMIT 100)` : table} AS ${name}`
 
 /** Gives every row of a table its global id, now and whenever one is inserted, and freezes its local id. */
 export function mapTable(db: Db, table: string, type: string, idColumn = 'id'): void {
   // Older versions gave payments the first trigger one start before the second.
   const hasTriggers =
     value(db, "SELECT 1 FROM sqlite_master WHERE type = 'trigger' AND name = ?", `v2_pk_${table}`) !== undefined
-  const unmapped = (id: string) =>
-    `NOT EXISTS (SELECT 1 FROM sync_entity_map WHERE entity_type = '${type}' AND local_id = CAST(${id} AS TEXT))`
   db.exec(`
     INSERT INTO sync_entity_map (entity_type, local_id, global_id)
       SELECT '${type}', CAST(${idColumn} AS TEXT), ${mintGlobalId}
-      FROM ${maybeUnmapped(table, 'held', hasTriggers, idColumn)} WHERE ${unmapped(`held.${idColumn}`)}`)
+      FROM ${maybeUnmapped(table, 'held', hasTriggers, idColumn)} WHERE ${unmapped(type, `held.${idColumn}`)}`)
   if (hasTriggers) return
   db.exec(`
-    CREATE TRIGGER IF NOT EXISTS v2_id_${table} AFTER INSERT ON ${table} WHEN ${unmapped(`NEW.${idColumn}`)}
+    CREATE TRIGGER IF NOT EXISTS v2_id_${table} AFTER INSERT ON ${table} WHEN ${unmapped(type, `NEW.${idColumn}`)}
       BEGIN
         INSERT INTO sync_entity_map (entity_type, local_id, global_id)
           VALUES ('${type}', CAST(NEW.${idColumn} AS TEXT), ${mintGlobalId});
@@ -113,6 +112,10 @@ function neighbouringIds(count: number): string[] {
 /** The condition under which a row of sync_entity_map belongs to a local one. The id is SQL text. */
 export const mapped = (alias: string, type: string, id: string) =>
   `${alias}.entity_type = '${type}' AND ${alias}.local_id = CAST(${id} AS TEXT)`
+
+/** The condition that a local row has no global id yet. The index alone answers it; the ids themselves lie scattered. */
+export const unmapped = (type: string, id: string) =>
+  `NOT EXISTS (SELECT 1 FROM sync_entity_map m WHERE ${mapped('m', type, id)})`
 
 /** Brings a row's global id into a query, under the name of its type: "sale.global_id". */
 export const joinGlobalId = (type: string, id: string) => `JOIN sync_entity_map ${type} ON ${mapped(type, type, id)}`

@@ -1,4 +1,4 @@
-import { joinGlobalId, mapped, maybeUnmapped, mintGlobalId } from '../db/globalIds.ts'
+import { joinGlobalId, mapped, maybeUnmapped, mintGlobalId, unmapped } from '../db/globalIds.ts'
 import { ensureTrigger } from '../db/schema.ts'
 import { all, type Db, run, tx, update, value } from '../db/sql.ts'
 import type { SyncEntityType, SyncEventType, SyncOperation } from './events.ts'
@@ -45,7 +45,7 @@ export const globalId = (type: string, id: string) =>
 function mint(minted: Minted, from: string, when: string): string {
   const [type, id] = typeof minted === 'string' ? [minted, 'NEW.id'] : minted
   return `INSERT INTO sync_entity_map (entity_type, local_id, global_id)
-    SELECT '${type}', CAST(${id} AS TEXT), ${mintGlobalId} ${from} WHERE ${when} AND ${globalId(type, id)} IS NULL;`
+    SELECT '${type}', CAST(${id} AS TEXT), ${mintGlobalId} ${from} WHERE ${when} AND ${unmapped(type, id)};`
 }
 
 const raiseVersion = (entity: SyncEntityType, id: string, created: boolean) =>

@@ -267,6 +267,9 @@ test('no capture reads more than the rows it needs, however long the history', (
         ({ detail }) => /^(SCAN|SEARCH) (?!CONSTANT ROW)/.test(detail) && !/^SEARCH .* USING /.test(detail),
       )
       assert.deepEqual(scans, [], name)
+      // Whether a row has its global id, the index knows. Each start asks that of many rows, whose ids lie scattered.
+      if (statement.includes('INSERT INTO sync_entity_map'))
+        assert.ok(plan.some(({ detail }) => /^SEARCH .* USING COVERING INDEX /.test(detail)), name)
     }
   }
 })
