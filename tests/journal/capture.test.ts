@@ -269,7 +269,10 @@ test('no capture reads more than the rows it needs, however long the history', (
       assert.deepEqual(scans, [], name)
       // Whether a row has its global id, the index knows. Each start asks that of many rows, whose ids lie scattered.
       if (statement.includes('INSERT INTO sync_entity_map'))
-        assert.ok(plan.some(({ detail }) => /^SEARCH .* USING COVERING INDEX /.test(detail)), name)
+        assert.ok(
+          plan.some(({ detail }) => /^SEARCH .* USING COVERING INDEX /.test(detail)),
+          name,
+        )
     }
   }
 })
