@@ -1,5 +1,5 @@
 ; The installer, for the current user and without administrator rights. The shop's data lie in %APPDATA%\Quillmart,
-; which nothing here may touch. IDENTITY and KILOBYTES come from make.ts.
+; which nothing here may touch. KILOBYTES comes from make.ts.
 
 SetCompressor /SOLID lzma
 SetCompressorDictSize 32
@@ -8,8 +8,6 @@ SetCompressorDictSize 32
 !include MUI2.nsh
 !include WinVer.nsh
 !include x64.nsh
-!include Win\COM.nsh
-!include Win\Propkey.nsh
 
 !insertmacro Describe "Orvanta Setup"
 InstallDir "$LOCALAPPDATA\Programs\Orvanta"
@@ -71,16 +69,10 @@ Function MakeShortcut
   ${IPersistFile::Load} $0 '(r9, ${STGM_READWRITE})'
   ${IUnknown::QueryInterface} $0 '("${IID_IPropertyStore}", .r1)'
   ${If} $1 P<> 0
-    System::Call '*${SYSSTRUCT_PROPERTYKEY}(${PKEY_AppUserModel_ID}) p.r2'
-    System::Call '*(&w128 "${IDENTITY}") p.r3'
-    System::Call '*${SYSSTRUCT_PROPVARIANT}(${VT_LPWSTR},,&i8 $3) p.r4'
-    ${IPropertyStore::SetValue} $1 '(r2, r4)'
+    !insertmacro SetText `${PKEY_AppUserModel_ID}` "${IDENTITY}"
     ${IPropertyStore::Commit} $1 ""
     ${IPersistFile::Save} $0 '(r9, 1)'
     ${IUnknown::Release} $1 ""
-    System::Free $2
-    System::Free $3
-    System::Free $4
   ${EndIf}
   ${IUnknown::Release} $0 ""
 FunctionEnd

@@ -45,7 +45,7 @@ async function run(): Promise<void> {
   const window = await withinPatience(showing)
   // From here on a fault in the background must not take the till away from its cashier.
   process.on('uncaughtException', (error) => console.error('Quillmart fault:', error))
-  void claimTaskbarButton(packaged, window.process)
+  void claimTaskbarButton(window.process)
   // Node would keep what it compiled only at a proper end, and many a till is switched off at the wall.
   flushCompileCache()
   const { crashed } = await window.closed

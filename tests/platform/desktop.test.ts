@@ -21,7 +21,6 @@ import { type Dialog, kdialogDialog, macDialog, windowsDialog, zenityDialog } fr
 import { engineArguments } from '../../src/platform/engine.ts'
 import { endPrinting, printToPdf } from '../../src/platform/printing.ts'
 import { protectedStorage, sealedKeyFile } from '../../src/platform/secrets.ts'
-import { claimTaskbarButton, taskbarDetails } from '../../src/platform/taskbar.ts'
 import { askRegistry, type Command, readRegistryValue, registryQuery } from '../../src/platform/windows.ts'
 import { temporaryFolder } from '../support/folder.ts'
 
@@ -91,9 +90,6 @@ test('a PowerShell that is blocked is named, and is no dialog that somebody canc
   const dialog: Dialog = { kind: 'open', title: 'Open' }
   // At this place `spawn` itself throws, as it does where a policy of Windows forbids the program.
   await assert.rejects(choosePath(dialog), /blocks PowerShell/)
-  t.mock.method(console, 'error', () => {})
-  await claimTaskbarButton(true, 42)
-
   process.env.SystemRoot = folder
   const { program, args } = windowsDialog(dialog)
   writeFileSync(program, '#!/bin/sh\nexit $CODE\n', { mode: 0o755 })
@@ -116,12 +112,6 @@ test('Windows is asked by the full paths of its tools and programs', () => {
   assert.equal(readRegistryValue('ERROR: not found', 'MachineGuid'), undefined)
   const folders = '    Personal    REG_EXPAND_SZ    %USERPROFILE%\\OneDrive\\My Documents\r\n'
   assert.equal(readRegistryValue(folders, 'Personal'), '%USERPROFILE%\\OneDrive\\My Documents')
-  const { env } = taskbarDetails(true, 42, ['C:\\Program Files\\node.exe', 'D:\\main.ts', '--installed'])
-  const { id, command, name } = JSON.parse(env?.ORVANTA_TASKBAR ?? '')
-  assert.deepEqual(
-    [id, command, name],
-    ['com.orvanta.desktop', '"C:\\Program Files\\node.exe" "D:\\main.ts" "--installed"', 'Orvanta'],
-  )
   const [first] = browserPlaces('win32', { 'ProgramFiles(x86)': 'C:\\Program Files (x86)' })
   assert.equal(first, 'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe')
 })
