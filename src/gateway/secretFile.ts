@@ -6,7 +6,7 @@ import { platform } from '../platform/platform.ts'
 import { isRecord } from './input.ts'
 
 interface SecretText {
-  /** Nothing when the file is missing, or can't be opened by this user on this computer. */
+  /** Nothing when the file is missing, or can't be opened on this computer. */
   read(): string | undefined
   /** Replaces the whole file. */
   write(text: string): void
@@ -14,7 +14,7 @@ interface SecretText {
   remove(): void
 }
 
-/** A text beside the database, sealed by the system for the current user. Each business has its own, and no backup. */
+/** A text beside the database, sealed by the system for this computer. Each business has its own, and no backup. */
 export function secretText(name: string, unavailableMessage: string): SecretText {
   const path = () => join(dirname(getDatabasePath()), name)
   return {

@@ -7,7 +7,7 @@ export interface FileType {
   readonly extensions: readonly string[]
 }
 
-/** Short secrets sealed for the current user. Both refuse where the system would keep plain text. */
+/** Short secrets, sealed by the system for this computer. Both refuse where the system would keep plain text. */
 export interface ProtectedStorage {
   /** A locked keyring holds the whole back end until its prompt is answered: background work asks only for a stored secret. */
   available(): boolean

@@ -1,11 +1,11 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { appendFileSync, existsSync, readFileSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import type { DpapiBindings } from '@primno/dpapi'
 import type { ProtectedStorage } from './platform.ts'
 
-/** Where the system keeps the one key: its keyring for the current user. */
+/** Where the system keeps the one key. */
 interface Keyring {
   getPassword(): string | null
   setPassword(key: string): void
@@ -61,27 +61,50 @@ export function protectedStorage(openKeyring: () => Keyring): ProtectedStorage {
   }
 }
 
+/** Begins a line that Windows sealed for this computer. Older lines were sealed for the user, by his password. */
+const FOR_COMPUTER = 'computer:'
+
 /**
- * The key in a file, sealed by Windows for the current user. A data folder that was brought from another computer holds a
- * key that nobody can open here, and may go back: so a new key gets a new line, and the first line that opens counts.
+ * The key in a file, sealed by Windows for this computer: what it seals for a user is lost once somebody resets his
+ * password. A data folder that was brought from another computer holds a key that nobody can open here, and may go back:
+ * so a new key gets a new line, and the first line that opens counts.
  */
 export function sealedKeyFile(file: string, dpapi: DpapiBindings): Keyring {
+  const seal = (key: string) =>
+    FOR_COMPUTER + Buffer.from(dpapi.protectData(Buffer.from(key), null, 'LocalMachine')).toString('base64')
+
+  function open(line: string): string | undefined {
+    const scope = line.startsWith(FOR_COMPUTER) ? 'LocalMachine' : 'CurrentUser'
+    const sealed = Buffer.from(line.replace(FOR_COMPUTER, ''), 'base64')
+    try {
+      return Buffer.from(dpapi.unprotectData(sealed, null, scope)).toString()
+    } catch {
+      // Another computer's or user's, or cut short by a power failure.
+    }
+  }
+
+  /** Puts the same key first in a line that outlives the user's password. */
+  function renew(key: string, lines: readonly string[]): void {
+    try {
+      writeFileSync(`${file}.new`, [seal(key), ...lines].join('\n'), { flush: true })
+      renameSync(`${file}.new`, file)
+    } catch {
+      // The old line still serves, and the next reading tries again.
+    }
+  }
+
   return {
     getPassword() {
       const lines = existsSync(file) ? readFileSync(file, 'utf8').split('\n').filter(Boolean) : []
       for (const line of lines) {
-        try {
-          return Buffer.from(dpapi.unprotectData(Buffer.from(line, 'base64'), null, 'CurrentUser')).toString()
-        } catch {
-          // Another user's, or cut short by a power failure.
-        }
+        const key = open(line)
+        if (!key) continue
+        if (!line.startsWith(FOR_COMPUTER)) renew(key, lines)
+        return key
       }
       return null
     },
-    setPassword(key) {
-      const sealed = Buffer.from(dpapi.protectData(Buffer.from(key), null, 'CurrentUser'))
-      appendFileSync(file, `\n${sealed.toString('base64')}`, { flush: true })
-    },
+    setPassword: (key) => appendFileSync(file, `\n${seal(key)}`, { flush: true }),
   }
 }
 

@@ -12,11 +12,14 @@ export function windowsProgram(place: string): string {
   return `${process.env.SystemRoot ?? 'C:\\Windows'}\\${place}`
 }
 
-/** Runs a constant script; what comes from outside reaches it as data in its environment. */
+/**
+ * Runs a constant script; what comes from outside reaches it as data in its environment. The script can be read by
+ * everyone: virus scanners take an encoded one for an attack.
+ */
 export function powerShell(script: string, env: Readonly<Record<string, string>>) {
   return {
     program: windowsProgram('System32\\WindowsPowerShell\\v1.0\\powershell.exe'),
-    args: ['-NoProfile', '-STA', '-EncodedCommand', Buffer.from(script, 'utf16le').toString('base64')],
+    args: ['-NoProfile', '-STA', '-Command', script],
     env,
   }
 }
@@ -32,7 +35,7 @@ export function readRegistryValue(output: string, name: string): string | undefi
 const registryScript = `
 $ErrorActionPreference = 'Stop'
 [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false
-[Console]::Write((Get-ItemPropertyValue -LiteralPath "Registry::$env:ORVANTA_KEY" -Name $env:ORVANTA_NAME))
+[Console]::Write((Get-ItemPropertyValue -LiteralPath ('Registry::' + $env:ORVANTA_KEY) -Name $env:ORVANTA_NAME))
 `
 
 /** What the program prints; nothing where it fails. */

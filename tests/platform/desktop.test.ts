@@ -15,6 +15,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import type { DpapiBindings } from '@primno/dpapi'
 import { browserPlaces } from '../../src/platform/browsers.ts'
 import { desktop } from '../../src/platform/desktop.ts'
 import { type Dialog, kdialogDialog, macDialog, windowsDialog, zenityDialog } from '../../src/platform/dialogs.ts'
@@ -95,8 +96,7 @@ test('a PowerShell that is blocked is named, and is no dialog that somebody canc
   writeFileSync(program, '#!/bin/sh\nexit $CODE\n', { mode: 0o755 })
   process.env.CODE = '1'
   await assert.rejects(choosePath(dialog), /blocks PowerShell/)
-  const script = Buffer.from(args.at(-1) ?? '', 'base64').toString('utf16le')
-  process.env.CODE = /ShowDialog.* exit (\d+)/.exec(script)?.[1]
+  process.env.CODE = /ShowDialog.* exit (\d+)/.exec(args.at(-1) ?? '')?.[1]
   assert.equal(await choosePath(dialog), undefined)
 })
 
@@ -168,19 +168,22 @@ test('secrets open only under the key of the keyring, and none are kept without 
   assert.throws(() => none.seal('x'), { message: 'Protected storage is unavailable' })
 })
 
+/** What a Windows seals bears its mark: the computer's, or that of the user's present password. */
+function windowsStorage(file: string, marks: { LocalMachine: number; CurrentUser: number }) {
+  const dpapi: DpapiBindings = {
+    protectData: (data, _, scope) => Uint8Array.of(marks[scope], ...data.map((byte) => byte ^ marks[scope])),
+    unprotectData(data, _, scope) {
+      if (data[0] !== marks[scope]) throw new Error('Key not valid for use in specified state')
+      return Uint8Array.from(data.subarray(1), (byte) => byte ^ marks[scope])
+    },
+  }
+  return { dpapi, storage: protectedStorage(() => sealedKeyFile(file, dpapi)) }
+}
+
 test('a data folder that moves to another Windows takes new secrets there, and opens the old ones back home', () => {
   const file = join(temporaryFolder(), 'protected-storage.key')
-  const onComputer = (mark: number) =>
-    protectedStorage(() =>
-      sealedKeyFile(file, {
-        protectData: (data) => Uint8Array.of(mark, ...data.map((byte) => byte ^ mark)),
-        unprotectData(data) {
-          if (data[0] !== mark) throw new Error('Key not valid for use in specified state')
-          return Uint8Array.from(data.subarray(1), (byte) => byte ^ mark)
-        },
-      }),
-    )
-  const [home, other] = [onComputer(1), onComputer(2)]
+  const { storage: home } = windowsStorage(file, { LocalMachine: 1, CurrentUser: 2 })
+  const { storage: other } = windowsStorage(file, { LocalMachine: 3, CurrentUser: 4 })
   const sealedAtHome = home.seal('first')
   appendFileSync(file, '\ncut sh')
   const before = readFileSync(file, 'utf8')
@@ -188,6 +191,27 @@ test('a data folder that moves to another Windows takes new secrets there, and o
   assert.equal(readFileSync(file, 'utf8'), before)
   assert.equal(other.open(other.seal('second')), 'second')
   assert.equal(home.open(sealedAtHome), 'first')
+})
+
+test('secrets outlive a reset of the Windows password, also those that an earlier version sealed for it', () => {
+  const file = join(temporaryFolder(), 'protected-storage.key')
+  const marks = { LocalMachine: 1, CurrentUser: 2 }
+  const { dpapi, storage } = windowsStorage(file, marks)
+  const key = Buffer.alloc(32, 7).toString('base64')
+  const sealed = protectedStorage(() => ({ getPassword: () => key, setPassword() {} })).seal('first')
+  const oldFile = `\n${Buffer.from(dpapi.protectData(Buffer.from(key), null, 'CurrentUser')).toString('base64')}`
+  writeFileSync(file, oldFile)
+
+  const inTheWay = `${file}.new`
+  mkdirSync(inTheWay)
+  assert.equal(storage.open(sealed), 'first')
+  assert.equal(readFileSync(file, 'utf8'), oldFile)
+  rmdirSync(inTheWay)
+  assert.equal(storage.open(sealed), 'first')
+  const renewed = readFileSync(file, 'utf8')
+  marks.CurrentUser = 3
+  assert.equal(storage.open(sealed), 'first')
+  assert.equal(readFileSync(file, 'utf8'), renewed)
 })
 
 test('a document is printed as it stands: no script runs, nothing else is loaded', async () => {

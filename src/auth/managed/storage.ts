@@ -9,22 +9,28 @@ export function assertProtectedStorage(): void {
     throw new ProtectedStorageError('Protected operating-system storage is required for offline staff provisioning')
 }
 
-function bySystem<Result>(work: () => Result): Result {
+/** The key is gone, since the system itself still seals and opens. */
+const KEY_GONE =
+  'This computer can no longer open the staff’s sign-ins. Either Windows was installed anew, or the data folder came ' +
+  'from another computer, where it still opens. To go on here, close Orvanta, rename its data folder (on Windows ' +
+  '%APPDATA%\\Quillmart), start Orvanta again and join the business as a new computer does. Keep the renamed folder.'
+
+function bySystem<Result>(work: () => Result, refusal?: string): Result {
   try {
     return work()
   } catch (cause) {
     assertProtectedStorage()
-    throw new ProtectedStorageError((cause as Error).message, { cause })
+    throw new ProtectedStorageError(refusal ?? (cause as Error).message, { cause })
   }
 }
 
-/** Seals a record for the current user of this computer. */
+/** Seals a record for this computer. */
 export function protect(record: object): Uint8Array {
   return bySystem(() => platform().protectedStorage.seal(JSON.stringify(record)))
 }
 
 export function unprotect<Stored>(sealed: Uint8Array): Stored {
-  return JSON.parse(bySystem(() => platform().protectedStorage.open(sealed)))
+  return JSON.parse(bySystem(() => platform().protectedStorage.open(sealed), KEY_GONE))
 }
 
 /**

@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict'
-import { renameSync, writeFileSync } from 'node:fs'
+import { cpSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { SESSION_EXPIRED } from '../../../src/shared/session.ts'
+import { startApp } from '../../support/app.ts'
 import { password, refuses } from '../../support/business.ts'
 import { openEnrolledShop, openSharedShop, renewPackages, signInAt } from '../../support/cloud/sharedShop.ts'
 import { sharedDomains } from '../../support/cloud/sharing.ts'
 import { faults } from '../../support/cloud.ts'
+import { temporaryFolder } from '../../support/folder.ts'
 
 test('the first desktop publishes its staff unasked, sells without a network, and needs a renewal each day', async () => {
   const { cloud, desktop, tokens, sellSoda, later, stop } = await openEnrolledShop()
@@ -120,6 +122,13 @@ test('on a managed desktop no edit of the database and no older copy gives anybo
   cloud.clearFaults()
   await signInAt(desktop, 'owner')
   await shared.stop()
+
+  // On another computer, whose system has no key for it.
+  const folder = temporaryFolder()
+  cpSync(desktop.folder, folder, { recursive: true })
+  const elsewhere = await startApp({ folder })
+  for (let tries = 0; tries < 2; tries++) await refuses(signInAt(elsewhere, 'owner'), /rename its data folder/)
+  await elsewhere.stop()
 })
 
 test('last week’s backup opens without a network, and to the staff of today', async () => {

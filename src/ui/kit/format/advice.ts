@@ -99,6 +99,13 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
       'Logo y’ubucuruzi ni nini cyane ku zindi mudasobwa, bituma igenamiterere ridasangirwa. Mu Igenamiterere → Ubucuruzi n’imigaragarire, ongera uhitemo logo maze ubike: ihita igabanywa ubwayo.',
     ],
   ],
+  [
+    /^This computer can no longer open the staff/,
+    [
+      '',
+      'Iyi mudasobwa ntigishobora gufungura konti z’abakozi. Windows yashyizwemo bundi bushya, cyangwa folder y’amakuru yavanywe ku yindi mudasobwa, aho igifunguka. Kugira ngo ukomereze hano, funga Orvanta, uhindure izina rya folder y’amakuru yayo (kuri Windows ni %APPDATA%\\Quillmart), wongere ufungure Orvanta, hanyuma uhuze iyi mudasobwa n’ubucuruzi nk’uko bigenda kuri mudasobwa nshya. Ntusibe folder wahinduriye izina.',
+    ],
+  ],
   [/^The business database is damaged/, damagedDatabase],
   [
     /^database or disk is full$/,
