@@ -252,7 +252,10 @@ Powered by ORVANTA`,
       ['Caf-b-Sons-Daily-Report-2026-05-15.pdf', 'application/pdf'],
     ],
   )
-  assert.match(usual.raw, /^To: .*\r\nFrom: .*\r\nSubject: .*\r\nMIME-Version: 1.0\r\n.*boundary="quillmart_m_\d+_\w+"/)
+  assert.match(
+    usual.raw,
+    /^Date: .*\r\nMessage-ID: .*\r\nTo: .*\r\nFrom: .*\r\nSubject: .*\r\nMIME-Version: 1.0\r\n.*boundary="quillmart_m_\d+_\w+"/,
+  )
 
   const full = await send('weekly', { businessPulseMode: 'full', businessPulsePdf: false })
   assert.match(full.html, /Sales vs comparable period.*\+100\.0%.*Performing well.*Fast mover: Oil/s)

@@ -102,7 +102,7 @@ test('a file that is refused changes nothing and stays where it is', async (t) =
   const shop = await shopFor(t)
   const invalid = 'Invalid Quillmart mailer provisioning file'
   const incomplete = 'Mailer provisioning file is incomplete'
-  const refused = async (file: string, message: string, about?: string) => {
+  const refused = async (file: string, message: string | RegExp, about?: string) => {
     shop.platform.chooseFile(file)
     await refuses(shop.asOwner('online', 'importProvisioning'), message, about)
     assert.ok(existsSync(file))
@@ -116,6 +116,8 @@ test('a file that is refused changes nothing and stays where it is', async (t) =
     [{ senderEmail: 'shop@example.com>\r\nRCPT TO:<x' }, incomplete],
     [{ custodyEmail: 'keep@nowhere' }, incomplete],
     [{ appPassword: 'abcd efgh ijk' }, incomplete],
+    [{ smtpPort: 25 }, /port 25, which begins without encryption/],
+    [{ smtpPort: '587' }, /port 587, which begins without encryption/],
   ] as const
   for (const [fields, message] of cases)
     await refused(provisioningFile(server, fields), message, JSON.stringify(fields))

@@ -119,6 +119,52 @@ test('an interrupted send is repeated, a taken row is passed over, a broken one 
   assert.equal((await shop.asOwner('online', 'status')).transactionLastError, '')
 })
 
+test('notices wait for the right password and for a server that is away, and none is given up', async (t) => {
+  const { shop, server, sell, outbox, check } = await noticingShop(t)
+  for (let sale = 0; sale < 12; sale++) await sell()
+  const error = () => shop.sql('SELECT transaction_email_last_error AS error FROM online_services')[0].error
+  await provisionMailer(shop, server, { appPassword: 'not the right one' })
+  assert.deepEqual(await check(), [])
+  assert.match(error(), /535/)
+  await provisionMailer(shop, server)
+
+  shop.sql('UPDATE online_services SET smtp_port = 1')
+  for (let hour = 0; hour < 4 * 24; hour += 4) {
+    shop.at(minute(hour * 60))
+    assert.deepEqual(await check(), [])
+  }
+  assert.match(error(), /ECONNREFUSED/)
+  // One knock a check is enough: services lock out whoever signs in wrongly too often.
+  assert.deepEqual(outbox('attempts, last_error IS NULL'), [[0, 0], ...Array(11).fill([0, 1])])
+
+  shop.sql('UPDATE online_services SET smtp_port = ?', server.port)
+  assert.deepEqual(
+    [await check(), await check()],
+    [
+      [1, 2, 3, 4, 5, 6, 7, 8, 9, 10],
+      [11, 12],
+    ],
+  )
+  assert.equal(error(), null)
+})
+
+test('a mail tells when it was sent and has a name of its own, which a notice keeps when it is sent again', async (t) => {
+  const { shop, server, sell } = await noticingShop(t)
+  await sell()
+  await sell()
+  await shop.runJob('notices')
+  shop.sql("UPDATE transaction_email_outbox SET status = 'failed' WHERE id = 1")
+  shop.at(minute(5))
+  await shop.runJob('notices')
+  for (const _ of [1, 2]) await shop.asOwner('online', 'sendTestReport')
+  const [first, second, again, ...reports] = server.mails
+  assert.equal(again?.messageId, first?.messageId)
+  const names = [first, second, ...reports].map((mail) => mail?.messageId)
+  assert.equal(new Set(names).size, 4)
+  for (const name of names) assert.match(name ?? '', /^<[\da-f-]{36,}@example\.com>$/)
+  assert.match(again?.raw ?? '', /^Date: Mon, 04 May 2026 08:05:00 \+0000\r\n/)
+})
+
 test('a refused notice is tried twelve times, ever more rarely, and stays in the count', async (t) => {
   const { shop, server, sell, check } = await noticingShop(t)
   await sell()

@@ -6,6 +6,7 @@ import { writeFileSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { createServer, setDefaultCACertificates, type TLSSocket } from 'node:tls'
 import PostalMime from 'postal-mime'
 import { mailBody, sanitizeFilename, senderHeader, writeMessage } from '../../src/services/mail/message.ts'
@@ -21,6 +22,7 @@ const byAddress = await makeCertificate('127.0.0.1')
 setDefaultCACertificates([own.cert, foreign.cert, byAddress.cert])
 
 const IDLE_LIMIT = 35_000
+const VERDICT_LIMIT = 5 * 60_000
 const MB = 1024 * 1024
 
 function send(port: number, message: RawMessage, host = 'localhost'): Promise<void> {
@@ -136,12 +138,24 @@ test('a slow line is no dead line, but silence is', async (t) => {
     const silent = await scriptedServer(t, replies, fallSilent)
     await refuses(send(silent.port, pieces('x'.repeat(24 * MB))), 'SMTP connection timed out')
   }
+
+  const scanFor = (silence: number) =>
+    scriptedServer(t, upToData, async (socket, text) => {
+      if (!text.endsWith('.\r\n')) return
+      // The sender hears in the same turn that its dot is through.
+      await setImmediate()
+      t.mock.timers.tick(silence)
+      socket.write('250 queued\r\n')
+    })
+  await send((await scanFor(VERDICT_LIMIT - 1)).port, pieces('x'))
+  await refuses(send((await scanFor(VERDICT_LIMIT)).port, pieces('x')), 'SMTP connection timed out')
 })
 
 test('a mail program finds the one sender behind any name, and no name breaks a header', async () => {
   const names = [
     ['Café Umurage & Sons'],
     ['Shop (Remera'],
+    ['Café "Umurage", Remera'],
     ['The 12" Pizza \\ Bar'],
     ['Corner: Bar'],
     ['Salt, Sugar & Co'],
@@ -152,6 +166,11 @@ test('a mail program finds the one sender behind any name, and no name breaks a 
     const { from } = await PostalMime.parse(`From: ${senderHeader(name, 'shop@example.com')}\r\n\r\n`)
     assert.deepEqual(from, { name: shown, address: 'shop@example.com' })
   }
-  assert.equal(senderHeader('Café & Sons', 'a@b.rw'), 'Café & Sons <a@b.rw>')
+  assert.equal(senderHeader('Salt & Sons', 'a@b.rw'), 'Salt & Sons <a@b.rw>')
+  assert.match(
+    senderHeader('Café (Remera)', 'a@b.rw'),
+    /^\p{ASCII}+ <a@b\.rw>$/u,
+    'strict servers refuse other letters',
+  )
   assert.equal(sanitizeFilename(`a b/c: -"d"\r\n.${'x'.repeat(300)}`), `a-b-c-d-.${'x'.repeat(111)}`)
 })

@@ -30,6 +30,8 @@ export interface SimpleMail {
   readonly logoDataUrl?: string | null
   /** The name that the mail comes from; without it, the mailbox's own. */
   readonly businessName?: string | null
+  /** For a mail that may be sent again, and is then to be known as the same. */
+  readonly key?: string
 }
 
 /** So many bytes fill a line of 76 characters. */
@@ -38,6 +40,7 @@ const PIECE_BYTES = 840 * LINE_BYTES
 
 export function senderHeader(name: string, email: string): string {
   const shown = name.replace(/[\r\n<>]/g, ' ').trim() || DEFAULT_SENDER_NAME
+  if (/\P{ASCII}/u.test(shown)) return `${encodeSubject(shown)} <${email}>`
   // Outside quotes, mail programs read these signs as a comment, a group or a second sender.
   return `${/[()[\]:;@\\,"]/.test(shown) ? `"${shown.replace(/[\\"]/g, '\\$&')}"` : shown} <${email}>`
 }
@@ -142,5 +145,5 @@ function simpleMessage(db: Db, mail: SimpleMail): RawMessage {
 }
 
 export async function sendSimpleEmail(db: Db, mail: SimpleMail): Promise<SmtpSendResult> {
-  return smtpSendEnvelope(db, mail.to, simpleMessage(db, mail))
+  return smtpSendEnvelope(db, mail.to, simpleMessage(db, mail), mail.key)
 }

@@ -31,6 +31,10 @@ function mailboxIn(file: Untrusted): SmtpConfig {
   const reachable = host !== '' && Number.isInteger(port) && port >= 1 && port <= 65535
   if (!reachable || !validEmail(senderEmail) || !validEmail(custodyEmail) || !user || password.length < 12)
     throw new Error('Mailer provisioning file is incomplete')
+  if (port === 25 || port === 587)
+    throw new Error(
+      `This file names port ${port}, which begins without encryption. Ask whoever prepared it for one with the mail service's TLS port, usually 465.`,
+    )
   return mailbox
 }
 

@@ -1,4 +1,5 @@
 /** Every mail leaves through here: one message to one recipient on a connection of its own, encrypted from the start. */
+import { randomUUID } from 'node:crypto'
 import { isIP } from 'node:net'
 import { connect, type TLSSocket } from 'node:tls'
 import { now } from '../../db/clock.ts'
@@ -18,6 +19,9 @@ export interface SmtpConfig {
   readonly custodyEmail: string
 }
 
+/** The server is out of reach, or refuses the sign-in: any other mail would fail alike. */
+export class MailboxError extends Error {}
+
 export interface SmtpSendResult {
   readonly id: string
 }
@@ -28,6 +32,11 @@ export type RawMessage = AsyncIterable<string>
 export const DEFAULT_PORT = 465
 export const DEFAULT_SENDER_NAME = 'Orvanta'
 const IDLE_LIMIT = 35_000
+/**
+ * After the last dot, a thin line still carries what the system has taken, and many servers scan the mail before they
+ * answer. Any longer, and another window would take the send for broken off.
+ */
+const VERDICT_LIMIT = 5 * 60_000
 /** Only a finished write shows that the line is alive, and a slow line must finish one within the idle limit. */
 const LARGEST_WRITE = 64 * 1024
 
@@ -63,11 +72,26 @@ export function smtpConfig(db: Db): SmtpConfig {
   return config
 }
 
-/** Answers once the server has accepted the message. Nothing is stored or tried again here: that is the caller's. */
-export async function smtpSendEnvelope(db: Db, to: string, message: RawMessage): Promise<SmtpSendResult> {
+/**
+ * Answers once the server has accepted the message. Nothing is stored or tried again here: that is the caller's. Two
+ * sends with the same key are the same mail, which many mail programs show once.
+ */
+export async function smtpSendEnvelope(
+  db: Db,
+  to: string,
+  message: RawMessage,
+  key: string = randomUUID(),
+): Promise<SmtpSendResult> {
   if (!validEmail(to)) throw new Error('Invalid email recipient')
-  await deliver(smtpConfig(db), to, message)
+  const config = smtpConfig(db)
+  await deliver(config, to, stamped(message, `<${key}@${config.senderEmail.split('@')[1]}>`))
   return { id: `smtp-${now().getTime()}` }
+}
+
+/** Not every server adds these two headers, and a mail without them looks like spam. */
+async function* stamped(message: RawMessage, id: string): RawMessage {
+  yield `Date: ${now().toUTCString().replace('GMT', '+0000')}\r\nMessage-ID: ${id}\r\n`
+  yield* message
 }
 
 /** Connects and hangs up: fails as a send would, before anything costly is prepared for it. */
@@ -75,23 +99,27 @@ export function assertMailServerReachable(db: Db): Promise<void> {
   return converse(smtpConfig(db), async () => {})
 }
 
-export function deliver(config: SmtpConfig, to: string, message: RawMessage): Promise<void> {
+export async function deliver(config: SmtpConfig, to: string, message: RawMessage): Promise<void> {
   const base64 = (text: string) => Buffer.from(text).toString('base64')
-  const commands: readonly (readonly [command: string, ...accepted: number[]])[] = [
-    [`EHLO ${build.mailClientName}`, 250],
-    ['AUTH LOGIN', 334],
-    [base64(config.user), 334],
-    [base64(config.password), 235],
-    [`MAIL FROM:<${config.senderEmail}>`, 250],
-    [`RCPT TO:<${to}>`, 250, 251],
-    ['DATA', 354],
-  ]
-  return converse(config, async (server) => {
-    for (const [command, ...accepted] of commands)
-      await Promise.all([server.expect(...accepted), server.write(`${command}\r\n`)])
-    // Listens while it writes: a server may refuse a message that is too large before its end.
-    await Promise.all([server.expect(250), writeData(server, message)])
-  })
+  let signedIn = false
+  try {
+    await converse(config, async (server) => {
+      const say = (command: string, ...accepted: number[]) =>
+        Promise.all([server.expect(...accepted), server.write(`${command}\r\n`)])
+      await say(`EHLO ${build.mailClientName}`, 250)
+      await say('AUTH LOGIN', 334)
+      await say(base64(config.user), 334)
+      await say(base64(config.password), 235)
+      signedIn = true
+      await say(`MAIL FROM:<${config.senderEmail}>`, 250)
+      await say(`RCPT TO:<${to}>`, 250, 251)
+      await say('DATA', 354)
+      // Listens while it writes: a server may refuse a message that is too large before its end.
+      await Promise.all([server.expect(250), writeData(server, message)])
+    })
+  } catch (error) {
+    throw signedIn ? error : new MailboxError((error as Error).message, { cause: error })
+  }
 }
 
 async function converse(config: SmtpConfig, talk: (server: Connection) => Promise<void>): Promise<void> {
@@ -113,13 +141,14 @@ async function writeData(server: Connection, message: RawMessage): Promise<void>
     const bytes = Buffer.from(lines.map((line) => `${line.startsWith('.') ? '.' : ''}${line}\r\n`).join(''))
     for (let at = 0; at < bytes.length; at += LARGEST_WRITE) await server.write(bytes.subarray(at, at + LARGEST_WRITE))
   }
-  await server.write('.\r\n')
+  await server.write('.\r\n', VERDICT_LIMIT)
 }
 
 interface Connection {
   /** Waits for the next reply, and refuses any other code with the server's own words. */
   expect(...accepted: number[]): Promise<void>
-  write(data: string | Buffer): Promise<void>
+  /** After it, the line may be silent for so many milliseconds. */
+  write(data: string | Buffer, silence?: number): Promise<void>
   quit(): void
   abandon(): void
 }
@@ -128,13 +157,13 @@ function openConnection({ host, port }: SmtpConfig): Connection {
   // An address can't be announced as a server name. The certificate must match it all the same.
   const socket = connect({ host, port, servername: isIP(host) ? undefined : host, rejectUnauthorized: true })
   let idle: NodeJS.Timeout | undefined
-  function alive(): void {
+  function alive(silence = IDLE_LIMIT): void {
     clearTimeout(idle)
-    if (!socket.destroyed) idle = setTimeout(() => socket.destroy(new Error('SMTP connection timed out')), IDLE_LIMIT)
+    if (!socket.destroyed) idle = setTimeout(() => socket.destroy(new Error('SMTP connection timed out')), silence)
   }
   // A failure reaches whoever waits for a reply; one after the last reply changes nothing.
   socket.on('error', () => {}).on('close', () => clearTimeout(idle))
-  socket.on('secureConnect', alive)
+  socket.on('secureConnect', () => alive())
   alive()
   const replies = lastLines(socket, alive)
   return {
@@ -143,11 +172,11 @@ function openConnection({ host, port }: SmtpConfig): Connection {
       if (!line) throw new Error('SMTP connection closed before the server answered')
       if (!accepted.includes(Number(line.slice(0, 3)))) throw new Error(`SMTP rejected request: ${line}`)
     },
-    async write(data) {
+    async write(data, silence) {
       const error = await new Promise((through) => socket.write(data, through))
       // A write that was cut off only says so; the connection knows why.
       if (error) throw socket.errored ?? error
-      alive()
+      alive(silence)
     },
     quit: () => socket.end('QUIT\r\n', () => socket.destroy()),
     abandon: () => socket.destroy(),

@@ -1,4 +1,5 @@
 /** Mails the queued notices to the owner, a few at a time, and tries a failed one again after ever longer pauses. */
+import { hash } from 'node:crypto'
 import { baseCurrency } from '../../business/money/currencies.ts'
 import { now, sqlTime } from '../../db/clock.ts'
 import { getDb } from '../../db/connection.ts'
@@ -11,6 +12,7 @@ import type { Job } from '../../gateway/scheduler.ts'
 import { sendSimpleEmail } from '../mail/message.ts'
 import { onlineStatus } from '../mail/policy.ts'
 import { updateOnline } from '../mail/record.ts'
+import { MailboxError } from '../mail/smtp.ts'
 import { render } from './render.ts'
 
 interface QueuedNotice {
@@ -44,12 +46,17 @@ async function processOutbox(db: Db): Promise<void> {
       const payload = payloadOf(db, row)
       const { shopName: businessName, logoDataUrl } = payload
       const mail = render(payload, baseCurrency(db).code)
-      await sendSimpleEmail(db, { ...mail, to: row.recipient, logoDataUrl, businessName })
+      // It names the entry of the activity log, so no other notice has the same.
+      const key = hash('sha256', row.payload_json)
+      await sendSimpleEmail(db, { ...mail, to: row.recipient, logoDataUrl, businessName, key })
       if (!sameDatabase()) return
       markSent(db, row, payload)
     } catch (error) {
       if (!sameDatabase()) return
-      markFailed(db, row, (error as Error).message)
+      // The others would fail alike. No attempt is counted, or days without internet would use them all up.
+      const isMailboxShut = error instanceof MailboxError
+      markFailed(db, row.id, (error as Error).message, isMailboxShut ? undefined : nextAttempt(row))
+      if (isMailboxShut) return
     }
   }
 }
@@ -122,15 +129,15 @@ function markSent(db: Db, { id, recipient }: QueuedNotice, { auditId, action }: 
 }
 
 /** The pause doubles from 5 minutes up to the longest. */
-function markFailed(db: Db, { id, attempts }: QueuedNotice, message: string): void {
+const nextAttempt = ({ attempts }: QueuedNotice) => ({
+  attempts: attempts + 1,
+  next_attempt_at: minutesFromNow(Math.min(5 * 2 ** attempts, LONGEST_PAUSE)).toISOString(),
+})
+
+function markFailed(db: Db, id: number, message: string, next?: ReturnType<typeof nextAttempt>): void {
   const error = message.slice(0, 1000)
   tx(db, () => {
-    update(db, 'transaction_email_outbox', id, {
-      status: 'failed',
-      attempts: attempts + 1,
-      next_attempt_at: minutesFromNow(Math.min(5 * 2 ** attempts, LONGEST_PAUSE)).toISOString(),
-      last_error: error,
-    })
+    update(db, 'transaction_email_outbox', id, { status: 'failed', last_error: error, ...next })
     updateOnline(db, { transaction_email_last_error: error })
   })
 }
