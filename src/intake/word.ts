@@ -5,10 +5,20 @@ import { childrenNamed, descendants, outermost, type XmlNode } from './xml.ts'
 /** Word itself makes no wider table. */
 const MOST_COLUMNS = 63
 
+/** What Word keeps beside the texts of a run, as an element of its own. */
+const signs = new Map([
+  ['br', '\n'],
+  ['cr', '\n'],
+  ['tab', ' '],
+  ['ptab', ' '],
+  ['noBreakHyphen', '-'],
+])
+
 export async function readWord(file: OfficePackage): Promise<void> {
   const { found } = file
   const root = await file.part('word/document.xml')
   if (root.name !== 'document') throw new Error('Invalid Word document root')
+  writeOutSigns(root)
   for (const field of descendants(root, 'sdt').filter(showsPrompt))
     for (const run of descendants(field, 't')) run.text = ''
   const tables = descendants(root, 'tbl')
@@ -24,6 +34,16 @@ export async function readWord(file: OfficePackage): Promise<void> {
   )
   if (holds(root, 'drawing') || holds(root, 'pict'))
     found.warn('Images were not OCR processed; verify all image-only requirements manually.')
+}
+
+/** Without them "5" above "10" would be 510. Tab stops have the name of a tab, but stand in no run. */
+function writeOutSigns(node: XmlNode): void {
+  for (const [at, child] of node.children.entries()) {
+    const sign = node.name === 'r' && signs.get(child.name)
+    if (sign) node.children[at] = { ...child, name: 't', text: sign }
+    // Deleted words are kept under another name, their signs are not.
+    else if (child.name !== 'del') writeOutSigns(child)
+  }
 }
 
 const holds = (node: XmlNode, name: string) => descendants(node, name).length > 0

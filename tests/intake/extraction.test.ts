@@ -194,6 +194,17 @@ test('cells keep their columns, their lines and their formulas', async () => {
   assert.deepEqual((await extract(word(twoLines))).tables, [
     { source: 'Word body paragraphs', text: '"Pipe"\n"long"', sourceRows: [1, 2] },
   ])
+  const run = (content: string) => `<w:r>${content}</w:r>`
+  const stops = '<w:pPr><w:tabs><w:tab w:val="left" w:pos="720"/></w:tabs></w:pPr>'
+  const deleted = `<w:del>${run('<w:delText>0</w:delText><w:br/>')}</w:del>`
+  const code = run('<w:t>CE285</w:t><w:noBreakHyphen/><w:t>05</w:t><w:tab/><w:t>5</w:t><w:br/><w:t>10</w:t>')
+  const signs = `<w:p>${stops}${deleted}${code}</w:p>`
+  for (const body of [signs, wordTable(signs)])
+    assert.equal((await extract(word(body))).tables[0]?.text, '"CE285-05 5\n10"')
+  const hyphenated = changed(fixture('table.doc'), (bytes) => {
+    bytes.write('\u001e', bytes.indexOf(' pens', 0, 'utf16le'))
+  })
+  assert.match((await extract(hyphenated)).tables[0]?.text ?? '', /Ballpoint-pens/)
 })
 
 test('a cell holds what the buyer sees in it, however his program stored that, and a button on the sheet is no row', async () => {

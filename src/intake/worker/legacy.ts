@@ -25,8 +25,9 @@ export async function readLegacyWord(bytes: Buffer, found: TableCollector): Prom
   found.warn(
     'Legacy Word paragraph positions retained. Printed page numbers and table geometry require original-document review. Macros were not executed.',
   )
-  // The reader ends every row of a table with a tab, which would be one more, empty column.
-  return linesOf(body.replace(/\t$/gm, ''), 0)
+  // The reader ends every row of a table with a tab, which would be one more, empty column, and leaves a hard hyphen as
+  // the sign that Word stores for it, which nobody would see.
+  return linesOf(body.replace(/\t$/gm, '').replaceAll('\u001e', '-'), 0)
 }
 
 export async function readLegacyWorkbook(bytes: Buffer, found: TableCollector): Promise<void> {

@@ -48,12 +48,27 @@ export function headingKeyOf(cell: string): HeadingKey | undefined {
 
 const saysDescription = (cell: string): boolean => strongDescriptions.includes(normalised(cell))
 
-/** Those of the headings that surely stand above the descriptions. */
-export function sureDescriptions(cells: readonly string[]): string[] {
+/** These words and Roman numbers only tell rows apart, as in "Lot 1", "Item B" and "iv". */
+const countingWord = /^(lot|item|article|line|part|section|no|nr|[ivx]+)$/i
+
+/** Whether a text says what a thing is. "12", "b)", "Lot 1" and "CE285A" don't. */
+function namesThing(text: string): boolean {
+  return text.split(/[^\p{L}\d]+/u).some((word) => /^\p{L}{2,}$/u.test(word) && !countingWord.test(word))
+}
+
+/** Those of the headings that surely stand above the descriptions. `data` are the rows below them. */
+export function sureDescriptions(cells: readonly string[], data: readonly (readonly string[])[]): string[] {
   const sure = cells.filter(saysDescription)
-  // Beside a "Description", the "Particulars" are further details.
   const others = sure.filter((cell) => normalised(cell) !== 'particulars')
-  return others.length > 0 ? others : sure
+  if (others.length > 0 || sure.length === 0) return others
+  // Beside a "Description", or an "Item" that holds names, the "Particulars" are further details.
+  const named = cells.find(
+    (cell, column) =>
+      headingKeyOf(cell) === 'description' &&
+      !sure.includes(cell) &&
+      data.filter((row) => namesThing(row[column] ?? '')).length * 2 > data.length,
+  )
+  return named === undefined ? sure : [named]
 }
 
 export function isHeadingRow(cells: readonly string[]): boolean {

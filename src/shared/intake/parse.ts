@@ -123,7 +123,7 @@ function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType
 
 function columnsUnder(headings: readonly string[], data: readonly (readonly string[])[]): Layout['columns'] {
   const known = headings.map(headingKeyOf)
-  const sure = sureDescriptions(headings)
+  const sure = sureDescriptions(headings, data)
   const isDescribed = known.some((key, column) => (!key || key === 'description') && holdsNames(data, column))
   const keys = known.map((key, column) => {
     if (key !== 'description' || sure.includes(headings[column] ?? '')) return key
@@ -149,14 +149,19 @@ function holdsNames(data: readonly (readonly string[])[], column: number): boole
 
 function rowOf(cells: readonly string[], { columns, headings }: Layout, source: RowSource): TenderImportRow {
   const cell = (key: HeadingKey) => cells[columns.get(key) ?? -1] ?? ''
+  // A field of one line drops line breaks: "5" above "10" would read 510 there.
+  const inOneLine = (key: HeadingKey) =>
+    cell(key)
+      .trim()
+      .replace(/\s*\n\s*/g, ' ')
   const claimed = [...columns.values()]
   return {
     ...source,
     description: cell('description'),
     specification: cell('specification'),
-    unit: cell('unit'),
-    quantity: cell('quantity'),
-    unitPrice: cell('unitPrice'),
+    unit: inOneLine('unit'),
+    quantity: inOneLine('quantity'),
+    unitPrice: inOneLine('unitPrice'),
     sku: cell('sku'),
     extraColumns: cells.flatMap((value, column) =>
       claimed.includes(column) ? [] : [{ heading: headings?.[column] || `Column ${column + 1}`, value }],
