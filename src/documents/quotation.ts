@@ -3,6 +3,7 @@
 import { joined } from '../shared/format/joined.ts'
 import { formatMinor } from '../shared/format/numbers.ts'
 import type { CellValue } from '../shared/format/workbook.ts'
+import { shownUnitPrice } from '../shared/quotations.ts'
 import { type Company, contactLine } from './company.ts'
 import { paragraph, type RecordColumn, recordDocx, recordTable } from './docx.ts'
 import { type SheetRow, wrappedWorkbook } from './xlsx.ts'
@@ -13,6 +14,7 @@ interface Money {
   readonly original_currency: string
   readonly original_amount_minor: number
   readonly original_precision: number
+  readonly base_amount_minor?: number
   readonly rate_source?: Maybe<string>
   readonly rate_effective_at?: Maybe<string>
 }
@@ -67,7 +69,12 @@ function description({ product_name, specification, kind }: Line): string {
 }
 
 function lineAmounts(line: Line): Maybe<Money>[] {
-  return [line.unit_price_money_snapshot, line.net_money_snapshot, line.tax_money_snapshot, line.gross_money_snapshot]
+  return [
+    shownUnitPrice(line.unit_price_money_snapshot, line),
+    line.net_money_snapshot,
+    line.tax_money_snapshot,
+    line.gross_money_snapshot,
+  ]
 }
 
 function customerContact(payload: Payload): string {

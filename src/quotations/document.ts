@@ -21,7 +21,7 @@ import type { Request, Untrusted } from '../gateway/operation.ts'
 import { platform } from '../platform/platform.ts'
 import { formatMinor, formatTaxRate } from '../shared/format/numbers.ts'
 import { minorToDecimalStringV24 } from '../shared/money.ts'
-import { lineKindNames } from '../shared/quotations.ts'
+import { lineKindNames, shownUnitPrice } from '../shared/quotations.ts'
 import type { QuotationLine, QuotationMoneySnapshot } from './content.ts'
 import { changedWhileExporting } from './originals.ts'
 import { getQuotationV24, type Quotation } from './store.ts'
@@ -58,7 +58,7 @@ function lineRow(line: QuotationLine, at: number): Content[] {
     [markup`<b>${line.product_name}</b>`, details.map((text) => text && markup`<small>${withBreaks(text)}</small>`)],
     measured(line.quantity, line.unit),
     ...[
-      line.unit_price_money_snapshot,
+      shownUnitPrice(line.unit_price_money_snapshot, line),
       line.net_money_snapshot,
       line.tax_money_snapshot,
       line.gross_money_snapshot,

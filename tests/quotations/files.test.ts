@@ -111,3 +111,30 @@ test('the page, the Word file and the workbook show the frozen figures', async (
   ])
   await refuses(asOwner('exportDocument', { quotationId: 99, format: 'csv' }), 'Unsupported quotation document format')
 })
+
+test('whoever multiplies a dollar offer out comes to its amounts, and francs stay whole', async () => {
+  const { shop, draft, asOwner } = await openQuotingFirm()
+  shop.platform.chooseFile(join(shop.folder, 'offer'))
+  const lines = [
+    { quantity: 10_000, unitPrice: 50 },
+    { quantity: 450, unitPrice: 5500 },
+    { quantity: 2.5, unitPrice: 5500 },
+  ].map((line) => ({ description: 'Paper', unit: 'pcs', ...line }))
+  const offers: [terms: object, rows: string[]][] = [
+    [
+      { customerCurrency: 'USD', exchangeRate: '1457.35' },
+      ['10000 pcs USD 0.034309 USD 343.09', '450 pcs USD 3.77398 USD 1,698.29', '2.5 pcs USD 3.77 USD 9.43'],
+    ],
+    [{}, ['10000 pcs RWF 50 RWF 500,000', '450 pcs RWF 5,500 RWF 2,475,000', '2.5 pcs RWF 5,500 RWF 13,750']],
+  ]
+  for (const [terms, rows] of offers) {
+    const { id: quotationId } = await draft({ ...terms, lines })
+    await asOwner('exportPdf', { quotationId })
+    const office = async (format: 'docx' | 'xlsx') =>
+      officeText(readFileSync((await asOwner('exportDocument', { quotationId, format })).path), format)
+    const page = (shop.platform.printed.at(-1) ?? '').replace(/<[^>]*>|\s+/g, ' ').replace(/ +/g, ' ')
+    const inSheet = rows.map((row) => row.replace(/ ...(?= \S+$)/, '').replaceAll(',', ''))
+    for (const row of rows) for (const paper of [page, await office('docx')]) assert.ok(paper.includes(row), row)
+    for (const row of inSheet) assert.ok((await office('xlsx')).includes(row), row)
+  }
+})

@@ -1,4 +1,4 @@
-import type { QuotationLine, QuotationPayload } from '../../../quotations/content.ts'
+import type { QuotationLine, QuotationMoneySnapshot, QuotationPayload } from '../../../quotations/content.ts'
 import type { QuotationFormat } from '../../../quotations/document.ts'
 import type { ListedQuotation } from '../../../quotations/register.ts'
 import { dotted } from '../../../shared/format/joined.ts'
@@ -8,6 +8,7 @@ import {
   lineKindNames,
   type QuotationStatus,
   salespersonStatuses,
+  shownUnitPrice,
 } from '../../../shared/quotations.ts'
 import { formatDay } from '../../kit/format/dates.ts'
 import {
@@ -226,12 +227,11 @@ function Downloads({ quotation: { id: quotationId }, run, busy }: SectionProps) 
 
 function Lines({ lines }: { readonly lines: readonly QuotationLine[] }) {
   const { l } = useSession()
-  const amounts = [
-    [l('Unit price', 'Igiciro kuri kimwe'), 'unit_price_money_snapshot'],
-    [l('Net', 'Mbere y’umusoro'), 'net_money_snapshot'],
-    [l('Tax', 'Umusoro'), 'tax_money_snapshot'],
-    [l('Gross', 'Igiteranyo'), 'gross_money_snapshot'],
-  ] as const
+  const amount = (title: string, money: (line: QuotationLine) => QuotationMoneySnapshot): Column<QuotationLine> => ({
+    title,
+    number: true,
+    cell: (line) => formatOriginalAmount(money(line)),
+  })
   const columns: Column<QuotationLine>[] = [
     {
       title: l('Item', 'Ikintu'),
@@ -243,11 +243,10 @@ function Lines({ lines }: { readonly lines: readonly QuotationLine[] }) {
       ),
     },
     { title: l('Qty', 'Ingano'), number: true, cell: ({ quantity }) => quantity },
-    ...amounts.map(([title, amount]) => ({
-      title,
-      number: true,
-      cell: (line: QuotationLine) => formatOriginalAmount(line[amount]),
-    })),
+    amount(l('Unit price', 'Igiciro kuri kimwe'), (line) => shownUnitPrice(line.unit_price_money_snapshot, line)),
+    amount(l('Net', 'Mbere y’umusoro'), (line) => line.net_money_snapshot),
+    amount(l('Tax', 'Umusoro'), (line) => line.tax_money_snapshot),
+    amount(l('Gross', 'Igiteranyo'), (line) => line.gross_money_snapshot),
   ]
   const title = l('Quote lines', 'Imirongo ya devis')
   return (
