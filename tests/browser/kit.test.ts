@@ -252,17 +252,17 @@ test('a double click or a held Enter that opens a question does not answer it', 
   await page.locator('.toast', { hasText: 'Day closed' }).getByRole('button', { name: 'Close' }).click()
 })
 
-test('what moves under a resting mouse gets no press before it can have been seen', async () => {
-  const other = await browser.newPage()
+test('what moves under a resting mouse or finger gets no press before it can have been seen', async () => {
+  const other = await browser.newPage({ hasTouch: true })
   await other.clock.install()
   await other.goto(page.url())
   await other.clock.pauseAt(Date.now() + 60_000)
   await other.evaluate(() => {
-    document.body.innerHTML = ['A', 'B', 'C', 'D', 'E', 'F', 'G', 'H', 'I']
-      .map(
-        (name) =>
-          `<button ${name < 'E' ? 'data-press="once"' : name > 'F' ? 'data-press="next"' : ''}>${name}</button><br>`,
-      )
+    document.body.innerHTML = [...'ABCDEFGHIJK']
+      .map((name) => {
+        const press = /[A-DJK]/.test(name) ? 'once' : name > 'F' ? 'next' : ''
+        return `<button data-press="${press}">${name}</button><br>`
+      })
       .join('')
     document.body.addEventListener('click', ({ target }) => {
       document.title += (target as Element).textContent
@@ -299,6 +299,17 @@ test('what moves under a resting mouse gets no press before it can have been see
   assert.equal(await press(), 'ABCDEFGH', 'whoever knows the next step need not wait for it')
   await other.clock.fastForward(2000)
   assert.equal(await press(3), 'ABCDEFGHI')
+
+  const { x, y, width, height } = (await other.getByText('J').boundingBox()) ?? assert.fail('J is away')
+  const tap = async () => {
+    await other.touchscreen.tap(x + width / 2, y + height / 2)
+    return other.title()
+  }
+  await other.clock.fastForward(2000)
+  assert.equal(await tap(), 'ABCDEFGHIJ')
+  assert.equal(await tap(), 'ABCDEFGHIJ', 'a hasty tap')
+  await other.clock.fastForward(2000)
+  assert.equal(await tap(), 'ABCDEFGHIJK', 'an unhurried one')
   await other.close()
 })
 

@@ -54,7 +54,19 @@ export function guardClicks(): void {
   let isRebound = false
   let left: Element | null = null
   let rest: Rest | undefined
+  let isFinger = false
 
+  window.addEventListener(
+    'pointerdown',
+    ({ pointerType }) => {
+      isFinger = pointerType === 'touch'
+    },
+    true,
+  )
+  /** Of a finger the engine tells only with its next tap what lies there: that counts as there since the last press. */
+  const notice = (under: Element) => {
+    if (rest && rest.under !== under) Object.assign(rest, { under, since: isFinger ? rest.since : performance.now() })
+  }
   window.addEventListener(
     'mousemove',
     ({ screenX, screenY }) => {
@@ -69,14 +81,7 @@ export function guardClicks(): void {
   window.addEventListener('keydown', forget, true)
   window.addEventListener('wheel', forget, true)
   // The engine also tells when something else comes to lie under a mouse that rests.
-  window.addEventListener(
-    'mouseover',
-    (event) => {
-      const under = controlUnder(event)
-      if (rest && rest.under !== under) Object.assign(rest, { under, since: performance.now() })
-    },
-    true,
-  )
+  window.addEventListener('mouseover', (event) => notice(controlUnder(event)), true)
   window.addEventListener(
     'mouseup',
     ({ timeStamp }) => {
@@ -87,11 +92,10 @@ export function guardClicks(): void {
   const isMeant = (control: Element, detail: number): boolean => {
     if (isRebound) return false
     if (detail > 1 && detail !== firstCount && (control !== first || isCommand(control))) return false
-    const now = performance.now()
-    if (rest && rest.under !== control) Object.assign(rest, { under: control, since: now })
+    notice(control)
     const press = control.getAttribute('data-press')
     const waits = press === 'often' || press === 'once'
-    return !waits || !rest || control === rest.pressed || now - rest.since >= WAIT
+    return !waits || !rest || control === rest.pressed || performance.now() - rest.since >= WAIT
   }
   window.addEventListener(
     'mousedown',
