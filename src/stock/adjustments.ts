@@ -16,7 +16,7 @@ import {
 import type { Untrusted } from '../gateway/operation.ts'
 import { QUANTITY_TOLERANCE } from '../shared/quantities.ts'
 import type { Session } from '../shared/session.ts'
-import { type InventoryMovementType, recordMovement, type StockedProduct } from './ledger.ts'
+import { costAfterReceipt, type InventoryMovementType, recordMovement, type StockedProduct } from './ledger.ts'
 import { readSupplier } from './suppliers.ts'
 
 export interface AdjustmentInput {
@@ -114,8 +114,8 @@ export function adjustInventoryLocal(db: Db, session: Session, input: Untrusted<
     if (product.stockQuantity + delta < -QUANTITY_TOLERANCE)
       throw new Error(`Insufficient stock. Available: ${product.stockQuantity} ${product.unit}`)
 
-    const unitCost =
-      purchaseCost === null ? product.costPrice : Math.max(0, Math.round(purchaseCost / unit.factorToBase))
+    const landedCost = purchaseCost === null ? null : Math.round(purchaseCost / unit.factorToBase)
+    const unitCost = costAfterReceipt(product.costPrice, landedCost, purchaseCost)
     const purchaseUnitCost = purchaseCost ?? Math.round(unitCost * unit.factorToBase)
     // Also an unchanged cost is written: with it other devices get the product as it stands.
     run(

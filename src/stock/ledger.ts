@@ -1,6 +1,6 @@
 import { sqlTime } from '../db/clock.ts'
 import { addColumns } from '../db/schema.ts'
-import { type Db, insert, run } from '../db/sql.ts'
+import { type Db, insert, run, update, value } from '../db/sql.ts'
 
 export type InventoryMovementType =
   | 'OPENING_STOCK'
@@ -100,6 +100,21 @@ export function recordMovement(db: Db, movement: StockMovement): number {
     moved_before: movement.movedBefore,
     created_at: sqlTime(),
   })
+}
+
+/**
+ * What a unit of a product costs once more of it came in: as much as the newest one, without averaging. What came free
+ * leaves the cost as it is, or the next sales would be pure profit. A product without a cost takes even that of free
+ * goods: their share of the transport.
+ */
+export function costAfterReceipt(cost: number, landedCost: number | null, paid = landedCost): number {
+  return paid || !cost ? (landedCost ?? cost) : cost
+}
+
+/** Sets the cost of a product, of which more came in, by that rule. */
+export function takeCost(db: Db, productId: number, landedCost: number | null, paid?: number | null): void {
+  const cost = value<number>(db, 'SELECT cost_price FROM products WHERE id = ?', productId) as number
+  update(db, 'products', productId, { cost_price: costAfterReceipt(cost, landedCost, paid) })
 }
 
 /** Changes a product's stock by the movement's difference and writes the ledger's line. */

@@ -111,7 +111,7 @@ function insertLine(db: Db, receipt: Receipt, line: DeliveryLine): number {
     unit_cost: line.purchaseDisplayUnitCostBase,
     line_total: line.purchaseBaseAmountMinor,
     old_cost: product.costPrice,
-    new_cost: line.landedUnitCostBase,
+    new_cost: line.newCost,
     display_unit_snapshot: unit.displayUnit,
     base_unit_snapshot: unit.baseUnit,
     conversion_factor_snapshot: unit.factorToBase,
@@ -120,10 +120,9 @@ function insertLine(db: Db, receipt: Receipt, line: DeliveryLine): number {
   })
 }
 
-/** The newest landed cost becomes the product's cost: there is no averaging. */
 function stockLine(db: Db, receipt: Receipt, line: DeliveryLine): void {
   const { supplier, userId } = receipt
-  const { product, landedUnitCostBase: cost } = line
+  const { product, newCost: cost } = line
   // Also an unchanged cost is written: with it other devices get the product as it stands, before its movement.
   update(db, 'products', product.id, { cost_price: cost, ...(supplier && { preferred_supplier_id: supplier.id }) })
   moveStock(db, {

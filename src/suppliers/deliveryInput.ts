@@ -23,6 +23,7 @@ import {
   wholeAmount,
 } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
+import { costAfterReceipt } from '../stock/ledger.ts'
 import { readSupplier } from '../stock/suppliers.ts'
 import { chosenMethod, chosenTill, type RateTerms, type TillChoice } from './payments.ts'
 
@@ -71,6 +72,8 @@ export interface DeliveryLine extends ValuedPurchaseLine {
   readonly product: DeliveredProduct
   readonly unit: ProductUnitChoice
   readonly requirementId: number | undefined
+  /** The product's cost after this line. */
+  readonly newCost: number
 }
 
 interface DebtTerms {
@@ -149,12 +152,14 @@ export function readDelivery(request: Request, input: Untrusted<StockReceiptRequ
     lines: items,
   })
   plausibleAmount(valuation.landedTotalBaseMinor)
-  const lines = items.map(({ product, unit, requirementId }, index) => ({
-    ...(valuation.lines[index] as ValuedPurchaseLine),
-    product,
-    unit,
-    requirementId,
-  }))
+  const costs = new Map(items.map(({ product }) => [product.id, product.costPrice]))
+  const lines = items.map(({ product, unit, requirementId }, index) => {
+    const line = valuation.lines[index] as ValuedPurchaseLine
+    const cost = costs.get(product.id) as number
+    const newCost = costAfterReceipt(cost, line.landedUnitCostBase, line.purchaseDisplayUnitCostBase)
+    costs.set(product.id, newCost)
+    return { ...line, product, unit, requirementId, newCost }
+  })
 
   const total = valuation.supplierTotalBaseMinor
   const paidNow = debt ? wholeAmount(input.initialPaymentAmount) : total

@@ -28,6 +28,7 @@ test('each kind of movement changes the stock its own way', async () => {
     [{ type: 'RETURN_SUPPLIER', quantity: 1 }, 27],
     [{ type: 'CORRECTION', quantity: 2 }, 25],
     [{ type: 'CORRECTION', quantity: 3, direction: 1 }, 28],
+    [{ type: 'RECEIVE', quantity: 2, purchaseUnitCost: '0' }, 30],
     [{ type: 'CORRECTION', countedStock: '7', unitId: 999 }, 7],
     [{ type: 'CORRECTION', countedStock: 0 }, 0],
     [{ type: 'CORRECTION', countedStock: 5 }, 5],
@@ -41,6 +42,7 @@ test('each kind of movement changes the stock its own way', async () => {
     productId,
   )
   assert.equal(total, 5, 'the ledger adds up to the stock')
+  assert.equal(stock(productId).cost, 100, 'what came free too')
   assert.equal(
     shop.sql("SELECT reason FROM inventory_movements WHERE movement_type = 'INTERNAL_USE'")[0].reason,
     'INTERNAL USE',

@@ -86,6 +86,38 @@ test('a delivery on debt spreads its transport, raises the stock and is partly p
   ])
 })
 
+test('goods that came free leave the cost as it is, and the next sales earn what they did', async () => {
+  const shop = await openBuyingShop({ now })
+  const twelve = (unitCost: string) => ({ quantity: 12, unitCost })
+  const crate = { quantity: 1, unitCost: '0', byCrate: true }
+  const cases: [story: string, before: number, lines: (typeof crate | object)[], transport: string, after: number][] = [
+    ['after the paid ones', 340, [twelve('350'), twelve('0')], '0', 350],
+    ['before the paid ones', 340, [twelve('0'), twelve('350')], '0', 350],
+    ['between them, by the crate', 340, [twelve('350'), crate, twelve('360')], '0', 360],
+    ['alone', 350, [crate], '0', 350],
+    ['with transport to pay', 350, [twelve('0')], '1200', 350],
+    ['beside paid ones that bear the transport', 340, [twelve('350'), twelve('0')], '1200', 450],
+    ['without a cost so far', 0, [twelve('0')], '1200', 100],
+    ['without a cost, before the first paid ones', 0, [twelve('0'), twelve('350')], '0', 350],
+  ]
+  for (const [name, costPrice, lines, amount, expected] of cases) {
+    const { id: productId } = await shop.asOwner('products', 'create', { name, costPrice, sellingPrice: 500 })
+    const units = { productId, displayUnit: 'crate', factorToBase: 12 }
+    const { unitId } = (await shop.asOwner('products', 'saveUnitConversion', units)).at(-1)
+    await shop.asOwner('control', 'createReceipt', {
+      acquisitionCosts: [{ type: 'TRANSPORT', amount }],
+      items: lines.map((line) => ({ productId, ...line, unitId: 'byCrate' in line ? unitId : null })),
+    })
+    const stored = `SELECT cost_price, (SELECT new_cost FROM stock_receipt_items ORDER BY id DESC LIMIT 1),
+      (SELECT unit_cost FROM inventory_movements ORDER BY id DESC LIMIT 1) FROM products WHERE id = ${productId}`
+    assert.deepEqual(rowsOf(shop, stored), [[expected, expected, expected]], name)
+    await shop.asOwner('sales', 'complete', { items: [{ productId, quantity: 10 }] })
+    const { products } = await shop.asOwner('reports', 'get', { from: '2026-03-15', to: '2026-03-15' })
+    const { grossProfit } = products.find(({ productName }: { productName: string }) => productName === name)
+    assert.equal(grossProfit, 10 * (500 - expected), name)
+  }
+})
+
 test('what is paid at the door opens no debt, whatever the currency', async () => {
   const shop = await openBuyingShop()
   const manager = await shop.staff('housekeeper')

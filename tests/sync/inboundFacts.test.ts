@@ -102,12 +102,15 @@ test('a delivery on debt comes out the same in whichever order its debt, its goo
 
 test('goods received set the cost only when nobody has edited the product since', () => {
   const { db, arrive, one } = shopWithSoda()
-  const receive = (unit_cost: number, occurred_at: string) => {
-    arrive(`inventory_movement:${unit_cost}`, 'inventory.received', received({ unit_cost }), { occurred_at })
+  const receive = (unit_cost: number, occurred_at: string, more: object = {}) => {
+    arrive(`inventory_movement:${unit_cost}`, 'inventory.received', received({ unit_cost, ...more }), { occurred_at })
     return one('SELECT cost_price FROM products')
   }
   assert.equal(receive(400, '2026-03-01T08:15:00.000Z'), 350)
   assert.equal(receive(440, '2026-03-01T08:15:01.000Z'), 440)
+  // Free goods, also of a desktop that hasn't heard of the newest cost.
+  assert.equal(receive(0, '2026-03-01T08:15:02.000Z'), 440)
+  assert.equal(receive(350, '2026-03-01T08:15:03.000Z', { purchase_unit_cost: 0 }), 440)
   db.exec("UPDATE products SET cost_price = 475; UPDATE v2_sync_outbox SET occurred_at = '2026-03-02T00:00:00.000Z'")
   assert.equal(receive(460, '2026-03-01T09:00:00.000Z'), 475)
 })

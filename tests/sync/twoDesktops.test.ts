@@ -216,7 +216,7 @@ test('a delivery on debt is booked on one desktop and paid off on the other', as
   const supplier = await a.asOwner('suppliers', 'create', { name: 'Lake Drinks' })
   await a.asOwner('control', 'createReceipt', {
     supplierId: supplier.id,
-    items: [{ productId: SODA, quantity: 10, unitCost: '400' }],
+    items: ['400', '0'].map((unitCost) => ({ productId: SODA, quantity: 10, unitCost })),
     acquisitionCosts: [{ type: 'FREIGHT', amount: '500' }],
     paymentMode: 'debt',
     initialPaymentAmount: 1000,
@@ -224,7 +224,7 @@ test('a delivery on debt is booked on one desktop and paid off on the other', as
   await meet()
   const [debt] = (await b.asOwner('payables', 'list', {})).rows
   assert.deepEqual([debt.totalPurchaseValue, debt.outstanding], [4000, 3000])
-  onBoth('SELECT cost_price, stock_quantity FROM products', [450, 32])
+  onBoth('SELECT cost_price, stock_quantity FROM products', [450, 42])
   await b.asOwner('payables', 'recordPayment', { receiptId: debt.receiptId, amount: '3000' })
   await meet()
   onBoth('SELECT payment_status FROM stock_receipts', ['paid'])

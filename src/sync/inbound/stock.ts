@@ -2,7 +2,7 @@ import { normalizeUtcTimestamp, sqlTime } from '../../db/clock.ts'
 import { type Db, get, insert, run } from '../../db/sql.ts'
 import { asNumber, asText, isAbsent } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
-import { type HandOver, handOvers } from '../../stock/ledger.ts'
+import { type HandOver, handOvers, takeCost } from '../../stock/ledger.ts'
 import { completeDelivery } from './deliveries.ts'
 import { isProductEditedSince } from './history.ts'
 import { actorLocal, hasArrived, insertArrived, named } from './mapping.ts'
@@ -48,18 +48,18 @@ export function applyMovement(db: Db, event: SyncEventEnvelope): void {
     moved_for: movedFor(payload),
     created_at: eventTime(event),
   })
-  // Products leave before movements, so an edit of the cost may be here before the delivery that it corrects.
-  const setsCost = received && !isProductEditedSince(db, asText(payload.product_id), event.occurred_at)
   run(
     db,
-    `UPDATE products SET stock_quantity = ROUND(stock_quantity + ?, 6), cost_price = COALESCE(?, cost_price),
+    `UPDATE products SET stock_quantity = ROUND(stock_quantity + ?, 6),
        preferred_supplier_id = COALESCE(?, preferred_supplier_id), updated_at = ? WHERE id = ?`,
     delta,
-    setsCost ? unitCost : null,
     received ? supplierId : null,
     sqlTime(),
     productId,
   )
+  // Products leave before movements, so an edit of the cost may be here before the delivery that it corrects.
+  if (received && !isProductEditedSince(db, asText(payload.product_id), event.occurred_at))
+    takeCost(db, productId, unitCost, optionalNumber(payload.purchase_unit_cost) ?? unitCost)
 }
 
 /** What somebody saw on the shelf, kept for the owner to review. It never changes the stock. */
