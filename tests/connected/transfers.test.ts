@@ -134,6 +134,48 @@ test('lines find their products by barcode, then by SKU, and two may arrive as o
   }
 })
 
+test('goods bring their cost along to every desktop of the branch, unless they were free', async () => {
+  const cases = [
+    { name: 'Dearer by now', sent: 450, known: 350, after: 450 },
+    { name: 'New there', sent: 450, known: 0, after: 450 },
+    { name: 'Free', sent: 0, known: 350, after: 350 },
+    { name: 'Corrected after the receipt', sent: 450, known: 350, after: 475 },
+    { name: 'Priced anew meanwhile', sent: 450, known: 0, after: 450 },
+  ]
+  const lines: number[][] = []
+  for (const { name, sent, known } of cases) {
+    lines.push([await addProduct(a, name, { barcode: name, costPrice: sent, openingStock: 10 }), 10])
+    await addProduct(b, name, { barcode: name, costPrice: known })
+  }
+  await everybody()
+  const transfer = await create(...lines)
+  await step(a, 'dispatch', transfer)
+  await everybody()
+  const costsAt = (desktop: Desktop) =>
+    cases.map(({ name }) => desktop.sql('SELECT cost_price AS cost FROM products WHERE name = ?', name)[0].cost)
+  assert.deepEqual(
+    costsAt(b),
+    cases.map(({ known }) => known),
+  )
+  await step(b, 'receive', transfer)
+  const corrected = { name: 'Corrected after the receipt', barcode: 'Corrected after the receipt', sellingPrice: 500 }
+  await b.asOwner('products', 'update', { ...corrected, productId: idAt(b, corrected.name), costPrice: 475 })
+  const price = { productId: idAt(b2, 'Priced anew meanwhile'), newPrice: 600, reason: 'Dearer' }
+  await b2.asOwner('pricing', 'update', price)
+  await everybody()
+  assert.deepEqual(
+    costsAt(b2),
+    cases.map(({ after }) => after),
+  )
+  assert.deepEqual(costsAt(b).slice(0, 4), costsAt(b2).slice(0, 4))
+  for (const desktop of [a, a2])
+    assert.deepEqual(
+      costsAt(desktop),
+      cases.map(({ sent }) => sent),
+    )
+  assert.equal((await b2.status()).status, 'up_to_date')
+})
+
 test('goods that one desktop sent off while another cancelled have left, whichever the cloud hears first', async () => {
   for (const [first, second, wasPassedOver] of [
     [a, a2],

@@ -76,7 +76,7 @@ function moveAsTold(db: Db, event: SyncEventEnvelope, direction: 'OUT' | 'IN'): 
   for (const { localProductId, baseUnit } of transfer.items)
     if (!isSameWord(productBy(db, 'id', localProductId)?.unit ?? '', baseUnit))
       throw new Error('TRANSFER_UNIT_MISMATCH')
-  moveTransferStock(db, transfer, direction, actorLocal(db, event.actor_id))
+  moveTransferStock(db, transfer, direction, actorLocal(db, event.actor_id), event)
 }
 
 const stepOf = ({ event_type }: SyncEventEnvelope) =>

@@ -1,7 +1,10 @@
 import { sqlTime } from '../../db/clock.ts'
+import { mapId } from '../../db/globalIds.ts'
 import { type Db, get, run, type SqlValue } from '../../db/sql.ts'
 import { withoutCapture } from '../../journal/capture.ts'
-import { moveStock, type StockedProduct } from '../../stock/ledger.ts'
+import type { SyncEventEnvelope } from '../../journal/events.ts'
+import { moveStock, type StockedProduct, takeCost } from '../../stock/ledger.ts'
+import { isProductEditedSince } from '../../sync/inbound/history.ts'
 import type { StockTransferSnapshot } from './records.ts'
 
 export interface TransferProduct extends StockedProduct {
@@ -22,15 +25,20 @@ export function productBy(db: Db, column: 'id' | 'sku' | 'barcode', key: SqlValu
 
 export const isSameWord = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase()
 
+/** Products leave before transfers: what the receiving desktop has changed of the cost since may be here already. */
+const isCostNewer = (db: Db, productId: number, { occurred_at, device_id }: SyncEventEnvelope) =>
+  isProductEditedSince(db, mapId(db, 'product', productId) ?? '', occurred_at, device_id)
+
 /**
- * Moves the stock of every line, all of which must be linked. No stock event is written: the transfer's own event takes
- * the change to the other devices of the branch.
+ * Moves the stock of every line, all of which must be linked. What comes in brings its cost along, as a delivery does.
+ * No event is written of either: the transfer's own one, `told` on the other devices of the branch, takes both there.
  */
 export function moveTransferStock(
   db: Db,
   { transferId, transferNumber, items }: StockTransferSnapshot,
   direction: 'OUT' | 'IN',
   userId: number,
+  told?: SyncEventEnvelope,
 ): void {
   withoutCapture(db, () => {
     for (const { localProductId, quantity, unitCost, baseUnit } of items) {
@@ -46,6 +54,8 @@ export function moveTransferStock(
         userId,
         unit: { displayUnit: baseUnit, baseUnit, factorToBase: 1, displayQuantity: delta },
       })
+      if (direction === 'IN' && !(told && isCostNewer(db, localProductId as number, told)))
+        takeCost(db, localProductId as number, unitCost)
       // Two products of the source may be one here.
       run(
         db,

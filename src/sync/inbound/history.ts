@@ -60,12 +60,14 @@ export function newestState(db: Db, entityType: string, entityId: string): Recor
   return newest && { ...newest, payload: recordOf(JSON.parse(newest.payload_json)) }
 }
 
-/** Whether a product was made or edited, on any device, at that time or since. */
-export function isProductEditedSince(db: Db, productId: string, time: string): boolean {
+/** Whether a product was made or edited at that time or since: on that device, or on any if none is named. */
+export function isProductEditedSince(db: Db, productId: string, time: string, deviceId?: string): boolean {
   const edit = (table: string) =>
     `EXISTS (SELECT 1 FROM ${table} WHERE entity_type = 'product' AND entity_id = ?1
-       AND event_type IN ('product.created', 'product.updated') AND julianday(occurred_at) >= julianday(?2))`
-  return value(db, `SELECT ${edit('v2_remote_event_provenance')} OR ${edit('v2_sync_outbox')}`, productId, time) === 1
+       AND event_type IN ('product.created', 'product.updated') AND julianday(occurred_at) >= julianday(?2)
+       AND device_id = IFNULL(?3, device_id))`
+  const edited = `SELECT ${edit('v2_remote_event_provenance')} OR ${edit('v2_sync_outbox')}`
+  return value(db, edited, productId, time, deviceId) === 1
 }
 
 /** The highest revision of an entity that this desktop has queued as a snapshot; 0 when there is none. */
