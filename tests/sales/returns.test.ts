@@ -54,6 +54,25 @@ test('goods go back to the shelf in their own unit, are written off, or leave th
   assert.equal(stockOf(beans), left)
 })
 
+test('an egg of a tray comes back whole, however its part of the tray is typed, and is sold again', async () => {
+  const { shop, product, sell, asGrace, stockOf } = counter
+  const eggs = await product('Eggs', { costPrice: 100, sellingPrice: 150, openingStock: 30 })
+  const conversion = { productId: eggs, displayUnit: 'tray', factorToBase: 30, sellingPrice: 4200 }
+  const { back } = await sell(eggs, 1, {}, (await shop.asOwner('products', 'saveUnitConversion', conversion)).at(-1))
+  for (const [part, stock] of [
+    [0.033, 1],
+    [0.03, 2],
+    [0.01, 3],
+    [0.1, 6],
+    [0.827, 30],
+  ] as const) {
+    await asGrace('returnSale', back(part))
+    assert.equal(stockOf(eggs), stock, String(part))
+  }
+  await sell(eggs, 30)
+  assert.equal(stockOf(eggs), 0)
+})
+
 test('a refused return leaves nothing behind', async () => {
   const { shop, sell, beans, asGrace, setRules, told } = counter
   const { saleId, back } = await sell(beans, 0.3)

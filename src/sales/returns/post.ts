@@ -5,6 +5,7 @@ import { type Db, insert } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { enqueueReturnV24 } from '../../journal/saleEvents.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
+import { countsWholePieces } from '../../shared/units.ts'
 import { type InventoryMovementType, moveStock, type StockMovement } from '../../stock/ledger.ts'
 import { refreshCreditSettlement } from '../balance.ts'
 import type { SoldLine } from '../history/view.ts'
@@ -96,9 +97,15 @@ function insertLine(db: Db, returnId: number, { line, quantity, condition, refun
   })
 }
 
-/** To six decimals. The sale's own figure has three: a third of a kilogram that came back would be more than was sold. */
-const inBaseUnit = ({ conversionFactor }: SoldLine, quantity: number) =>
-  roundBaseQuantityV3(quantity * conversionFactor)
+/**
+ * To six decimals. The sale's own figure has three: a third of a kilogram that came back would be more than was sold.
+ * Pieces of a larger unit are whole: of a tray of 30 eggs, people return 0.03 or 0.033 for one.
+ */
+function inBaseUnit({ conversionFactor, baseUnit }: SoldLine, quantity: number): number {
+  const exact = quantity * conversionFactor
+  const isPiece = conversionFactor > 1 && countsWholePieces(baseUnit)
+  return isPiece ? Math.max(1, Math.round(exact)) : roundBaseQuantityV3(exact)
+}
 
 function moveGoods(
   db: Db,
