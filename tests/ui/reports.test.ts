@@ -5,7 +5,7 @@ import { type PeriodReport, quickRanges } from '../../src/ui/backoffice/reports/
 import { reportCsv, reportTableRows } from '../../src/ui/backoffice/reports/tables.ts'
 import { buildReportWorkbook } from '../../src/ui/backoffice/reports/workbook.ts'
 import { openBuyingShop } from '../support/purchases.ts'
-import { readWorkbook } from '../support/readers.ts'
+import { readRows, readWorkbook } from '../support/readers.ts'
 
 process.env.TZ = 'Africa/Kigali'
 
@@ -15,6 +15,7 @@ const settings = {
   shopName: 'A <b> & Co',
   primaryColor: '#1D4ED8',
   businessLogoDataUrl: null,
+  tendersEnabled: false,
 } as const
 
 /** Twenty days with one debt in dollars, of which 40 were paid at a worse rate. */
@@ -73,6 +74,20 @@ test('without debts no export tells of them, and amounts name the business’s o
   assert.equal(sheetsOf(plain, settings, 'overview').length, 15)
   assert.deepEqual(sheetsOf(report, settings, 'receivables'), ['Receivables report'])
   assert.doesNotMatch(reportPrintHtml(plain, settings, 'overview'), /payables|receivables/i)
+})
+
+test('with tenders on, every file with the period’s sums says that their invoices are left out', () => {
+  const trading = { ...settings, tendersEnabled: true }
+  for (const tab of ['overview', 'pnl'] as const) {
+    const workbook = Buffer.from(buildReportWorkbook(report, trading, tab), 'base64')
+    for (const text of [
+      reportCsv(report, trading, tab),
+      JSON.stringify(readRows(workbook)),
+      reportPrintHtml(report, trading, tab),
+    ])
+      assert.match(text, /Invoices of tenders and customer orders are not in these figures/, tab)
+  }
+  assert.doesNotMatch(reportCsv(report, trading, 'sales') + reportCsv(report, settings, 'pnl'), /Invoices of tenders/)
 })
 
 test('a list that ends early says so in a last row of each file, and a shorter one has none', () => {

@@ -16,6 +16,10 @@ export const reports = {
     'Only the newest 500 entries are listed. Choose fewer days for a full list.',
     'Hagaragara gusa inyandiko 500 ziheruka. Hitamo iminsi mike kugira ngo ubone urutonde rwuzuye.',
   ],
+  invoicesLeftOut: [
+    'Invoices of tenders and customer orders are not in these figures. Add them when you declare your taxes.',
+    'Fagitire z’amasoko n’iza komande z’abakiriya ntizirimo muri iyi mibare. Uzongereho igihe umenyekanisha imisoro.',
+  ],
   currentStockValue: ['Current stock value', 'Agaciro k’ububiko bw’ubu'],
   exportedCsv: ['CSV report exported', 'Raporo ya CSV yasohowe'],
   exportedPdf: ['PDF report exported', 'Raporo ya PDF yasohowe'],

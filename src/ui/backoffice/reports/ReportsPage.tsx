@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { monthToDate } from '../../kit/format/dates.ts'
 import {
   FiguresPlaceholder,
+  Notice,
   Page,
   PageErrorProvider,
   PeriodFilter,
@@ -74,6 +75,7 @@ export function ReportsPage() {
         {report && (
           <>
             <ReportFigures summary={report.summary} />
+            {settings.tendersEnabled && <Notice type="info" message={t('invoicesLeftOut')} />}
             <Tabs
               label={t('reports')}
               options={tabs.map(([key, label]) => [key, t(label)] as const)}

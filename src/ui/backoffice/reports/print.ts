@@ -42,10 +42,11 @@ function letterhead({ report, settings, say }: Printing): string {
 }
 
 function overview(printing: Printing): string {
-  const { report, say } = printing
+  const { report, settings, say } = printing
   const debts = report.debtsEnabled ? (['receivables', 'payables'] as const) : []
   return [
     metrics(printing),
+    ...(settings.tendersEnabled ? [`<p class="note">${say('invoicesLeftOut')}</p>`] : []),
     charts(printing),
     ...(['employees', 'products', 'losses'] as const).map((kind) => table(printing, kind)),
     ...debts.map((kind) => card(say(kind), table(printing, kind))),

@@ -28,6 +28,7 @@ h2 { margin-bottom: 8px; font-size: 12px; break-after: avoid }
 .metric, .card { padding: 9px 11px; border: 1px solid #dde2e9; border-radius: 7px; break-inside: avoid }
 .metric b { display: block; font-size: 15px }
 body > .card, body > .table { margin-top: 14px }
+.note { margin-top: 8px; font-weight: 600 }
 
 .bars { display: grid; grid-template-columns: fit-content(36%) 1fr auto; align-items: center; gap: 4px 8px }
 .bars span { overflow: hidden; text-overflow: ellipsis; white-space: nowrap }

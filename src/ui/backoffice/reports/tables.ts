@@ -8,7 +8,7 @@ import { movementTypeTextKey } from '../../text/codeKeys.ts'
 import { type TextKey, type Translate, translator } from '../../text/index.ts'
 import { cutNote, type PeriodReport, type ReportTab } from './report.ts'
 
-export type TableSettings = Pick<BusinessSettings, 'language' | 'currency'>
+export type TableSettings = Pick<BusinessSettings, 'language' | 'currency' | 'tendersEnabled'>
 
 type Table = (report: PeriodReport, t: Translate, currency: string) => CellValue[][]
 
@@ -276,11 +276,12 @@ const tables = {
 /** Every tab, and five tables that only the workbook has. */
 export type ReportTableKind = keyof typeof tables
 
-/** The first row is the head; that of "overview" and "pnl" is a title. A list that ends early says so in a last row. */
+/** The first row is the head; that of "overview" and "pnl" is a title. What is left out stands in a last row. */
 export function reportTableRows(report: PeriodReport, settings: TableSettings, kind: ReportTableKind): CellValue[][] {
   const t = translator(settings.language)
   const rows = tables[kind](report, t, settings.currency)
-  const note = cutNote(report, kind)
+  const holdsSums = kind === 'overview' || kind === 'pnl'
+  const note = holdsSums && settings.tendersEnabled ? 'invoicesLeftOut' : cutNote(report, kind)
   return note ? [...rows, [t(note)]] : rows
 }
 
