@@ -58,6 +58,8 @@ test('the owner keeps products from the first one to the archive', async () => {
     await dialog.getByLabel('Selling price').fill('500')
     await dialog.getByLabel('Opening stock').fill('24')
     await dialog.getByRole('button', { name: 'Save' }).click()
+    await dialog.locator('input:focus:invalid').and(dialog.getByLabel('Cost price')).fill('0')
+    await dialog.getByRole('button', { name: 'Save' }).click()
     await dialog.getByText('SKU or barcode already exists').waitFor()
     await sound('add product')
     await dialog.getByLabel('Barcode').fill('601')

@@ -109,7 +109,14 @@ export function AddProductDrawer({ categories, suppliers, onClose, onAdded, relo
             options={supplierOptions(suppliers, t)}
             {...field('preferredSupplierId')}
           />
-          <NumberField label={t('costPrice')} min={0} step={1} {...field('costPrice')} />
+          <NumberField
+            label={t('costPrice')}
+            min={0}
+            step={1}
+            // Sold without a cost, the goods on the shelf would count as profit in full.
+            required={Number(values.openingStock) > 0}
+            {...field('costPrice')}
+          />
           <NumberField
             label={t('sellingPrice')}
             min={0}
