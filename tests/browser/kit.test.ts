@@ -258,9 +258,9 @@ test('what moves under a resting mouse or finger gets no press before it can hav
   await other.goto(page.url())
   await other.clock.pauseAt(Date.now() + 60_000)
   await other.evaluate(() => {
-    document.body.innerHTML = [...'ABCDEFGHIJK']
+    document.body.innerHTML = [...'ABCDEFGHIJKL']
       .map((name) => {
-        const press = /[A-DJK]/.test(name) ? 'once' : name > 'F' ? 'next' : ''
+        const press = /[A-DJ-L]/.test(name) ? 'once' : name > 'F' ? 'next' : ''
         return `<button data-press="${press}">${name}</button><br>`
       })
       .join('')
@@ -301,15 +301,24 @@ test('what moves under a resting mouse or finger gets no press before it can hav
   assert.equal(await press(3), 'ABCDEFGHI')
 
   const { x, y, width, height } = (await other.getByText('J').boundingBox()) ?? assert.fail('J is away')
+  const engine = await other.context().newCDPSession(other)
+  let timestamp = Date.now() / 1000
   const tap = async () => {
-    await other.touchscreen.tap(x + width / 2, y + height / 2)
-    return other.title()
+    // So far apart that the engine takes no two for a double tap.
+    timestamp += 10
+    const touchPoints = [{ x: x + width / 2, y: y + height / 2 }]
+    await engine.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints, timestamp })
+    await engine.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp })
   }
-  await other.clock.fastForward(2000)
-  assert.equal(await tap(), 'ABCDEFGHIJ')
-  assert.equal(await tap(), 'ABCDEFGHIJ', 'a hasty tap')
-  await other.clock.fastForward(2000)
-  assert.equal(await tap(), 'ABCDEFGHIJK', 'an unhurried one')
+  await other.mouse.move(300, 300)
+  for (const name of ['J', 'K']) {
+    await tap()
+    // An unhurried tap counts, also where something else has come to lie meanwhile.
+    await other.getByText(name).waitFor({ state: 'detached' })
+    await other.clock.fastForward(name === 'J' ? 2000 : 1000)
+  }
+  await tap()
+  assert.equal(await other.title(), 'ABCDEFGHIJK', 'a hasty one doesn’t')
   await other.close()
 })
 
