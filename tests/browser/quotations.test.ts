@@ -67,6 +67,22 @@ test('a salesperson makes a draft of the customer’s own list, and gets the lis
   await sound()
 })
 
+test('pasted terms stay whole, and are refused until they fit', async () => {
+  await press('Edit draft')
+  const account = 'Our account: 00040-012345678'
+  const terms = `${'Delivery in 14 days.\n'.repeat(80)}${account}`
+  await field('Notes').fill(terms)
+  await sees('1,708 characters. At most 1,200 fit.')
+  await press('Save draft')
+  await page.locator('textarea:focus').waitFor()
+  assert.equal(await field('Notes').inputValue(), terms)
+  const fitting = terms.slice(-1200).trimStart()
+  await field('Notes').fill(fitting)
+  await press('Save draft')
+  await sees('Draft quotation updated')
+  assert.equal((await saved(1)).payload.notes, fitting)
+})
+
 test('she takes the tax off, prints and presents it, but may not accept it', async () => {
   await press('Edit draft')
   await field('Customer currency').selectOption('USD')

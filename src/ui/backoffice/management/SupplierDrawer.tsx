@@ -66,7 +66,7 @@ export function SupplierDrawer({ supplier, onClose, onSaved }: Props) {
           options={[['', l('Use business base currency', 'Koresha ifaranga ry’ibanze')], ...offered]}
           {...field('preferredCurrency')}
         />
-        <TextAreaField label={t('notes')} wide {...field('notes')} />
+        <TextAreaField label={t('notes')} wide maxLength={500} {...field('notes')} />
       </div>
       {supplier && <RecentReceipts supplierId={supplier.id} />}
     </Drawer>

@@ -4,6 +4,7 @@ import {
   type FormEvent,
   type KeyboardEvent,
   type ReactNode,
+  type Ref,
   useEffect,
   useId,
   useImperativeHandle,
@@ -11,6 +12,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { readFigure } from '../format/figures.ts'
 import { useText } from '../hooks/text.tsx'
 import { useWholeSelection } from '../hooks/wholeSelection.ts'
@@ -115,7 +117,18 @@ export function inputClass(extra: string | undefined): string {
   return extra ? `input ${extra}` : 'input'
 }
 
-/** One line of text. `suggestions` are offered while typing; anything else may be typed too. */
+/** For what a field refuses by rules of its own: its form then refuses it too. */
+function useObjection<Element extends FormControl>(objection: string, ref: Ref<Element> | undefined) {
+  const control = useRef<Element>(null)
+  useImperativeHandle(ref, () => control.current as Element)
+  useLayoutEffect(() => control.current?.setCustomValidity(objection), [objection])
+  return control
+}
+
+/**
+ * One line of text: of several lines, the engine shows "Cable 2" above "50 m" as "Cable 250 m". `suggestions` are offered
+ * while typing; anything else may be typed too.
+ */
 export function Field({ suggestions, ...props }: Control<'input'> & { readonly suggestions?: readonly string[] }) {
   const [frame, { onChange, className, ...input }] = split(props)
   const list = useId()
@@ -158,8 +171,6 @@ export function NumberField(props: Control<'input'>) {
   /** What stands in the field, and what the form got for it. Once the form holds something else, that counts. */
   const [typed, setTyped] = useState<{ readonly text: string; readonly number: string }>()
   const [left, setLeft] = useState(false)
-  const field = useRef<HTMLInputElement>(null)
-  useImperativeHandle(ref, () => field.current as HTMLInputElement)
   const selection = useWholeSelection()
 
   const text = typed && typed.number === value ? typed.text : undefined
@@ -171,7 +182,7 @@ export function NumberField(props: Control<'input'>) {
       : max !== undefined && Number(value) > Number(max)
         ? l(`At most ${max}.`, `Ntibirenze ${max}.`)
         : ''
-  useLayoutEffect(() => field.current?.setCustomValidity(objection), [objection])
+  const field = useObjection(objection, ref)
 
   const type = (event: ChangeEvent<HTMLInputElement>) => {
     const { number } = readFigure(event.target.value, decimals)
@@ -218,15 +229,25 @@ function toNextField(event: KeyboardEvent<HTMLInputElement>): void {
   controls[controls.indexOf(field) + 1]?.focus()
 }
 
+/** The engine would cut off what is too long, and nobody sees the end of a pasted text. So it stays, and is refused. */
 export function TextAreaField(props: Control<'textarea'>) {
-  const [frame, { onChange, className, ...input }] = split(props)
+  const { l } = useText()
+  const [frame, { value, onChange, className, ref, maxLength = Number.POSITIVE_INFINITY, ...input }] = split(props)
+  const [length, most] = [value.length, maxLength].map(formatQuantity)
+  const objection =
+    value.length > maxLength
+      ? l(`${length} characters. At most ${most} fit.`, `Inyuguti ${length}. Ntizirenze ${most}.`)
+      : ''
+  const area = useObjection(objection, ref)
   return (
-    <FieldFrame {...frame}>
+    <FieldFrame {...frame} error={objection || frame.error}>
       {(ids) => (
         <textarea
           rows={3}
           {...input}
           {...ids}
+          ref={area}
+          value={value}
           className={inputClass(className)}
           onChange={(event) => onChange(event.target.value)}
         />

@@ -113,8 +113,9 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
         />
       ) : (
         <>
-          <Field
+          <TextAreaField
             required
+            rows={1}
             maxLength={longestTexts.description}
             placeholder={l('Describe requested item or service', 'Sobanura igicuruzwa cyangwa serivisi')}
             {...field(row, 'description', l('Description', 'Ibisobanuro'))}

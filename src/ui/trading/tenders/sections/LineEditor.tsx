@@ -1,5 +1,6 @@
 import { type Ref, useState } from 'react'
 import { formatQuantity } from '../../../../shared/format/numbers.ts'
+import { longestTexts } from '../../../../shared/intake/rows.ts'
 import { TENDER_FULFILMENT_MODES, type TenderFulfilmentMode } from '../../../../shared/tenders/vocabulary.ts'
 import { smallestAmount } from '../../../kit/format/numbers.ts'
 import {
@@ -74,7 +75,12 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
           value={values.productId}
           onChange={(_, product) => planAnew(withProduct(values, withId(products, values.productId), product))}
         />
-        <Field label={say('Description')} {...field('description')} />
+        <TextAreaField
+          label={say('Description')}
+          rows={1}
+          maxLength={longestTexts.description}
+          {...field('description')}
+        />
         <NumberField label={say('Quantity')} value={values.quantity} onChange={(quantity) => planAnew({ quantity })} />
         <Field label={say('Unit')} {...field('unit')} />
         <NumberField
@@ -83,7 +89,13 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
           disabled={!access.canPrice}
           {...field('quotedUnitPrice')}
         />
-        <TextAreaField label={say('Specification')} wide rows={2} {...field('specification')} />
+        <TextAreaField
+          label={say('Specification')}
+          wide
+          rows={2}
+          maxLength={longestTexts.specification}
+          {...field('specification')}
+        />
         {isWon && (
           <Field
             label={l('Reason for awarded contract amendment', 'Impamvu yo guhindura amasezerano yatsindiwe')}
