@@ -102,6 +102,8 @@ test('the staged program runs far from the project', { skip: process.platform !=
     assert.deepEqual([status, String(stderr), readdirSync(data)], [0, '', ['quillmart.db']], String(stdout))
   })
 
+  // On Windows the launcher, which names the taskbar's button.
+  writeFileSync(join(program, 'Orvanta.exe'), '#!/bin/sh\nmkdir "../button of $1"\n', { mode: 0o755 })
   const app = spawn(node, [withDriversPort, 'src/app/start.mjs', '--installed'], options)
   // Also where it stands still.
   t.after(() => app.kill('SIGKILL'))
@@ -157,6 +159,12 @@ test('the staged program runs far from the project', { skip: process.platform !=
     const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
     for (const { type, id } of processInfo) if (type === kind) process.kill(id, 'SIGKILL')
   }
+
+  await t.test('the launcher is told whose window has the button', async () => {
+    const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
+    const { id } = processInfo.find(({ type }) => type === 'browser') ?? assert.fail()
+    while (!existsSync(join(home, `button of ${id}`))) await page.title()
+  })
 
   await t.test('a killed page comes back', async () => {
     const session = await page.context().newCDPSession(page)
