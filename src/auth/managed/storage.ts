@@ -11,9 +11,8 @@ export function assertProtectedStorage(): void {
 
 /** The key is gone, since the system itself still seals and opens. */
 const KEY_GONE =
-  'This computer can no longer open the staff’s sign-ins. Either Windows was installed anew, or the data folder came ' +
-  'from another computer, where it still opens. To go on here, close Orvanta, rename its data folder (on Windows ' +
-  '%APPDATA%\\Quillmart), start Orvanta again and join the business as a new computer does. Keep the renamed folder.'
+  'This computer can no longer open the staff’s sign-ins. Windows is new, or the data folder came from another ' +
+  'computer. Close Orvanta, rename the folder %APPDATA%\\Quillmart, and join the business again.'
 
 function bySystem<Result>(work: () => Result, refusal?: string): Result {
   try {

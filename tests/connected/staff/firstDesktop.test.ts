@@ -127,7 +127,7 @@ test('on a managed desktop no edit of the database and no older copy gives anybo
   const folder = temporaryFolder()
   cpSync(desktop.folder, folder, { recursive: true })
   const elsewhere = await startApp({ folder })
-  for (let tries = 0; tries < 2; tries++) await refuses(signInAt(elsewhere, 'owner'), /rename its data folder/)
+  for (let tries = 0; tries < 2; tries++) await refuses(signInAt(elsewhere, 'owner'), /rename the folder/)
   await elsewhere.stop()
 })
 

@@ -103,7 +103,7 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     /^This computer can no longer open the staff/,
     [
       '',
-      'Iyi mudasobwa ntigishobora gufungura konti z’abakozi. Windows yashyizwemo bundi bushya, cyangwa folder y’amakuru yavanywe ku yindi mudasobwa, aho igifunguka. Kugira ngo ukomereze hano, funga Orvanta, uhindure izina rya folder y’amakuru yayo (kuri Windows ni %APPDATA%\\Quillmart), wongere ufungure Orvanta, hanyuma uhuze iyi mudasobwa n’ubucuruzi nk’uko bigenda kuri mudasobwa nshya. Ntusibe folder wahinduriye izina.',
+      'Konti z’abakozi ntizifunguka kuri iyi mudasobwa. Windows ni nshya, cyangwa folder yavuye ku yindi. Funga Orvanta, uhindure izina rya folder %APPDATA%\\Quillmart, wongere uhuze mudasobwa n’ubucuruzi.',
     ],
   ],
   [/^The business database is damaged/, damagedDatabase],
