@@ -85,9 +85,11 @@ export function sealedKeyFile(file: string, dpapi: DpapiBindings): Keyring {
 
   /** Puts the same key first in a line that outlives the user's password. */
   function renew(key: string, lines: readonly string[]): void {
+    // Another window may be doing the same.
+    const renewed = `${file}.${process.pid}`
     try {
-      writeFileSync(`${file}.new`, [seal(key), ...lines].join('\n'), { flush: true })
-      renameSync(`${file}.new`, file)
+      writeFileSync(renewed, [seal(key), ...lines].join('\n'), { flush: true })
+      renameSync(renewed, file)
     } catch {
       // The old line still serves, and the next reading tries again.
     }

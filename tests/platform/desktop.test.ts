@@ -202,7 +202,7 @@ test('secrets outlive a reset of the Windows password, also those that an earlie
   const oldFile = `\n${Buffer.from(dpapi.protectData(Buffer.from(key), null, 'CurrentUser')).toString('base64')}`
   writeFileSync(file, oldFile)
 
-  const inTheWay = `${file}.new`
+  const inTheWay = `${file}.${process.pid}`
   mkdirSync(inTheWay)
   assert.equal(storage.open(sealed), 'first')
   assert.equal(readFileSync(file, 'utf8'), oldFile)
