@@ -145,7 +145,12 @@ test('the owner approves, voids, and closes and saves only the day that is in si
   await sees(t('shiftApproved'))
 
   await openTab('returnsRefunds')
-  await find(mistake.saleNumber)
+  // It was sold at another till, which gave it a number that was taken here. The customer knows no ending.
+  const { saleNumber } = sales.inCash
+  shop.sql('UPDATE sales SET sale_number = ? WHERE id = ?', `${saleNumber}-4f9c1a`, mistake.saleId)
+  await find(saleNumber)
+  await page.getByRole('button', { name: '3,600 RWF · 09/03/2026' }).click()
+  await page.getByRole('heading', { name: `${saleNumber}-4f9c1a` }).waitFor()
   await button('voidSale').click()
   await page.getByRole('dialog').getByLabel(t('reason')).fill('Rung up twice')
   await field('ownerPassword').fill(password)

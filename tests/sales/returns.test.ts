@@ -73,6 +73,37 @@ test('an egg of a tray comes back whole, however its part of the tray is typed, 
   assert.equal(stockOf(eggs), 0)
 })
 
+test('the number on a receipt leads to each sale that bears it, at whichever computer it was printed', async () => {
+  const { shop, sell, bread, asGrace } = counter
+  const [own, arrived, third, longer] = [
+    await sell(bread, 1),
+    await sell(bread, 2),
+    await sell(bread, 3),
+    await sell(bread, 4),
+  ]
+  const number = own.saleNumber
+  for (const [{ saleId }, ending] of [
+    [arrived, '-4f9c1a'],
+    [third, '-4f9c1a-2'],
+    [longer, '1'],
+  ] as const)
+    shop.sql('UPDATE sales SET sale_number = ? WHERE id = ?', number + ending, saleId)
+  const [{ device }] = shop.sql('SELECT substr(local_device_id, 1, 6) AS device FROM mobile_sync_state')
+  const cases: [typed: string, total: number, others: number[]][] = [
+    [number, 900, [1800, 2700]],
+    [`${number}-4f9c1a`, 1800, [900, 2700]],
+    [`${number}-${device}`, 900, [1800, 2700]], // a copy that was printed where another sale had the number
+    [`${number}1`, 3600, []],
+  ]
+  for (const [saleNumber, total, others] of cases) {
+    const found = await asGrace('saleLookup', { saleNumber })
+    const totals = found.namesakes.map((sale: { total: number }) => sale.total)
+    assert.deepEqual([found.total, totals], [total, others], saleNumber)
+  }
+  for (const saleNumber of [`${number}-000000`, `${number}-`, number.slice(0, 10)])
+    await refuses(asGrace('saleLookup', { saleNumber }), 'Sale not found')
+})
+
 test('a refused return leaves nothing behind', async () => {
   const { shop, sell, beans, asGrace, setRules, told } = counter
   const { saleId, back } = await sell(beans, 0.3)

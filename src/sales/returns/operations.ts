@@ -1,8 +1,10 @@
 import { sqlTime } from '../../db/clock.ts'
-import { all, insert, tx, value } from '../../db/sql.ts'
+import { mapId } from '../../db/globalIds.ts'
+import { all, type Db, insert, tx, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { idOf, safeText } from '../../gateway/input.ts'
 import { type Access, operation, type Request, type Untrusted } from '../../gateway/operation.ts'
+import { identity } from '../../journal/outbox.ts'
 import { requireSale, saleView } from '../history/view.ts'
 import { postReturn, type SaleReturnResult } from './post.ts'
 import { readReturn, type SaleReturnRequest } from './read.ts'
@@ -18,12 +20,54 @@ interface EarlierReturn {
   readonly createdBy: string
 }
 
+interface Namesake {
+  readonly saleNumber: string
+  readonly total: number
+  readonly createdAt: string
+}
+
+/** The number as its till gave it, and the ending by which another computer tells it from one of its own. */
+const saleNumberParts = /^(S-\d+-\d+)(?:-(.+))?$/
+
+/** A copy that was printed at another computer has the ending that only that one needs. */
+function findSale(db: Db, number: string): number | undefined {
+  const withNumber = (text: string) => value<number>(db, 'SELECT id FROM sales WHERE sale_number = ?', text)
+  const [, given, ending] = saleNumberParts.exec(number) ?? []
+  const exact = withNumber(number)
+  if (exact || !given || !ending) return exact
+  const sale = withNumber(given)
+  return sale && deviceOf(db, sale).slice(0, 6) === ending ? sale : undefined
+}
+
+function deviceOf(db: Db, saleId: number): string {
+  const sender = value<string>(
+    db,
+    `SELECT device_id FROM v2_remote_event_provenance
+     WHERE entity_type = 'sale' AND entity_id = ? AND event_type = 'sale.posted'`,
+    mapId(db, 'sale', saleId) ?? null,
+  )
+  return sender ?? identity(db).deviceId
+}
+
+/** The other sales whose receipts show the same number: each till counts for itself. */
+function namesakes(db: Db, { id, saleNumber }: { readonly id: number; readonly saleNumber: string }): Namesake[] {
+  return all(
+    db,
+    // "." comes right after "-": all that goes on with an ending, and no longer number.
+    `SELECT sale_number AS saleNumber, total, created_at AS createdAt FROM sales
+     WHERE (sale_number = ?1 OR (sale_number > ?1 || '-' AND sale_number < ?1 || '.')) AND id <> ?2 ORDER BY id`,
+    saleNumberParts.exec(saleNumber)?.[1] ?? saleNumber,
+    id,
+  )
+}
+
 /** A sale by the number on its receipt, with what can still come back of it. */
 function saleLookup({ db, session }: Request, input: Untrusted<{ saleNumber: string }>) {
   const number = safeText(input.saleNumber, 'Sale number', 80)
-  const sale = saleView(db, value<number>(db, 'SELECT id FROM sales WHERE sale_number = ?', number) ?? 0)
+  const sale = saleView(db, findSale(db, number) ?? 0)
   return {
     ...sale,
+    namesakes: namesakes(db, sale),
     items: sale.items.map(({ id, unitCost, ...line }) => ({
       saleItemId: id,
       ...line,

@@ -8,6 +8,7 @@ import {
   DataTable,
   Facts,
   Field,
+  Icon,
   Notice,
   NumberField,
   Panel,
@@ -38,6 +39,7 @@ export function SaleCard({ sale, desk }: Props) {
       description={`${formatDateTime(sale.createdAt, lang)} · ${sale.salesperson}`}
       actions={stands ? <Badge tone="good">{l('Completed', 'Ryarangiye')}</Badge> : <Badge>{t('voided')}</Badge>}
     >
+      {sale.namesakes.length > 0 && <Namesakes sale={sale} desk={desk} />}
       <dl className="sale-facts">
         {[
           [t('total'), money(sale.total)],
@@ -68,6 +70,27 @@ export function SaleCard({ sale, desk }: Props) {
         <CustomerReceipt sale={sale} copy />
       </div>
     </Panel>
+  )
+}
+
+/** Nobody can tell from the number whose receipt this is: the total and the time do. */
+function Namesakes({ sale, desk }: Props) {
+  const { l, lang, money } = useSession()
+  return (
+    <div className="notice warning row wrap sale-namesakes" role="status">
+      <Icon name="alert" />
+      <span>{l('Another till gave the same number:', 'Hari indi till yatanze iyi nimero:')}</span>
+      {sale.namesakes.map(({ saleNumber, total, createdAt }) => (
+        <Button
+          key={saleNumber}
+          size="small"
+          disabled={desk.busy}
+          onClick={() => desk.run(() => desk.lookUp(saleNumber))}
+        >
+          {money(total)} · {formatDateTime(createdAt, lang)}
+        </Button>
+      ))}
+    </div>
   )
 }
 
