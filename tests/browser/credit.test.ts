@@ -35,7 +35,10 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   await signIn(page, 'eric')
   await button('Control').click()
   await page.getByRole('tab', { name: 'Customer credit' }).click()
+  // A small screen with large writing: what stands above the list must not take all of its height.
+  await page.setViewportSize({ width: 911, height: 433 })
   await button('Open account').click()
+  await page.setViewportSize({ width: 1100, height: 700 })
   await dialog.getByText('0722 555 010 · 2 open debts').waitFor()
   await page.keyboard.type('11301')
   assert.ok(await button('Record customer payment').isDisabled())
