@@ -133,6 +133,44 @@ for (const language of ['rw', 'en'] as const)
     await page.getByRole('heading', { name: t('currentSale') }).waitFor()
   })
 
+test('an order that grows in another window keeps what was added, and its station what is made', async () => {
+  const note = `Table 6 ${'by the window '.repeat(9)}`
+  const { id } = await shop.asOwner('orders', 'create', { note, items: itemsOf([ids.tea, 2]) })
+  await shop.asOwner('orders', 'updateStationStatus', { orderId: id, station: 'Bar / Barista', status: 'ready' })
+  async function addElsewhere(productId: number): Promise<void> {
+    const { items } = await shop.asOwner('orders', 'get', id)
+    const kept = items.map((line: { id: number; quantity: number }) => ({ lineId: line.id, quantity: line.quantity }))
+    const edit = { orderId: id, note, reason: 'Asked', items: [...kept, ...itemsOf([productId, 1])] }
+    await shop.asOwner('orders', 'update', edit)
+  }
+  await open('commandes')
+  await page.getByRole('button', { name: 'Table 6 by the window' }).getByText('window by t…').click()
+  await button('editCommande').waitFor()
+  await addElsewhere(ids.shake)
+  await button('editCommande').click()
+  const change = dialog().getByRole('button', { name: '+' })
+  await change.nth(1).click()
+  await addElsewhere(ids.samosa)
+  await button('saveCommandeChanges', dialog()).click()
+  await dialog().getByRole('alert').getByText('Edit Commande').waitFor()
+  await button('cancel', dialog()).click()
+  await button('editCommande').click()
+  assert.equal(await change.count(), 3)
+  await change.last().click()
+  await button('saveCommandeChanges', dialog()).click()
+  await dialog().waitFor({ state: 'detached' })
+  const bar = page.getByRole('region', { name: 'Bar / Barista' })
+  assert.deepEqual(await bar.getByRole('listitem').allInnerTexts(), ['2 cups × Milk tea ✓ Ready', '1 cup × Milkshake'])
+  await button('printTicket', bar).click()
+  assert.deepEqual(await dialog().getByRole('listitem').allInnerTexts(), ['2 × Milk tea ✓ Ready', '1 × Milkshake'])
+  await page.keyboard.press('Escape')
+
+  await shop.asOwner('orders', 'cancel', { orderId: id, reason: 'Left' })
+  await button('editCommande').click()
+  await page.getByText(/^CMD-\d+ · Cancelled$/).waitFor()
+  await open('pos')
+})
+
 test('a line in another unit is not sent, and a cancelled order lets go of the till', async () => {
   await button('retailItems').click()
   await card('Milk').click()

@@ -161,3 +161,19 @@ test('the list comes in pages, the newest order first', async () => {
   assert.deepEqual(await paged({ scope: 'all', search: 'cmd-00000', page: 1 }), [9, 9, 9])
   assert.deepEqual(await paged({ scope: 'all', search: 'eric', page: 2 }), [4, 4, 14])
 })
+
+test('an edit strikes off nothing that was added since it began, and an order is found by its table', async () => {
+  const { id, revision, items } = await orders('create', { note: 'Table 6', items: itemsOf([ids.tea, 1]) })
+  const more = (edited: object[], from: number) =>
+    orders('update', { orderId: id, revision: from, note: 'Table 6', reason: 'Asked', items: edited })
+  const [tea] = items.map((line: { id: number }) => ({ lineId: line.id, quantity: 1 }))
+  const grown = await more([tea, ...itemsOf([ids.milk, 0.5])], revision)
+  await refuses(more([{ ...tea, quantity: 2 }], revision), /^A Commande line was changed elsewhere/)
+  await mark(id, 'Counter')
+  const left = await more([tea], grown.revision)
+  assert.deepEqual([left.items.length, left.cancelledItems.length], [1, 1], 'lines are still removed on purpose')
+  const found = async (scope: string) => (await orders('list', { scope, search: 'table 6' })).total
+  assert.equal(await found('active'), 1)
+  await orders('cancel', { orderId: id, reason: 'Left' })
+  assert.deepEqual([await found('active'), await found('history')], [0, 1])
+})

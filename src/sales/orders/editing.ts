@@ -1,6 +1,6 @@
 import { sqlTime } from '../../db/clock.ts'
 import { type Db, insert, tx, update } from '../../db/sql.ts'
-import { idOf, optionalText, safeText } from '../../gateway/input.ts'
+import { idOf, isGiven, optionalText, safeText } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { isOrderEditable } from '../../shared/orderStatus.ts'
 import { FRACTION_NOISE } from '../../shared/quantities.ts'
@@ -88,6 +88,8 @@ function asCancelled(reason: string, userId: number) {
   return { status: 'cancelled', cancel_reason: reason, cancelled_by: userId, cancelled_at: time, updated_at: time }
 }
 
+const CHANGED_ELSEWHERE = 'A Commande line was changed elsewhere. Refresh and try again.'
+
 interface EditedLineInput extends OrderLineInput {
   /** None for a line that the edit adds. */
   readonly lineId?: number | null
@@ -95,6 +97,8 @@ interface EditedLineInput extends OrderLineInput {
 
 interface ServiceOrderEditRequest {
   readonly orderId: number
+  /** The one that the edit began from. What another edit has added since is not in its list, and would be removed. */
+  readonly revision?: number
   readonly note?: string
   readonly reason: string
   /** All the lines that the order is to have. */
@@ -112,7 +116,7 @@ function readEdit(request: Request, order: ServiceOrderDetail, items: readonly U
   const products = new Set<number>()
   const lines = items.map((item) => {
     const before = order.items.find(({ id }) => id === idOf(item.lineId))
-    if (item.lineId && !before) throw new Error('A Commande line was changed elsewhere. Refresh and try again.')
+    if (item.lineId && !before) throw new Error(CHANGED_ELSEWHERE)
     const productId = before?.productId ?? idOf(item.productId)
     if (products.has(productId)) throw new Error('Combine duplicate items into one Commande line')
     products.add(productId)
@@ -168,6 +172,7 @@ export function updateOrder(
       throw new Error(
         'This Commande can no longer be edited. Use checkout, return or cancellation controls as appropriate.',
       )
+    if (isGiven(input.revision) && input.revision !== order.revision) throw new Error(CHANGED_ELSEWHERE)
     const items = readItems<EditedLineInput>(
       input.items,
       'A Commande must keep at least one item. Cancel the Commande if the customer no longer wants anything.',

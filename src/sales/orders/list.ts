@@ -36,9 +36,10 @@ export function ordersPage(
   { search, page, pageSize, offset }: PageQuery,
 ): Page<ServiceOrderSummary> {
   const scope = scopes[asked]
-  const patterns = search ? Array<string>(3).fill(`%${search.slice(0, 100)}%`) : []
+  const patterns = search ? Array<string>(4).fill(`%${search.slice(0, 100)}%`) : []
   const matching = search
-    ? `${orderTables} WHERE ${scope.rows} AND (o.order_number LIKE ? OR u.full_name LIKE ? OR s.sale_number LIKE ?)`
+    ? `${orderTables} WHERE ${scope.rows}
+        AND (o.order_number LIKE ? OR o.note LIKE ? OR u.full_name LIKE ? OR s.sale_number LIKE ?)`
     : `service_orders o WHERE ${scope.rows}`
   const rows = all<ServiceOrderSummary>(
     db,

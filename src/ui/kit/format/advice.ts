@@ -147,6 +147,13 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
       'Ibi ni byinshi kuri dosiye imwe. Hitamo iminsi mike, nk’ukwezi cyangwa igihembwe.',
     ],
   ],
+  [
+    /^A Commande line was changed elsewhere/,
+    [
+      'This Commande was changed in another window meanwhile. Close this form and press “Edit Commande” again, so that nothing is lost from the bill.',
+      'Iyi commande yahinduwe mu rindi dirishya. Funga iyi fomu, wongere ukande “Hindura commande”, kugira ngo hatagira ikibura kuri fagitire.',
+    ],
+  ],
   [/^Open a cashier shift before/, ['', 'Banza ufungure shift: jya ku Igenzura, ahanditse “Shifts z’abagurisha”.']],
   [
     /^(.+): insufficient stock for this sale$/,

@@ -50,6 +50,9 @@ export function CommandesPage({ onCheckout }: Props) {
   )
 }
 
+/** It mostly names the table. A long one would push the other orders out of sight. */
+const shortNote = (note: string | null) => (note && note.length > 40 ? `${note.slice(0, 40)}…` : note)
+
 interface OrdersProps extends Props {
   readonly scope: Scope
   readonly search: string
@@ -80,7 +83,9 @@ function Orders({ scope, search: typed, onSearch, onCheckout }: OrdersProps) {
             show={(order) => ({
               title: order.orderNumber,
               figure: money(order.estimatedTotal),
-              detail: `${order.createdBy} · ${formatDateTime(order.createdAt, lang)}`,
+              detail: [shortNote(order.note), order.createdBy, formatDateTime(order.createdAt, lang)]
+                .filter(Boolean)
+                .join(' · '),
               state: <OrderStatus status={order.status} />,
             })}
             empty={<EmptyState icon="sales" title={t('noCommandes')} />}

@@ -41,7 +41,8 @@ export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
   const isReady = changed && hasReason && !next
   const save = () =>
     run(async () => {
-      const saved = await api.orders.update({ orderId: order.id, ...values, items: editedItems(lines) })
+      const { id: orderId, revision } = order
+      const saved = await api.orders.update({ orderId, revision, ...values, items: editedItems(lines) })
       onClose()
       toast.success(`${t('commandeUpdated')} · ${saved.orderNumber}`)
       if (saved.stationsToReprint?.length)

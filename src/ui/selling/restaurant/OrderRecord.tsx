@@ -31,7 +31,7 @@ interface Props {
 type Task =
   | { readonly open: 'cancel' }
   | { readonly open: 'ticket'; readonly station: string }
-  | { readonly open: 'edit'; readonly products: readonly SellableProduct[] }
+  | { readonly open: 'edit'; readonly order: Order; readonly products: readonly SellableProduct[] }
 
 /** One order, station by station, with its next step on top. */
 export function OrderRecord({ id, onChanged, onCheckout }: Props) {
@@ -59,7 +59,14 @@ export function OrderRecord({ id, onChanged, onCheckout }: Props) {
       () => api.orders.updateStationStatus({ orderId: id, station, status }),
       status === 'ready' ? 'stationMarkedReady' : 'stationMarkedPreparing',
     )
-  const edit = () => run(async () => setTask({ open: 'edit', products: await api.catalog.listSellable() }))
+  /** From the order as it is now: another window may have added to it, or taken its money. */
+  const edit = () =>
+    run(async () => {
+      const [present, products] = await Promise.all([api.orders.get(id), api.catalog.listSellable()])
+      if (isOrderEditable(present.status)) setTask({ open: 'edit', order: present, products })
+      else toast.info(`${present.orderNumber} · ${t(`orderStatus_${present.status}`)}`)
+      await show(present)
+    })
   const isOpen = isOrderOpen(order.status)
   return (
     <>
@@ -120,7 +127,7 @@ export function OrderRecord({ id, onChanged, onCheckout }: Props) {
         <TicketDialog order={order} station={task.station} onClose={close} onPrinted={show} />
       )}
       {task?.open === 'edit' && (
-        <EditOrderDialog order={order} products={task.products} onClose={close} onSaved={show} />
+        <EditOrderDialog order={task.order} products={task.products} onClose={close} onSaved={show} />
       )}
       {task?.open === 'cancel' && (
         <CancelDialog

@@ -3,9 +3,15 @@ import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { rolledUpStatus } from '../../../shared/orderStatus.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { unitLabel } from '../../kit/format/units.ts'
-import { Button, Dialog, printOnly, useAction, useApi, useSession } from '../../kit/index.ts'
+import { Button, Dialog, printOnly, useAction, useApi, useSession, useText } from '../../kit/index.ts'
 import { OrderStatus } from './OrderStatus.tsx'
 import type { Order, OrderLine } from './orders.ts'
+
+/** Behind what is made already: a line that was added later brings the whole list to the station again. */
+function Made({ line }: { readonly line: OrderLine }) {
+  const { t } = useText()
+  return line.status === 'ready' && <span className="good"> ✓ {t('orderStatus_ready')}</span>
+}
 
 interface StationCardProps {
   readonly station: string
@@ -32,15 +38,16 @@ export function StationCard({ station, lines, busy, onMark, onTicket }: StationC
         <OrderStatus status={status} />
       </header>
       <ul className="order-lines">
-        {lines.map(({ id, quantity, unit, productName, note }) => (
-          <li key={id}>
+        {lines.map((line) => (
+          <li key={line.id}>
             <b>
-              {formatQuantity(quantity)} {unitLabel(unit, quantity, lang)}
+              {formatQuantity(line.quantity)} {unitLabel(line.unit, line.quantity, lang)}
             </b>{' '}
-            × {productName}
-            {note && (
+            × {line.productName}
+            <Made line={line} />
+            {line.note && (
               <small>
-                {t('note')}: {note}
+                {t('note')}: {line.note}
               </small>
             )}
           </li>
@@ -131,12 +138,13 @@ function Ticket({ order, station }: TicketProps) {
         </p>
       </div>
       <ul>
-        {lines.map(({ id, quantity, productName, note }) => (
-          <li key={id}>
+        {lines.map((line) => (
+          <li key={line.id}>
             <b>
-              {formatQuantity(quantity)} × {productName}
+              {formatQuantity(line.quantity)} × {line.productName}
             </b>
-            {note && <p>{note}</p>}
+            <Made line={line} />
+            {line.note && <p>{line.note}</p>}
           </li>
         ))}
       </ul>
