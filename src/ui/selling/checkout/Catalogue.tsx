@@ -21,7 +21,7 @@ import {
   useSession,
 } from '../../kit/index.ts'
 import type { SellableProduct } from './cart.ts'
-import { categoriesOf, type ItemFilter, matching } from './catalogue.ts'
+import { cardsFor, categoriesOf, type ItemFilter } from './catalogue.ts'
 
 interface CatalogueProps {
   /** None while the first answer is awaited. */
@@ -49,7 +49,7 @@ export function Catalogue({ products, first, search, onSearch, onScan, searchFie
   // A scanner types faster than sixty cards are drawn: the field keeps up, the cards follow.
   const settled = useDeferredValue(search)
   const known = products ?? (category || settled ? undefined : first)
-  const found = useMemo(() => known && matching(known, filter, category, settled), [known, filter, category, settled])
+  const found = useMemo(() => known && cardsFor(known, filter, category, settled), [known, filter, category, settled])
   return (
     <section className="catalogue" aria-label={t('products')}>
       <div className="find">
@@ -113,7 +113,10 @@ const Cards = memo(function Cards({ found, isEmpty, onAdd }: CardsProps) {
     if (isEmpty) return <EmptyState title={t('noProductsYet')} description={t('noProductsYetHelp')} />
     return <EmptyState title={t('noData')} icon="search" />
   }
-  const first = found.findIndex((product) => product.available)
+  const first = Math.max(
+    0,
+    found.findIndex((product) => product.available),
+  )
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys only move between the buttons inside
     <div ref={list} className="cards" onKeyDown={moveBetweenCards}>
@@ -121,7 +124,8 @@ const Cards = memo(function Cards({ found, isEmpty, onAdd }: CardsProps) {
         <button
           key={product.id}
           type="button"
-          disabled={!product.available}
+          // Not `disabled`: more may have come since, and the press finds out.
+          aria-disabled={!product.available}
           tabIndex={index === first ? 0 : -1}
           data-press="often"
           onClick={() => onAdd(product)}
@@ -166,7 +170,5 @@ function moveBetweenCards(event: KeyboardEvent<HTMLElement>): void {
   const step = steps[event.key]
   if (!step) return
   event.preventDefault()
-  let next = cards.indexOf(document.activeElement as HTMLButtonElement) + step
-  while (cards[next]?.disabled) next += step
-  cards[next]?.focus()
+  cards[cards.indexOf(document.activeElement as HTMLButtonElement) + step]?.focus()
 }

@@ -49,6 +49,18 @@ export function matching(
   return found
 }
 
+/** What was chosen comes first. A typed text is looked for everywhere: bread is no dish, and lies on the shelf all the same. */
+export function cardsFor(
+  catalogue: readonly SellableProduct[],
+  filter: ItemFilter,
+  category: string,
+  search: string,
+): SellableProduct[] {
+  const chosen = matching(catalogue, filter, category, search)
+  if (!search.trim() || chosen.length === MOST_CARDS) return chosen
+  return [...new Set([...chosen, ...matching(catalogue, 'all', '', search)])].slice(0, MOST_CARDS)
+}
+
 /** The product of a scanned code, wherever it stands in the catalogue. What the goods carry themselves comes first. */
 export function scanned(catalogue: readonly SellableProduct[], code: string): SellableProduct | undefined {
   const sku = code.toLowerCase()
