@@ -10,7 +10,9 @@ async function typeAt(page: Page, keys: readonly string[], gap: number): Promise
   let time = Math.max(Date.now(), last + 1000)
   for (const key of keys) {
     const written = key === 'Enter' ? '\r' : key === 'Tab' ? undefined : key
-    const windowsVirtualKeyCode = key === 'Enter' ? 13 : key === 'Tab' ? 9 : key.toUpperCase().charCodeAt(0)
+    // Only letters and digits have their own character's code: that of a point is the key Delete.
+    const ownCode = /^[a-z\d]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0
+    const windowsVirtualKeyCode = key === 'Enter' ? 13 : key === 'Tab' ? 9 : ownCode
     const event = { key, windowsVirtualKeyCode, timestamp: time / 1000 }
     await driver.send('Input.dispatchKeyEvent', { ...event, type: 'keyDown', ...(written && { text: written }) })
     await driver.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' })
