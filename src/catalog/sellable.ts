@@ -1,7 +1,7 @@
 import { getSettings } from '../business/settings/record.ts'
 import { attachProductUnitsV3 } from '../business/units/choices.ts'
 import { all, allOfMany, type Db } from '../db/sql.ts'
-import { idOf } from '../gateway/input.ts'
+import { asText, idOf, isGiven } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { type MenuProductionMode, menuSellAvailability } from './menu/availability.ts'
 import { readSelection, type Selection, selected } from './selection.ts'
@@ -57,15 +57,30 @@ function withIngredients(db: Db, { productIds }: Untrusted<Selection>): Untruste
   return { productIds: [...productIds, ...ingredients.map(({ id }) => id)] }
 }
 
+interface Wanted extends Selection {
+  /** A barcode or an SKU, in place of ids. */
+  readonly code?: string
+  /** The first goods only, which the till shows while it waits for the others. */
+  readonly mostGoods?: number
+}
+
+/** One product may have the code as its barcode, and another as its SKU. */
+function selectionOf(db: Db, input: Untrusted<Wanted>): Untrusted<Selection> {
+  if (!isGiven(input.code)) return input
+  const bearers = all<{ id: number }>(db, 'SELECT id FROM products WHERE barcode = ?1 OR sku = ?1', asText(input.code))
+  return { productIds: bearers.map(({ id }) => id) }
+}
+
 /**
- * Everything that the till may sell, the menu first. After a sale the till asks only for what it sold, and gets the
- * whole menu and its ingredients with it: a sold tea changes the milk, and the servings of everything made with milk.
- * `mostGoods` asks for the first goods only, which the till shows while it waits for the others.
+ * Everything that the till may sell, the menu first. After a sale or a refusal the till asks only for the products
+ * concerned, and gets the whole menu and its ingredients with them: a sold tea changes the milk, and the servings of
+ * everything made with milk.
  */
-function listSellable({ db, session }: Request, input: Untrusted<Selection & { mostGoods?: number }>): SellableItem[] {
+function listSellable({ db, session }: Request, input: Untrusted<Wanted>): SellableItem[] {
   const { businessType, salespersonShowStock } = getSettings(db) ?? {}
   const dishes = businessType === 'retail' ? [] : itemsOf(db, 'menu')
-  const only = readSelection(dishes.length > 0 ? withIngredients(db, input) : input)
+  const selection = selectionOf(db, input)
+  const only = readSelection(dishes.length > 0 ? withIngredients(db, selection) : selection)
   const goods = businessType === 'cafe' ? [] : itemsOf(db, 'retail', only, idOf(input.mostGoods))
   const availabilityOf = menuSellAvailability(db)
   return attachProductUnitsV3(db, dishes.concat(goods)).map((item) => {

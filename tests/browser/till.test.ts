@@ -236,17 +236,18 @@ test('every one of a cashier’s quick presses counts', async () => {
 })
 
 test('impatience, typing errors and free items each make one right sale', async () => {
-  window.delay('sales', 'complete', 300)
   const { sales } = salesSoFar()
   await scan(soda)
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  let answer = window.hold('sales', 'complete')
   await page.getByRole('button', { name: 'Record sale' }).dblclick()
   // Scanned too early: it must not vanish into the sale that is being recorded, nor without a word.
   await scan(oil)
+  await cart().getByText('Not added: Oil.').waitFor()
+  answer()
   await page.getByRole('dialog').getByText('Not added: Oil.').waitFor()
   await page.getByRole('button', { name: 'New sale' }).click()
   assert.deepEqual(salesSoFar(), { sales: sales + 1, last: 500 })
-  window.delay('sales', 'complete', 0)
   await cart().getByText('Not added yet: Oil.').waitFor()
 
   await page.getByRole('button', { name: 'Sample' }).click()
@@ -268,14 +269,15 @@ test('impatience, typing errors and free items each make one right sale', async 
   const debtor = page.getByLabel('Customer name')
   await debtor.fill('Jean')
   window.fail('sales', 'complete', 'Bread: only 1 pcs available after tender commitments')
-  window.delay('sales', 'complete', 300)
+  answer = window.hold('sales', 'complete')
   await page.getByRole('button', { name: 'Record sale' }).click()
   await scan(oil)
   await debtor.press('End')
+  answer()
   await page.getByText('Bread: only 1 pcs available').waitFor()
   // The refusal takes nobody's letters.
   await page.keyboard.type(' Mugabo')
-  window.delay('sales', 'complete', 0)
+  await cart().getByText('Not added: Oil. Scan again after “New sale”.').waitFor()
   window.fail('sales', 'complete')
   await page.getByRole('button', { name: 'Record sale' }).click()
   await page.getByRole('dialog').getByText('Amount due').waitFor()
@@ -410,6 +412,64 @@ test('a refused sale can be tried again at once, at the taxes and prices of now'
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await record.click()
   await page.getByRole('dialog').getByText('RWF 1,320').first().waitFor()
+})
+
+test('what other computers have added and received meanwhile is sold without a second scan', async () => {
+  const setStock = (name: string, stock: number) =>
+    shop.sql('UPDATE products SET stock_quantity = ? WHERE name = ?', stock, name)
+  const create = (name: string, barcode = '') =>
+    shop.asOwner('products', 'create', {
+      name,
+      barcode,
+      category: 'Food',
+      costPrice: 0,
+      sellingPrice: 300,
+      openingStock: 9,
+    })
+  setStock('Milk', 2)
+  setStock('Sample', 0)
+  await openTill()
+  for (const code of [milk, milk]) await scan(code)
+  await cart().getByText('1,200 RWF × 2 litres').waitFor()
+
+  setStock('Milk', 50)
+  shop.sql("UPDATE products SET selling_price = 1300 WHERE name = 'Milk'")
+  await create('Roll', '6002223334448')
+  await create('Honey')
+  const answer = window.hold('catalog', 'listSellable')
+  await cart().getByLabel('Quantity: Milk').click()
+  await typeByHand(page, '3.5')
+  for (const code of [milk, '6002223334448', '6002223334448', soda]) await scan(code)
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  const record = page.getByRole('button', { name: 'Record sale' })
+  assert.ok(await record.isDisabled(), 'the sale would leave out what was scanned')
+  await page.getByRole('button', { name: 'Back to sale' }).click()
+  await page.keyboard.type('hon')
+  answer()
+  // Nor does a price change unseen.
+  for (const line of ['1,200 RWF × 4.5 litres', '300 RWF × 2', '× 1 pcs']) await cart().getByText(line).waitFor()
+  assert.equal(await page.getByRole('searchbox').inputValue(), 'hon')
+
+  // What has no code is found once the list is some minutes old.
+  await page.getByText('No data').waitFor()
+  await page.evaluate(() => {
+    const { now } = Date
+    Date.now = () => now() + 6 * 60_000
+  })
+  await page.keyboard.type('e')
+  await page.getByRole('button', { name: 'Honey' }).click()
+  await cart().getByText('Honey').waitFor()
+  await page.keyboard.type('samp')
+  const sample = page.getByRole('button', { name: 'Sample' })
+  await sample.click({ force: true })
+  await page.getByText('Sample: Out of stock').waitFor()
+  setStock('Sample', 5)
+  await sample.press('Enter')
+  await cart().getByText('Sample').waitFor()
+  await page.getByText('Sample: Out of stock').waitFor({ state: 'hidden' })
+  await cart().getByLabel('Quantity: Milk').fill('51')
+  await page.keyboard.press('Enter')
+  await page.getByText('Quantity cannot exceed the available limit (50).').waitFor()
 })
 
 test('without its tax profiles the till says what to do, however often they fail', async () => {

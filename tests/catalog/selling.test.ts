@@ -112,6 +112,15 @@ test('the till gets what it may sell, and a salesperson only what he may see', a
   // Without a category first, then by category in any letter case, then by name with capitals first.
   assert.deepEqual(await names(shop.owner), ['Beer', 'Soda', 'Cake', 'bread', 'Apples'])
   assert.deepEqual(await names(seller, { productIds: [cake, gone] }), ['Cake'])
+  shop.sql("UPDATE products SET sku = 'CAKE-1', barcode = '6001' WHERE id = ?", cake)
+  shop.sql("UPDATE products SET barcode = '6002' WHERE id = ?", gone)
+  for (const [code, found] of [
+    ['6001', ['Cake']],
+    ['cake-1', ['Cake']],
+    ['6002', []],
+    ['600', []],
+  ] as const)
+    assert.deepEqual(await names(seller, { code }), found, code)
 
   const item = async (token: string, productId: number) =>
     (await shop.call('catalog', 'listSellable', token, { productIds: [productId] }))[0]

@@ -10,11 +10,10 @@ interface QuantityFieldProps {
   readonly onCommit: (text: string) => void
   readonly onLess: () => void
   readonly onMore: () => void
-  readonly moreDisabled?: boolean
 }
 
 /** Less, the figure, more: the signs need no language. The screen decides what the steps and the limits are. */
-export function QuantityField({ label, value, onCommit, onLess, onMore, moreDisabled = false }: QuantityFieldProps) {
+export function QuantityField({ label, value, onCommit, onLess, onMore }: QuantityFieldProps) {
   const [typed, setTyped] = useState<string>()
   const selection = useWholeSelection()
   return (
@@ -37,7 +36,7 @@ export function QuantityField({ label, value, onCommit, onLess, onMore, moreDisa
           setTyped(undefined)
         }}
       />
-      <button type="button" aria-label="+" data-press="often" disabled={moreDisabled} onClick={onMore}>
+      <button type="button" aria-label="+" data-press="often" onClick={onMore}>
         <Icon name="add" size={16} />
       </button>
     </span>

@@ -1,10 +1,11 @@
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { unitLabel } from '../../kit/format/units.ts'
 import { Button, QuantityField, Select, type Session, useSession } from '../../kit/index.ts'
-import { type CartLine, lineAmount, quantityStep, sellableLimit } from './cart.ts'
+import { type CartLine, lineAmount } from './cart.ts'
 
 export interface CartActions {
-  readonly setQuantity: (productId: number, quantity: number) => void
+  readonly less: (line: CartLine) => void
+  readonly more: (line: CartLine) => void
   readonly typeQuantity: (line: CartLine, text: string) => void
   readonly setUnit: (productId: number, unitId: number | null) => void
   readonly changePrice: (line: CartLine) => void
@@ -83,7 +84,6 @@ function UnitAndPrice({ line, actions }: ControlProps) {
           options={product.unitOptions.map((unit) => [
             String(unit.unitId ?? ''),
             `${unit.displayUnit} · 1 = ${formatQuantity(unit.factorToBase)} ${unit.baseUnit}`,
-            sellableLimit(product, unit) <= 0,
           ])}
         />
       )}
@@ -98,16 +98,13 @@ function UnitAndPrice({ line, actions }: ControlProps) {
 
 function Quantity({ line, actions }: ControlProps) {
   const { t } = useSession()
-  const { product, quantity } = line
-  const step = quantityStep(line)
   return (
     <QuantityField
-      label={`${t('quantity')}: ${product.name}`}
-      value={quantity}
+      label={`${t('quantity')}: ${line.product.name}`}
+      value={line.quantity}
       onCommit={(text) => actions.typeQuantity(line, text)}
-      onLess={() => actions.setQuantity(product.id, quantity - step)}
-      onMore={() => actions.setQuantity(product.id, quantity + step)}
-      moreDisabled={quantity >= sellableLimit(product, line)}
+      onLess={() => actions.less(line)}
+      onMore={() => actions.more(line)}
     />
   )
 }

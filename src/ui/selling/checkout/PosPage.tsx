@@ -1,13 +1,13 @@
 import './till.css'
-import { useCallback, useRef, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { Badge, Page, useHotkey, usePageError, useSession } from '../../kit/index.ts'
+import { Badge, Page, useDebounced, useHotkey, useSession } from '../../kit/index.ts'
 import { SendOrderDialog } from '../restaurant/SendOrderDialog.tsx'
 import { lineId } from './CartLines.tsx'
 import { CartPanel } from './CartPanel.tsx'
 import { Catalogue } from './Catalogue.tsx'
 import type { SellableProduct } from './cart.ts'
-import { scanned, scannedBehind } from './catalogue.ts'
+import { scannedBehind } from './catalogue.ts'
 import { noApproval } from './form.ts'
 import { PriceDialog } from './PriceDialog.tsx'
 import { ReceiptOverlay } from './ReceiptOverlay.tsx'
@@ -17,7 +17,6 @@ import { useScannerKeys } from './useScannerKeys.ts'
 /** The till. Whatever the cashier does, the next key goes to the search field, which is also the scanner's. */
 export function PosPage(handedOver: HandedOver) {
   const { t, user } = useSession()
-  const { setError } = usePageError()
   const sale = useSale(handedOver)
   const [search, setSearch] = useState('')
   const [pricing, setPricing] = useState<number>()
@@ -37,54 +36,63 @@ export function PosPage(handedOver: HandedOver) {
     sale.settle(on)
     focusSearch()
   }
+  /** What was looked for by its code. */
+  const lastScan = useRef('')
+  const typed = useDebounced(search)
+  const renewProducts = useEffectEvent(sale.renewProducts)
+  useEffect(() => {
+    // A name may be that of goods which have come since the till was opened.
+    if (typed !== lastScan.current) renewProducts()
+  }, [typed])
   useHotkey('F2', focusSearch)
   useHotkey('Escape', () => (sale.settling ? settle(false) : setSearch('')))
 
-  const sell = (product: SellableProduct, quantity?: number): boolean => {
-    if (!sale.add(product, quantity)) return false
-    flushSync(() => {})
-    const line = document.getElementById(lineId(product.id))
+  const showLine = (productId: number) => {
+    const line = document.getElementById(lineId(productId))
     line?.scrollIntoView({ block: 'nearest' })
     line?.animate({ backgroundColor: ['var(--primary-soft)', 'transparent'] }, 900)
-    return true
   }
-  const sellCode = (code: string): boolean => {
-    const product = scanned(sale.products ?? [], code)
-    if (!product) setError(t('barcodeNotFound'))
-    return product !== undefined && sell(product, 1)
+  /** It has led to a product. What was typed while the books were asked is no longer selected, and stays. */
+  const endSearch = () => {
+    const field = searchField.current
+    if (field?.selectionStart === 0 && field.selectionEnd === field.value.length) flushSync(() => setSearch(''))
   }
-  const add = (product: SellableProduct) => {
-    if (sell(product)) clearSearch()
+  const add = async (product: SellableProduct) => {
+    focusSearch()
+    if (!(await sale.add(product))) return
+    showLine(product.id)
+    endSearch()
   }
-  // For what outlives one drawing: the cards are drawn again only when they change, and a scan may have to wait.
-  const latest = useRef({ add, sellCode })
-  latest.current = { add, sellCode }
-  const addCard = useCallback((product: SellableProduct) => latest.current.add(product), [])
-
-  const sellOnceLoaded = async (code: string) => {
-    await sale.productsLoaded
-    flushSync(() => latest.current.sellCode(code))
+  const sellCode = async (code: string) => {
+    const product = await sale.scan(code)
+    if (product) showLine(product.id)
+    return product !== undefined
   }
-  const scan = (code: string) => {
+  const scan = async (code: string) => {
     if (!code) return
-    if (!sale.products) {
-      // The first customer does not wait for fifty thousand products, and the scanner's next code needs the field.
-      setSearch('')
-      sellOnceLoaded(code)
-    } else if (sellCode(code)) clearSearch()
-    // What is scanned next takes the place of a code that led to nothing.
-    else searchField.current?.select()
+    lastScan.current = search
+    // What is scanned next takes its place, also where it led to nothing.
+    searchField.current?.select()
+    if (await sellCode(code)) endSearch()
   }
+  // The cards are drawn again only when they change.
+  const latestAdd = useRef(add)
+  latestAdd.current = add
+  const addCard = useCallback((product: SellableProduct) => latestAdd.current(product), [])
   useScannerKeys(searchField, {
     find: (...keys) => scannedBehind(sale.products ?? [], ...keys),
     sell(code, place) {
       if (place === searchField.current) return scan(code)
       // A quantity counts once it is left. In any other text the cashier goes on.
       if (place instanceof Element && place.closest('.cart-lines')) focusSearch()
-      sellOnceLoaded(code)
+      sellCode(code)
     },
   })
 
+  /** An Enter would press the same button again. Who came to it by keys wants that. */
+  const leaveStepper = () => {
+    if (!document.activeElement?.matches(':focus-visible')) focusSearch()
+  }
   const priced = sale.cart.find((line) => line.product.id === pricing)
   const closePricing = () => {
     setPricing(undefined)
@@ -115,10 +123,13 @@ export function PosPage(handedOver: HandedOver) {
           focusSearch={focusSearch}
           sendOrder={() => setSending(true)}
           actions={{
-            setQuantity(productId, quantity) {
-              sale.setQuantity(productId, quantity)
-              // An Enter would press the same button again. Who came to it by keys wants that.
-              if (!document.activeElement?.matches(':focus-visible')) focusSearch()
+            less(line) {
+              sale.less(line)
+              leaveStepper()
+            },
+            more(line) {
+              sale.add(line.product)
+              leaveStepper()
             },
             typeQuantity: sale.typeQuantity,
             setUnit(productId, unitId) {

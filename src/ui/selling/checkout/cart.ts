@@ -105,20 +105,6 @@ export function quantityIn(cart: readonly CartLine[], productId: number): number
   return cart.find((line) => line.product.id === productId)?.quantity ?? 0
 }
 
-/** What was scanned while the cart was closed, less what it has gained since. Two of a product stand there twice. */
-export function stillMissing<Item extends Pick<SellableProduct, 'id'>>(
-  missed: readonly Item[],
-  before: readonly CartLine[],
-  after: readonly CartLine[],
-): readonly Item[] {
-  const seen = new Map<number, number>()
-  return missed.filter(({ id }) => {
-    const earlier = seen.get(id) ?? 0
-    seen.set(id, earlier + 1)
-    return earlier >= quantityIn(after, id) - quantityIn(before, id)
-  })
-}
-
 /** The same number of another unit, at that unit's price. */
 export function withUnit(cart: readonly CartLine[], productId: number, unitId: number | null): readonly CartLine[] {
   return cart.map((line) => {
@@ -129,6 +115,11 @@ export function withUnit(cart: readonly CartLine[], productId: number, unitId: n
     const quantity = goesByTenths(product, unit.displayUnit) ? line.quantity : Math.max(1, Math.trunc(line.quantity))
     return limit > 0 ? { ...line, ...standardPrice(unit), quantity: Math.min(quantity, limit) } : line
   })
+}
+
+/** The cart with as much of its products as there is now, at the prices that the customer has seen. */
+export function withStock(cart: readonly CartLine[], news: readonly SellableProduct[]): readonly CartLine[] {
+  return cart.map((line) => ({ ...line, product: news.find(({ id }) => id === line.product.id) ?? line.product }))
 }
 
 /** The cart with its products as they are now. A price that the cashier changed stays. */

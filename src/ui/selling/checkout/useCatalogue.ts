@@ -1,23 +1,29 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useApi, useLoad, useSession } from '../../kit/index.ts'
 import type { SellableProduct } from './cart.ts'
 import { MOST_CARDS, refreshed } from './catalogue.ts'
 
-type Products = readonly SellableProduct[]
+export type Products = readonly SellableProduct[]
 
 /** The catalogue of the last visit, shown until the new one is there: fifty thousand products take a moment to come. */
 let lastSeen: { readonly token: string; readonly products: Products } | undefined
 
+const FRESH_FOR_MS = 5 * 60_000
+
 /**
  * What can be sold. Of a long catalogue `first` comes ahead: enough to fill the cards, but nothing to search in.
- * `refresh` asks again for a few products, as after a sale, and answers them.
+ * `refresh` asks again for a few products, as after a sale, or for a code that nothing here has, and answers them.
+ * `renew` reads the whole catalogue again once it is some minutes old: what another computer has added may have no code.
+ * No timer may call it, or a till that nobody touches would stay signed in.
  */
 export function useCatalogue() {
   const api = useApi()
   const { token, settings } = useSession()
   const [first, setFirst] = useState<Products>()
   const [before, setBefore] = useState(lastSeen?.token === token ? lastSeen.products : undefined)
-  const { data, amend } = useLoad(async () => {
+  const readAt = useRef(0)
+  const { data, amend, reload } = useLoad(async () => {
+    readAt.current = Date.now()
     if (lastSeen?.token !== token) {
       const some = await api.catalog.listSellable({ mostGoods: MOST_CARDS })
       if (some.length < MOST_CARDS) return some
@@ -26,21 +32,22 @@ export function useCatalogue() {
     return api.catalog.listSellable()
   }, [api, token, settings.salespersonShowStock])
   const products = data ?? before
-  const [arrival] = useState(() => Promise.withResolvers<void>())
   useEffect(() => {
-    if (!products) return
-    lastSeen = { token, products }
-    arrival.resolve()
-  }, [token, products, arrival])
+    if (products) lastSeen = { token, products }
+  }, [token, products])
 
-  const refresh = async (productIds: readonly number[]): Promise<Products> => {
-    const now = await api.catalog.listSellable({ productIds })
-    const change = (known: Products) => refreshed(known, productIds, now)
+  const refresh = async (wanted: { productIds: readonly number[] } | { code: string }): Promise<Products> => {
+    const now = await api.catalog.listSellable(wanted)
+    const change = (known: Products) => refreshed(known, 'productIds' in wanted ? wanted.productIds : [], now)
     amend(change)
     // The first sale may come before the catalogue.
     setFirst((known) => known && change(known))
     setBefore((known) => known && change(known))
     return now
   }
-  return { products, first, loaded: arrival.promise, refresh }
+  const renew = () => {
+    // Either way: the computer's clock may have been put back.
+    if (Math.abs(Date.now() - readAt.current) > FRESH_FOR_MS) reload()
+  }
+  return { products, first, refresh, renew }
 }

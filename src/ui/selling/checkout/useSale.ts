@@ -9,20 +9,24 @@ import {
   type CartLine,
   hasChangedPrice,
   quantityIn,
+  quantityStep,
   type SellableProduct,
   sellableLimit,
-  stillMissing,
   typedQuantity,
   withNews,
   withPrice,
   withProduct,
   withQuantity,
+  withStock,
   withUnit,
 } from './cart.ts'
+import { scanned } from './catalogue.ts'
 import { emptySale, noApproval, type SaleForm } from './form.ts'
+import { type MissedItem, missedText, stillMissing } from './missed.ts'
 import { flatTaxTotals, paymentsOf, profilesInForce, settlementCheck, taxingProfiles } from './settlement.ts'
-import { useCatalogue } from './useCatalogue.ts'
+import { type Products, useCatalogue } from './useCatalogue.ts'
 import { useTaxPreview } from './useTaxPreview.ts'
+import { useTurns } from './useTurns.ts'
 
 function asItem({ product, quantity, unitId, actualUnitPrice, priceOverrideReason }: CartLine) {
   return { productId: product.id, quantity, unitId, actualUnitPrice, priceOverrideReason }
@@ -53,17 +57,11 @@ export interface HandedOver {
   readonly onCheckoutOrderHandled: () => void
 }
 
-/** What was scanned while the cart was closed. It is named until the cart has it, or its customer has gone. */
-interface MissedItem extends Pick<SellableProduct, 'id' | 'name'> {
-  /** Scanned before the sale at hand was over: it lies there for the next one. */
-  readonly isNext: boolean
-}
-
 /** The sale at hand, from its first item to its receipt. */
 export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver) {
   const { t, l, money } = useSession()
   const api = useApi()
-  const { error, setError, setLoadError, clearError } = usePageError()
+  const { error, setError, setLoadError, clearError, forgetError } = usePageError()
   const [run, busy] = useAction()
   const catalogue = useCatalogue()
   const { methods, profiles, currencies, baseCurrency, reload } = useChoices()
@@ -105,8 +103,9 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
 
   const change = (changes: Partial<SaleForm>) => setTyped({ ...form, ...changes })
 
-  /** What the cashier chose was for one customer. */
+  /** What the cashier chose was for one customer, and what lay there for the next one has its turn. */
   const beginAnew = () => {
+    setMissed((items) => items.map((item) => ({ ...item, isNext: false })))
     setSettling(false)
     setTyped(emptySale())
     setUsualProfileId(defaultProfile ? undefined : profileId)
@@ -121,41 +120,98 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     setMissed((items) => stillMissing(items, cart, next))
   }
 
-  /** Stays in sight until the cashier changes the cart: the next item may be scanned in the same breath. */
-  const refused = useRef<unknown>(undefined)
-  const refuseQuantity = (reason: string) => {
-    refused.current = reason
+  /**
+   * Stays in sight until the cashier changes the cart: the next item may be scanned in the same breath. What was said of
+   * a product that she added goes once there is more of it.
+   */
+  const refused = useRef<{ readonly reason?: unknown; readonly addedId?: number }>({})
+  const refuseQuantity = (reason: string, addedId?: number) => {
+    refused.current = { reason, addedId }
     setError(reason)
     dropPress()
   }
 
+  const forgetOldError = () => {
+    if (error !== refused.current.reason) clearError()
+  }
+
   const changeCart = (next: readonly CartLine[]): void => {
     if (isClosed) return
-    refused.current = undefined
+    refused.current = {}
     fillCart(next)
     // The owner has approved changed prices. Once none is left, the next one needs her again.
     if (!hasChangedPrice(next)) setApproval(noApproval)
     if (next.length === 0) beginAnew()
   }
 
-  const tellLimit = (limit: number) =>
+  const tellLimit = (limit: number, addedId?: number) =>
     refuseQuantity(
       l(
         `Quantity cannot exceed the available limit (${formatQuantity(limit)}).`,
         `Ingano ntishobora kurenga ${formatQuantity(limit)}.`,
       ),
+      addedId,
     )
 
-  const typeQuantity = (line: CartLine, text: string) => {
+  /**
+   * Like the next two, a step of `useTurns`. Answers whether the cart took it, and be it less than the quantity. Without
+   * one it is the product's step.
+   */
+  const put = (known: SellableProduct, quantity: number | undefined, news?: Products): boolean | undefined => {
+    const { id, name } = known
+    if (isClosed) {
+      setMissed((items) => [...items, { id, name, isNext: !receipt }])
+      return false
+    }
+    const product = news ? news.find((one) => one.id === id) : known
+    const next = product?.available ? withProduct(cart, product, quantity) : cart
+    const added = Math.round((quantityIn(next, id) - quantityIn(cart, id)) * 1000) / 1000
+    const isShort = added < (quantity ?? 0.001)
+    if (isShort && !news) return undefined
+    if (!product?.available) {
+      refuseQuantity(`${name}: ${t('outOfStock')}`, id)
+      return false
+    }
+    // Without `changeCart`, which would take the owner's name away that is being typed for another price.
+    fillCart(next)
+    // Without a word the cashier would hand out more than is paid.
+    if (isShort) tellLimit(quantityIn(next, id), id)
+    else if (refused.current.addedId === id) forgetError(refused.current.reason)
+    return true
+  }
+
+  const putQuantity = (typed: CartLine, text: string, news?: Products): boolean | undefined => {
+    const line = cart.find(({ product, unitId }) => product.id === typed.product.id && unitId === typed.unitId)
+    if (!line) return false
     const quantity = typedQuantity(text, line)
     const limit = sellableLimit(line.product, line)
     if (typeof quantity !== 'number') refuseQuantity(l(...quantity))
-    else if (quantity > limit) tellLimit(limit)
-    else {
+    else if (quantity <= limit) {
       clearError()
       changeCart(withQuantity(cart, line.product.id, quantity))
+    } else if (news) tellLimit(limit)
+    else {
+      // By the answer, the press that has left the field would have gone on with the old figure.
+      dropPress()
+      return undefined
     }
+    return true
   }
+
+  const putUnit = (productId: number, unitId: number | null, news?: Products): boolean | undefined => {
+    const next = withUnit(cart, productId, unitId)
+    const isTaken = next.some((line) => line.product.id === productId && line.unitId === unitId)
+    if (isTaken) changeCart(next)
+    else if (news) tellLimit(0)
+    else return undefined
+    return isTaken
+  }
+
+  const { asking, ask, attempt, inTurn } = useTurns({ put, putQuantity, putUnit }, catalogue, (news) =>
+    setCart((cart) => withStock(cart, news)),
+  )
+  const add = (product: SellableProduct, quantity?: number) =>
+    attempt(product.id, (now, news) => now.put(product, quantity, news))
 
   const productIds = cart.map((line) => line.product.id)
 
@@ -166,7 +222,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
    * to tell her.
    */
   const catchUp = async (refusal: unknown): Promise<unknown> => {
-    const [news] = await Promise.all([catalogue.refresh(productIds).catch(() => undefined), reload()])
+    const [news] = await Promise.all([catalogue.refresh({ productIds }).catch(() => undefined), reload()])
     if (order) {
       await order.reload()
       return refusal
@@ -192,16 +248,19 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     )
   }
   const refuseSale = async (refusal: unknown): Promise<never> => {
-    refused.current = await catchUp(refusal)
-    throw refused.current
+    const reason = await catchUp(refusal)
+    refused.current = { reason }
+    throw reason
   }
 
   /** The till is free for the next customer. */
   const clear = () => {
     setCart([])
-    setMissed((items) => items.flatMap((item) => (item.isNext ? [{ ...item, isNext: false }] : [])))
+    setMissed((items) => items.filter(({ isNext }) => isNext))
     setApproval(noApproval)
     beginAnew()
+    // Nobody waits for it now.
+    catalogue.renew()
     if (order) onCheckoutOrderHandled()
   }
 
@@ -268,26 +327,14 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
       })
       toast.success(`${t('saleCompleted')} · ${sale.saleNumber} · ${money(sale.total)}`)
       // The sale stands, whatever comes of this.
-      catalogue.refresh(productIds).catch(setLoadError)
+      catalogue.refresh({ productIds }).catch(setLoadError)
     })
 
-  const missedNames = [...Map.groupBy(missed, ({ name }) => name)]
-    .map(([name, { length }]) => (length > 1 ? `${length} × ${name}` : name))
-    .join(', ')
-
   return {
-    /** Names what is still to be scanned again; empty where nothing is. */
-    missed:
-      missedNames &&
-      (isClosed
-        ? l(
-            `Not added: ${missedNames}. Scan again after “${t('newSale')}”.`,
-            `Ntibyongeweho: ${missedNames}. Ongera ubisome nyuma ya “${t('newSale')}”.`,
-          )
-        : l(`Not added yet: ${missedNames}. Scan again.`, `Ntibirongerwaho: ${missedNames}. Ongera ubisome.`)),
+    missed: missedText(missed, isClosed, { t, l }),
     products: catalogue.products,
     firstProducts: catalogue.first,
-    productsLoaded: catalogue.loaded,
+    renewProducts: catalogue.renew,
     methods,
     /** No default holds today, not even the one without tax, and the cashier has not chosen: no tax is charged. */
     isTaxUndecided:
@@ -304,7 +351,8 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     totals,
     check,
     lacksRate,
-    isReady,
+    /** While the books are asked, something may still come into the cart. */
+    isReady: isReady && !asking,
     busy,
     settling: settling && cart.length > 0,
     settle(on: boolean) {
@@ -319,28 +367,25 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     receipt,
     approval,
     setApproval,
-    typeQuantity,
-    /** Answers whether the cart took it, and be it less than the quantity. Without one it is the product's step. */
-    add(product: SellableProduct, quantity?: number): boolean {
-      if (isClosed) {
-        setMissed((items) => [...items, { id: product.id, name: product.name, isNext: !receipt }])
-        return false
-      }
-      if (!product.available) {
-        refuseQuantity(`${product.name}: ${t('outOfStock')}`)
-        return false
-      }
-      const next = withProduct(cart, product, quantity)
-      if (error !== refused.current) clearError()
-      // Without `changeCart`, which would take the owner's name away that is being typed for another price.
-      fillCart(next)
-      const added = Math.round((quantityIn(next, product.id) - quantityIn(cart, product.id)) * 1000) / 1000
-      // Without a word the cashier would hand out more than is paid.
-      if (added < (quantity ?? 0.001)) tellLimit(quantityIn(next, product.id))
-      return true
+    /** Answers whether the cart took it. */
+    add(product: SellableProduct, quantity?: number) {
+      forgetOldError()
+      return inTurn(() => add(product, quantity))
     },
-    setQuantity: (productId: number, quantity: number) => changeCart(withQuantity(cart, productId, quantity)),
-    setUnit: (productId: number, unitId: number | null) => changeCart(withUnit(cart, productId, unitId)),
+    /** Answers the product of the code, if the cart took it. */
+    scan(code: string) {
+      forgetOldError()
+      return inTurn(async () => {
+        const product = scanned(catalogue.products ?? [], code) ?? scanned(await ask({ code }), code)
+        if (!product) setError(t('barcodeNotFound'))
+        return product && (await add(product, 1)) ? product : undefined
+      })
+    },
+    typeQuantity: (line: CartLine, text: string) =>
+      inTurn(() => attempt(line.product.id, (now, news) => now.putQuantity(line, text, news))),
+    setUnit: (productId: number, unitId: number | null) =>
+      inTurn(() => attempt(productId, (now, news) => now.putUnit(productId, unitId, news))),
+    less: (line: CartLine) => changeCart(withQuantity(cart, line.product.id, line.quantity - quantityStep(line))),
     setPrice: (productId: number, price: number, reason: string) =>
       changeCart(withPrice(cart, productId, price, reason)),
     complete,
