@@ -257,6 +257,26 @@ test('a start that fails says why and can be tried again', async () => {
   })
 })
 
+test('the sign-in names a date that cannot be right, until the clock is set', async () => {
+  await inWindow(await openShop(), async ({ page }) => {
+    const warning = page.getByText('01/01/2015')
+    const signInShows = () => page.getByLabel('Username').waitFor()
+    await signInShows()
+    assert.equal(await warning.count(), 0)
+    // As a computer begins whose clock has no battery.
+    await page.clock.install({ time: new Date(2015, 0, 1, 8) })
+    await page.reload()
+    await signInShows()
+    assert.match(await warning.innerText(), /date is wrong/)
+    await page.getByText('RW', { exact: true }).click()
+    assert.match(await warning.innerText(), /^Itariki/)
+    assert.deepEqual(await faultsInSight(page), [])
+    await page.clock.setSystemTime(Date.now())
+    await page.clock.runFor(5000)
+    await warning.waitFor({ state: 'detached' })
+  })
+})
+
 test('a computer with two businesses starts with the choice, one action at a time', async () => {
   const shop = await openShop()
   await inWindow(shop, async (window) => {

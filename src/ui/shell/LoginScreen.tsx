@@ -2,6 +2,7 @@ import './signIn.css'
 import { type FormEvent, useState } from 'react'
 import { APP_VERSION } from '../../shared/version.ts'
 import { type BusinessSettings, type LoginResult, quillMart } from '../bridge.ts'
+import { formatDay, formatLocalDate, todayIsoDate } from '../kit/format/dates.ts'
 import {
   BusinessLogo,
   Button,
@@ -12,6 +13,7 @@ import {
   PasswordField,
   TextProvider,
   useAction,
+  useNewDay,
   usePageError,
   useText,
 } from '../kit/index.ts'
@@ -42,7 +44,9 @@ function SignIn({
   onSignedIn,
   onLanguage,
 }: LoginScreenProps & { readonly onLanguage: (language: Language) => void }) {
-  const { t } = useText()
+  const { t, l } = useText()
+  const [today, setToday] = useState(todayIsoDate)
+  useNewDay((_ended, day) => setToday(day))
   const [username, setUsername] = useState('')
   const [password, setPassword] = useState('')
   const { error } = usePageError()
@@ -69,6 +73,15 @@ function SignIn({
       title={settings?.shopName || 'ORVANTA'}
       subtitle={t('secureSignIn')}
     >
+      {today < dayOfBuild() && (
+        <Notice
+          type="warning"
+          message={l(
+            `This computer’s date is wrong: ${formatDay(today)}. Correct it before you sell, or the sales stay on that day.`,
+            `Itariki y’iyi mudasobwa si yo: ${formatDay(today)}. Yikosore mbere yo kugurisha, bitabaye ibyo ibyagurishijwe bizaguma kuri uwo munsi.`,
+          )}
+        />
+      )}
       {error ? (
         <Notice message={refusalText(error, t)} />
       ) : (
@@ -126,6 +139,9 @@ function SignIn({
     </EntryCard>
   )
 }
+
+/** When this page was made. With an empty battery the clock of an old computer begins years before that. */
+const dayOfBuild = () => formatLocalDate(new Date(document.lastModified))
 
 const throttled = new RegExp(
   `^${translations.en.tooManyAttempts.replaceAll('.', '\\.').replace('{seconds}', '(\\d+)')}$`,
