@@ -150,7 +150,7 @@ test('a reset that is refused, fails or is killed leaves the business whole', as
     import { resetOperations } from ${source('app/reset.ts')}
     import { initDatabase } from ${source('db/open.ts')}
     import { installPlatform } from ${source('platform/platform.ts')}
-    installPlatform({ folders: { documents: process.argv[1] } })
+    installPlatform({ folders: { documents: process.argv[1], dataRoot: process.argv[1] } })
     // Its backup takes long, as on a slow computer.
     let time = 0
     performance.now = () => (time += 60_000)

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
@@ -126,6 +126,34 @@ test('the folder is listed, searched and pruned, and nothing else in it is touch
   const { path } = await shop.asOwner('backup', 'create')
   const kept = [...names.slice(7, 21), basename(path), 'Quillmart_Backup_1.db.old', 'notes.db']
   assert.deepEqual(readdirSync(folder).sort(), kept.sort())
+  await shop.stop()
+})
+
+test('while the documents are out of reach, copies lie in the data folder, and those of both places are found', async () => {
+  const shop = await openShop()
+  const documents = join(shop.folder, 'Documents')
+  const meanwhile = join(shop.folder, 'Quillmart Backups')
+  const away = `${documents} on another drive`
+  await shop.asOwner('backup', 'create')
+  renameSync(documents, away)
+  writeFileSync(documents, 'No folder can be made here')
+  assert.equal((await shop.asOwner('backup', 'list')).total, 0)
+  const { path } = await shop.asOwner('backup', 'create')
+  assert.equal(dirname(path), meanwhile)
+  assert.equal((await shop.asOwner('backup', 'openFolder')).path, meanwhile)
+
+  rmSync(documents)
+  renameSync(away, documents)
+  const { total, folder } = await shop.asOwner('backup', 'list')
+  assert.deepEqual([total, folder], [2, folderOf(shop)])
+  await shop.asOwner('backup', 'restoreFile', { name: basename(path), password })
+
+  renameSync(documents, away)
+  writeFileSync(documents, 'No folder can be made here')
+  const { token } = await shop.call('auth', 'login', { username: 'owner', password })
+  const reset = { password, confirmation: 'RESET BUSINESS' }
+  const { backupPath } = await shop.call('settings', 'resetBusiness', token, reset)
+  assert.equal(dirname(backupPath), meanwhile)
   await shop.stop()
 })
 

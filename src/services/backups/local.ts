@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, statSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmdirSync, statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, join, win32 } from 'node:path'
 import { verifyCurrentOwner } from '../../auth/approval.ts'
@@ -37,20 +37,49 @@ const backupName = new RegExp(`^${PREFIX}.*\\.db$`, 'i')
 const FEWEST_KEPT = 15
 const pageSizes = [10, 20, 50, 100]
 
-/** One folder for all businesses of this user: their copies are listed, and counted, together. */
-function localBackupDir(): string {
-  const folder = join(platform().folders.documents, 'Quillmart Backups')
-  mkdirSync(folder, { recursive: true })
-  return folder
+/**
+ * Copies of all businesses of this user lie in one folder, among the documents. While those are out of reach, it is one in
+ * the data folder. What lies in either is listed, and counted, together.
+ */
+function backupFolders(): [usual: string, other: string] {
+  const { documents, dataRoot } = platform().folders
+  const within = (parent: string) => join(parent, 'Quillmart Backups')
+  return [within(documents), within(dataRoot)]
 }
 
-/** Newest first. */
-function localBackupFiles(folder = localBackupDir()): LocalBackupFile[] {
-  const files = readdirSync(folder).flatMap((name) => {
+/** Its drive may be gone, or Windows guards it against programs that it doesn't know: of that only a write tells. */
+function isWritable(folder: string): boolean {
+  try {
+    mkdirSync(folder, { recursive: true })
+    rmdirSync(mkdtempSync(join(folder, 'trial-')))
+    return true
+  } catch {
+    return false
+  }
+}
+
+function localBackupDir(): string {
+  const [usual, other] = backupFolders()
+  return isWritable(usual) || !isWritable(other) ? usual : other
+}
+
+function filesIn(folder: string): LocalBackupFile[] {
+  let names: string[] = []
+  try {
+    names = readdirSync(folder)
+  } catch {
+    // Out of reach, or never needed.
+  }
+  return names.flatMap((name) => {
     const path = join(folder, name)
     const file = backupName.test(name) ? statSync(path, { throwIfNoEntry: false }) : undefined
     return file?.isFile() ? [{ name, path, sizeBytes: file.size, modifiedAt: file.mtime.toISOString() }] : []
   })
+}
+
+/** Newest first. */
+function localBackupFiles(): LocalBackupFile[] {
+  const files = backupFolders().flatMap(filesIn)
   return files.sort((a, b) => b.modifiedAt.localeCompare(a.modifiedAt) || b.name.localeCompare(a.name))
 }
 
@@ -89,8 +118,7 @@ export async function createDatabaseBackup(
 function listBackups({ db }: Request, input: Untrusted<PageInput>): LocalBackupPage {
   const asked = asNumber(input.pageSize)
   const { search, page, pageSize, offset } = readPage({ ...input, pageSize: pageSizes.includes(asked) ? asked : 20 })
-  const folder = localBackupDir()
-  const files = localBackupFiles(folder)
+  const files = localBackupFiles()
   const found = files.filter(({ name }) => name.toLowerCase().includes(search.toLowerCase()))
   return {
     rows: found.slice(offset, offset + pageSize),
@@ -100,7 +128,7 @@ function listBackups({ db }: Request, input: Untrusted<PageInput>): LocalBackupP
     totalBytes: sumOf(files, ({ sizeBytes }) => sizeBytes),
     latestAt: files[0]?.modifiedAt ?? '',
     retention: localBackupRetention(db),
-    folder,
+    folder: localBackupDir(),
   }
 }
 
