@@ -28,8 +28,11 @@ function isNewEnough(browser: string): boolean {
   return versions.length === 0 || versions.some((name) => Number.parseInt(name, 10) >= OLDEST_BROWSER)
 }
 
-/** One that is known to be too old serves only where there is no other: its start then says what to do. */
-export function findBrowser(places = browserPlaces(process.platform, process.env)): string | undefined {
+/**
+ * The first choice, or after so many `turns` the next one. One that is known to be too old serves only where there is no
+ * other: its start then says what to do.
+ */
+export function findBrowser(turns = 0, places = browserPlaces(process.platform, process.env)): string | undefined {
   const found = places.filter((path) => {
     try {
       accessSync(path, constants.X_OK)
@@ -38,5 +41,7 @@ export function findBrowser(places = browserPlaces(process.platform, process.env
       return false
     }
   })
-  return found.find(isNewEnough) ?? found[0]
+  const fit = found.filter(isNewEnough)
+  const choice = fit.length > 0 ? fit : found
+  return choice[turns % choice.length]
 }

@@ -1,14 +1,15 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
-import { mkdirSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { setTimeout as pause } from 'node:timers/promises'
+import { messageOf } from '../shared/messageOf.ts'
 import { findBrowser } from './browsers.ts'
 import { hasDisplay } from './display.ts'
+import { freshProfile, prepareProfile, removeProfile } from './profiles.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: the engine's own protocol; each caller reads the few fields it asked for
 export type Fields = Record<string, any>
 
-/** Why requests fail once the engine has gone, unless we closed it. */
+/** The engine could not start, or has gone without our asking. */
 export class EngineEnded extends Error {}
 
 /** What is done when the engine tells of something, by the name of the event. */
@@ -25,6 +26,7 @@ export interface Engine {
   tell(method: string, params?: Fields, session?: string): Promise<void>
   /** Lasts until the page has gone. */
   listen(listeners: Listeners, session?: string): void
+  /** Waits until the engine has gone, with the data that were for it alone. */
   close(): Promise<void>
   /** Answers why later requests fail. */
   readonly ended: Promise<Error>
@@ -88,27 +90,69 @@ export async function closeEngines(): Promise<void> {
   await Promise.all([...running].map((engine) => engine.close()))
 }
 
-export function startEngine(options: { profile: string; headless: boolean; args?: readonly string[] }): Engine {
-  const browser = findBrowser()
+/** How often engines of this run have broken down: the window's or those that print. */
+let breakdowns = 0
+
+/**
+ * Without a profile the engine has fresh data, which go with it. A bad update, damaged data or a graphics driver breaks
+ * every start alike: after two breakdowns the next browser is taken where there are several, with fresh data and without
+ * the graphics card.
+ */
+export function startEngine(options: { profile?: string; headless: boolean; args?: readonly string[] }): Engine {
+  const before = breakdowns
+  const spare = Math.max(0, before - 1)
+  const browser = findBrowser(spare)
   if (!browser) throw new Error('No browser found: install Microsoft Edge, Google Chrome or Chromium')
-  mkdirSync(options.profile, { recursive: true })
-  // Left by an engine that was killed; after the computer got another name the next one would refuse to start.
-  for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket'])
-    rmSync(join(options.profile, name), { force: true })
-  // Never `windowsHide`: it would hide the window itself.
-  const child = spawn(browser, [...engineArguments({ ...options, sandbox: canSandbox() }), ...(options.args ?? [])], {
-    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  const kept = spare ? undefined : options.profile
+  const profile = kept ?? freshProfile()
+  const args = engineArguments({ profile, headless: options.headless, sandbox: canSandbox() })
+  if (spare) args.push('--disable-gpu')
+  let child: ChildProcess
+  try {
+    prepareProfile(profile)
+    // Never `windowsHide`: it would hide the window itself.
+    child = spawn(browser, [...args, ...(options.args ?? [])], { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] })
+  } catch (error) {
+    breakdowns++
+    throw new EngineEnded(messageOf(error))
+  }
+  const engine = speak(child, async (reason) => {
+    // Of engines that broke down side by side one counts, or a choice would be passed over untried.
+    if (reason instanceof EngineEnded && breakdowns === before) breakdowns++
+    if (!kept) await removeProfile(profile)
+    running.delete(engine)
   })
-  const engine = speak(child)
   running.add(engine)
-  void engine.ended.then(() => running.delete(engine))
   return engine
+}
+
+const ATTEMPTS = 4
+/** A browser that was updated while it ran finishes that at its next start: it starts itself anew, without our pipe. */
+const RETRY_PAUSE = 2000
+
+/** Does the work with an engine, and anew with another one where that breaks down. */
+export async function despiteBreakdowns<T>(work: () => Promise<T>): Promise<T> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await work()
+    } catch (error) {
+      if (!(error instanceof EngineEnded)) throw error
+      if (attempt === ATTEMPTS)
+        throw new Error(
+          `This computer’s browser breaks down each time${error.message && ` (${error.message})`}. Everything that was ` +
+            'saved is safe. Restart the computer, and start Orvanta again. If that doesn’t help, install the newest Google ' +
+            'Chrome: Orvanta then uses it by itself.',
+        )
+    }
+    await pause(RETRY_PAUSE)
+  }
 }
 
 /** An engine that hangs while it ends would keep the application running unseen, with the window's data locked. */
 const PATIENCE = 10_000
 
-function speak(child: ChildProcess): Engine {
+/** `tidy` follows the engine's end, for the same reason that later requests are given. */
+function speak(child: ChildProcess, tidy: (reason: Error) => Promise<void>): Engine {
   const [, , , input, output] = child.stdio as unknown as [null, null, Readable, Writable, Readable]
   const waiting = new Map<number, { resolve(result: Fields): void; reject(error: Error): void }>()
   const heard = new Map<string | undefined, Listeners>()
@@ -119,7 +163,7 @@ function speak(child: ChildProcess): Engine {
 
   const ended = new Promise<Error>((resolve) => {
     const end = (reason: string) => {
-      over = new (closing ? Error : EngineEnded)(`The window's browser has ended${reason && `: ${reason}`}`)
+      over = closing ? new Error('The window’s browser has ended') : new EngineEnded(reason)
       for (const { reject } of waiting.values()) reject(over)
       waiting.clear()
       resolve(over)
@@ -127,6 +171,7 @@ function speak(child: ChildProcess): Engine {
     child.once('error', (error) => end(error.message))
     child.once('close', () => end(complaint))
   })
+  const tidied = ended.then(tidy).catch(() => {})
   // Such a line explains a refused start; everything else that an engine writes there is of no use.
   child.stderr?.setEncoding('utf8').on('data', (text: string) => {
     complaint ||= text.match(/^.*(?:FATAL|sandbox|X server|error while loading).*$/im)?.[0].trim() ?? ''
@@ -183,6 +228,7 @@ function speak(child: ChildProcess): Engine {
       await tell('Browser.close')
       await ended
       clearTimeout(late)
+      await tidied
     },
     ended,
     get crashed() {

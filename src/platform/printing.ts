@@ -1,52 +1,24 @@
-import { mkdtempSync } from 'node:fs'
-import { glob, rm, stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { type Engine, type Fields, startEngine } from './engine.ts'
+import { despiteBreakdowns, type Engine, type Fields, startEngine } from './engine.ts'
 import type { PrintOptions } from './platform.ts'
 
 /** Nothing is at this address: it only gives the document a place that isn't a file of this computer. */
 const address = 'https://document.invalid/'
 const IDLE = 120_000
-const DAY = 86_400_000
-const PROFILE = 'orvanta-printing-'
 const inches = { paperWidth: 8.27, paperHeight: 11.69 }
 const margin = 0.35
 /** The engine itself enforces this from the document's first byte. */
 const policy = "sandbox; default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src data:"
 
-interface Printer {
-  readonly engine: Engine
-  /** The engine has ended, and so have its files. */
-  readonly gone: Promise<void>
-}
-
-let printer: Printer | undefined
+let printer: Engine | undefined
 let underWay = 0
 let idle: NodeJS.Timeout | undefined
 
-/** Windows may hold files for longer than we wait: then the folder goes another day. */
-const remove = (profile: string) => rm(profile, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
-
-/** A computer that is switched off at the wall leaves the folder behind. A newer one may be in use by another process. */
-async function removeLeftovers(): Promise<void> {
-  for await (const name of glob(`${PROFILE}*`, { cwd: tmpdir() })) {
-    const profile = join(tmpdir(), name)
-    const { mtimeMs } = await stat(profile)
-    if (Date.now() - mtimeMs > DAY) await remove(profile)
-  }
-}
-
-function startPrinter(): Printer {
-  // One that is gone already was removed by another process.
-  const tidied = removeLeftovers().catch(() => {})
-  const profile = mkdtempSync(join(tmpdir(), PROFILE))
-  const engine = startEngine({ profile, headless: true, args: ['--host-resolver-rules=MAP * ~NOTFOUND'] })
-  const gone = engine.ended.then(async () => {
-    if (printer?.engine === engine) printer = undefined
-    await Promise.all([remove(profile), tidied])
+function startPrinter(): Engine {
+  const engine = startEngine({ headless: true, args: ['--host-resolver-rules=MAP * ~NOTFOUND'] })
+  void engine.ended.then(() => {
+    if (printer === engine) printer = undefined
   })
-  return { engine, gone }
+  return engine
 }
 
 /**
@@ -58,8 +30,10 @@ export async function printToPdf(html: string, { tagged = true }: PrintOptions =
   clearTimeout(idle)
   underWay++
   try {
-    printer ??= startPrinter()
-    return await print(printer.engine, html, tagged)
+    return await despiteBreakdowns(async () => {
+      printer ??= startPrinter()
+      return print(printer, html, tagged)
+    })
   } finally {
     underWay--
     if (!underWay) idle = setTimeout(endPrinting, IDLE).unref()
@@ -69,8 +43,7 @@ export async function printToPdf(html: string, { tagged = true }: PrintOptions =
 export async function endPrinting(): Promise<void> {
   const ending = printer
   printer = undefined
-  await ending?.engine.close()
-  await ending?.gone
+  await ending?.close()
 }
 
 async function print(engine: Engine, html: string, tagged: boolean): Promise<Buffer> {

@@ -1,10 +1,7 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { DatabaseSync } from 'node:sqlite'
-import { setTimeout as pause } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { OLDEST_BROWSER } from './browsers.ts'
-import { type Engine, EngineEnded, type Fields, startEngine } from './engine.ts'
+import { type Engine, type Fields, startEngine } from './engine.ts'
 import { fileAddress, isOwnAddress, type OwnPage, type Sender } from './page.ts'
 
 interface WindowOptions {
@@ -35,50 +32,12 @@ export interface AppWindow {
   show(options: PageOptions): Promise<void>
   post(text: string): void
   close(): Promise<void>
-  /** The window has gone: somebody closed it, or its browser crashed. */
-  readonly closed: Promise<{ crashed: boolean }>
+  /** Somebody has closed the window. Fails with an `EngineEnded` where its browser broke down. */
+  readonly closed: Promise<void>
 }
 
 const minimum = { width: 1100, height: 700 }
 const starting = fileAddress(pathToFileURL(join(import.meta.dirname, 'starting.html')))
-
-const held: DatabaseSync[] = []
-const SQLITE_BUSY = 5
-
-/**
- * The first folder that no running application holds: an engine would hand its window over to the other one. The lock
- * lasts as long as this process, however it ends.
- */
-export function takeProfile(folder: string): string {
-  for (let number = 1; ; number++) {
-    const profile = number === 1 ? folder : `${folder}-${number}`
-    mkdirSync(profile, { recursive: true })
-    const lock = new DatabaseSync(join(profile, 'in-use'))
-    try {
-      lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE')
-      held.push(lock)
-      return profile
-    } catch (error) {
-      lock.close()
-      // Whatever else is wrong, such as a full disk, would be so in every folder.
-      if ((error as { errcode?: number }).errcode !== SQLITE_BUSY) throw error
-    }
-  }
-}
-
-/** The window belongs to everyone at the till: the browser must not offer to keep what is typed into it. */
-function prepareProfile(profile: string): void {
-  const file = join(profile, 'Default', 'Preferences')
-  if (existsSync(file)) return
-  mkdirSync(join(profile, 'Default'), { recursive: true })
-  const preferences = {
-    credentials_enable_service: false,
-    profile: { password_manager_enabled: false },
-    autofill: { profile_enabled: false, credit_card_enabled: false },
-    translate: { enabled: false },
-  }
-  writeFileSync(file, JSON.stringify(preferences))
-}
 
 /**
  * Runs in the page. The window has no menu and so none of a browser's commands: F5 or Ctrl+W must not lose a till its
@@ -105,20 +64,6 @@ function withoutBrowserCommands(): void {
   })
 }
 
-const RETRY_PAUSE = 2000
-
-/** Opens the application's one window. */
-export async function openWindow(options: WindowOptions): Promise<AppWindow> {
-  try {
-    return await startWindow(options)
-  } catch (error) {
-    if (!(error instanceof EngineEnded)) throw error
-    // A browser that was updated while it ran finishes that at its next start: it starts itself anew, without our pipe.
-    await pause(RETRY_PAUSE)
-    return startWindow(options)
-  }
-}
-
 /** An older browser would show a blank window for ever, or a page that fails at the first sale. */
 async function refuseOldBrowser(engine: Engine): Promise<void> {
   const { userAgent } = await engine.send('Browser.getVersion')
@@ -134,12 +79,11 @@ async function refuseOldBrowser(engine: Engine): Promise<void> {
 }
 
 /**
- * Shows it at first in the page's plain background colour; `show` brings the page. Further windows are closed before they
- * show anything, and the window stays on its own page.
+ * Opens the application's one window, at first in the page's plain background colour; `show` brings the page. Further
+ * windows are closed before they show anything, and the window stays on its own page.
  */
-async function startWindow(options: WindowOptions): Promise<AppWindow> {
+export async function openWindow(options: WindowOptions): Promise<AppWindow> {
   const { width = 1440, height = 900, developerTools = false } = options
-  prepareProfile(options.profile)
   const engine = startEngine({
     profile: options.profile,
     headless: options.headless,
@@ -155,11 +99,13 @@ async function startWindow(options: WindowOptions): Promise<AppWindow> {
     ],
   })
   const first = Promise.withResolvers<PageSession>()
-  const closed = Promise.withResolvers<{ crashed: boolean }>()
+  const closed = Promise.withResolvers<void>()
   void engine.ended.then((reason) => {
     first.reject(reason)
-    closed.resolve({ crashed: engine.crashed })
+    if (engine.crashed) closed.reject(reason)
+    else closed.resolve()
   })
+  closed.promise.then(engine.close, () => {})
   const closeDeveloperTools = ({ targetInfo: { url, targetId } }: Fields) => {
     if (url.startsWith('devtools://')) void engine.tell('Target.closeTarget', { targetId })
   }
@@ -175,7 +121,7 @@ async function startWindow(options: WindowOptions): Promise<AppWindow> {
       }
       if (waitingForDebugger) void engine.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
     },
-    'Target.detachedFromTarget': ({ sessionId }) => sessionId === own && closed.resolve({ crashed: false }),
+    'Target.detachedFromTarget': ({ sessionId }) => sessionId === own && closed.resolve(),
   })
   const follow = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
   const [session] = await Promise.all([
@@ -185,10 +131,12 @@ async function startWindow(options: WindowOptions): Promise<AppWindow> {
     // Only the targets that are discovered are closed.
     engine.send('Target.setDiscoverTargets', { discover: !developerTools }),
   ])
-  void closed.promise.then(() => engine.close())
   return {
     process: engine.process,
-    show: (page) => showPage(engine, session, page),
+    async show(page) {
+      // Who closes the window while it is still blank ends the program, too.
+      await Promise.race([showPage(engine, session, page), closed.promise])
+    },
     post: (text) => post(engine, session, text),
     close: () => engine.close(),
     closed: closed.promise,
@@ -283,7 +231,7 @@ async function showPage(engine: Engine, session: PageSession, { page, script, re
   ])
   const { frame } = (await send('Page.getFrameTree')).frameTree
   if (!pageAddress && frame.url === starting) goHome()
-  await Promise.race([loaded.promise, engine.ended])
+  await loaded.promise
 }
 
 /** A screen smaller than the least size is the limit itself: the system would shrink the window again at once. */

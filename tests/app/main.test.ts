@@ -89,6 +89,42 @@ test('a new business opens after a relaunch, and closing the window ends the app
   }
 })
 
+test('while a start is under way a further one begins nothing, and one that was killed keeps nobody out', async () => {
+  const folder = temporaryFolder()
+  // The page comes only when it is asked for by the last start.
+  let asked = Promise.withResolvers<void>()
+  let page: string | undefined
+  const server = createServer((_request, response) => {
+    asked.resolve()
+    if (page) response.setHeader('Content-Type', 'text/html').end(page)
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const env = { ORVANTA_PAGE_SERVER: `http://127.0.0.1:${(server.address() as AddressInfo).port}/` }
+  const first = start(folder, env)
+  const starts = [first]
+  try {
+    await asked.promise
+    const further = [start(folder, env), start(folder, env)]
+    starts.push(...further)
+    const outcome = { code: 0, said: 'Orvanta is starting already.\n' }
+    assert.deepEqual(await Promise.all(further.map(({ ended }) => ended)), [outcome, outcome])
+
+    first.child.kill('SIGKILL')
+    await first.ended
+    page = '<!doctype html><script>setInterval(close, 50)</script>'
+    asked = Promise.withResolvers()
+    const next = start(folder, env)
+    starts.push(next)
+    const { code, said } = await next.ended
+    assert.equal(code, 0, said)
+    await asked.promise
+  } finally {
+    for (const { child } of starts) child.kill('SIGKILL')
+    server.closeAllConnections()
+    server.close()
+  }
+})
+
 test('a start that fails says why, ends with a failure and changes nothing', async () => {
   const folder = temporaryFolder()
   const registry = join(folder, '.uat/desktop/orvanta-workspaces.json')

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import {
   appendFileSync,
   existsSync,
@@ -7,7 +8,6 @@ import {
   readFileSync,
   rmdirSync,
   symlinkSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { createServer } from 'node:http'
@@ -215,9 +215,9 @@ test('secrets outlive a reset of the Windows password, also those that an earlie
 })
 
 test('a document is printed as it stands: no script runs, nothing else is loaded', async () => {
-  const profile = () => mkdtempSync(join(tmpdir(), 'orvanta-printing-'))
-  const [left, inUse] = [profile(), profile()]
-  utimesSync(left, 0, 0)
+  const dataOf = (process: number | undefined) => mkdtempSync(join(tmpdir(), `orvanta-browser-${process}-`))
+  const ended = spawnSync(process.execPath, ['--version'])
+  const [left, inUse] = [dataOf(ended.pid), dataOf(process.ppid)]
   let connections = 0
   const server = createServer((_request, response) => response.end()).on('connection', () => connections++)
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { test } from 'node:test'
@@ -108,11 +108,10 @@ test('the staged program runs far from the project', { skip: process.platform !=
   // Also where it stands still.
   t.after(() => app.kill('SIGKILL'))
   const ended = Promise.all([once(app, 'close'), text(app.stderr)])
-  const address = await Promise.race([
-    driversAddress(join(data, 'chromium-session')),
-    ended.then(([, said]) => assert.fail(said)),
-  ])
-  const driver = await chromium.connectOverCDP(address)
+  const failed = ended.then(([, said]) => assert.fail(said))
+  failed.catch(() => {})
+  const profile = join(data, 'chromium-session')
+  const driver = await chromium.connectOverCDP(await Promise.race([driversAddress(profile), failed]))
   const browser = await driver.newBrowserCDPSession()
   const page = driver.contexts()[0]?.pages()[0] ?? assert.fail('The window shows no page')
   page.setDefaultTimeout(60_000)
@@ -174,11 +173,15 @@ test('the staged program runs far from the project', { skip: process.platform !=
     await back
   })
 
-  await t.test('a killed browser is a failure that is told', async () => {
+  await t.test('a killed browser comes back, and who closes its window ends the program', async () => {
+    rmSync(join(profile, 'DevToolsActivePort'))
     await kill('browser')
+    const driver = await chromium.connectOverCDP(await Promise.race([driversAddress(profile), failed]))
+    const page = driver.contexts()[0]?.pages()[0] ?? assert.fail('The window shows no page')
+    await signIn(page, 'owner')
+    await page.close()
     const [[code], said] = await ended
-    assert.equal(code, 1)
-    assert.match(said, /browser ended unexpectedly/)
+    assert.equal(code, 0, said)
   })
 })
 

@@ -1,14 +1,15 @@
 import assert from 'node:assert/strict'
 import processes from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { findBrowser } from '../../src/platform/browsers.ts'
-import { closeEngines } from '../../src/platform/engine.ts'
+import { closeEngines, despiteBreakdowns } from '../../src/platform/engine.ts'
 import { choosePage, fileAddress, isOwnAddress, type Sender } from '../../src/platform/page.ts'
+import { endPrinting, printToPdf } from '../../src/platform/printing.ts'
 import { openWindow, withinPatience } from '../../src/platform/window.ts'
 import { temporaryFolder } from '../support/folder.ts'
 
@@ -71,17 +72,21 @@ test('a window that stays blank fails after a minute and names the policies that
   await assert.rejects(blank, /RemoteDebuggingAllowed.*DeveloperToolsAvailability/)
 })
 
-/** The next browser that starts is this script instead. */
-function startInstead(t: TestContext, script: string): void {
+/** The next browsers that start are these scripts instead. Answers the arguments of each one that was started. */
+function startInstead(t: TestContext, ...scripts: string[]): string[][] {
   const { spawn } = processes
-  const mock = t.mock.method(processes, 'spawn')
-  mock.mock.mockImplementationOnce(((_program: string, _args: string[], options: object) =>
-    spawn(process.execPath, ['--eval', script], options)) as typeof spawn)
+  const started: string[][] = []
+  const mock = t.mock.method(processes, 'spawn', ((program: string, args: string[], options: object) => {
+    started.push(args)
+    const script = scripts.shift()
+    return script === undefined ? spawn(program, args, options) : spawn(process.execPath, ['--eval', script], options)
+  }) as typeof spawn)
   syncBuiltinESMExports()
   t.after(() => {
     mock.mock.restore()
     syncBuiltinESMExports()
   })
+  return started
 }
 
 test('a browser that is too old is refused with the way out', async (t) => {
@@ -116,23 +121,47 @@ async function withoutPauses<T>(t: TestContext, start: () => Promise<T>): Promis
   return starting
 }
 
-test('a browser that ends at once, as after its own update, is started again', async (t) => {
-  startInstead(t, '')
-  const window = await withoutPauses(t, () => openWindow({ profile: temporaryFolder(), headless: true }))
-  await window.close()
-})
-
 test('a browser that had to be ended is not started again: its window would lie behind the message', async (t) => {
   startInstead(t, 'setInterval(() => {}, 1000)')
-  const opening = withoutPauses(t, async () => {
-    const window = openWindow({ profile: temporaryFolder(), headless: true })
-    await closeEngines()
-    await (await window).close()
-  })
+  const opening = withoutPauses(t, () =>
+    despiteBreakdowns(async () => {
+      const window = openWindow({ profile: temporaryFolder(), headless: true })
+      await closeEngines()
+      await (await window).close()
+    }),
+  )
   await assert.rejects(opening, /has ended/)
 })
 
-test('a newer browser is taken in place of one that is too old, and the old one where there is no other', () => {
+test('where a browser breaks at each start, the third one differs in all that may be the cause, also for PDFs', async (t) => {
+  const profile = temporaryFolder()
+  const started = startInstead(t, '', 'process.exit(1)')
+  const window = await withoutPauses(t, () => despiteBreakdowns(() => openWindow({ profile, headless: true })))
+  assert.match(String(await printToPdf('<p>Umuceri</p>')), /^%PDF-/)
+  const ways = started.map((args) => [args.includes(`--user-data-dir=${profile}`), args.includes('--disable-gpu')])
+  assert.deepEqual(ways, [
+    [true, false],
+    [true, false],
+    [false, true],
+    [false, true],
+  ])
+  const fresh = started.slice(2).map((args) => args.find((arg) => arg.startsWith('--user-data-dir='))?.slice(16) ?? '')
+  assert.deepEqual(fresh.map(existsSync), [true, true])
+  await Promise.all([window.close(), endPrinting()])
+  assert.deepEqual(fresh.map(existsSync), [false, false])
+})
+
+test('a browser that always breaks is told of after a few attempts', async (t) => {
+  const started = startInstead(t, ...Array(9).fill('process.exit(1)'))
+  const opening = () => openWindow({ profile: temporaryFolder(), headless: true })
+  await assert.rejects(
+    withoutPauses(t, () => despiteBreakdowns(opening)),
+    /breaks down each time.*newest Google Chrome/,
+  )
+  assert.equal(started.length, 4)
+})
+
+test('a newer browser is taken in place of one that is too old, the next one in its turn, and an old one where there is no other', () => {
   const folder = temporaryFolder()
   const install = (program: string, ...versions: string[]): string => {
     for (const version of versions) mkdirSync(join(folder, program, version), { recursive: true })
@@ -143,9 +172,12 @@ test('a newer browser is taken in place of one that is too old, and the old one 
   const old = install('old', '92.0.902.67', 'SetupMetrics')
   const updated = install('updated', '92.0.902.67', '119.0.2151.44')
   const chrome = install('chrome', '156.0.8078.159')
-  assert.equal(findBrowser([join(folder, 'none'), old, chrome]), chrome)
-  assert.equal(findBrowser([updated, chrome]), updated)
-  assert.equal(findBrowser([old]), old)
+  assert.equal(findBrowser(0, [join(folder, 'none'), old, chrome]), chrome)
+  assert.deepEqual(
+    [0, 1, 2].map((turns) => findBrowser(turns, [old, updated, chrome])),
+    [updated, chrome, updated],
+  )
+  assert.equal(findBrowser(1, [old]), old)
 })
 
 test('only the built page or a development server of this computer is the own page', () => {
