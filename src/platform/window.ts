@@ -136,6 +136,8 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
     async show(page) {
       // Who closes the window while it is still blank ends the program, too.
       await Promise.race([showPage(engine, session, page), closed.promise])
+      // Without a display there is no screen to fit.
+      if (!options.headless) void fillSmallScreen(engine, session).catch(() => {})
     },
     post: (text) => post(engine, session, text),
     close: () => engine.close(),
@@ -234,11 +236,25 @@ async function showPage(engine: Engine, session: PageSession, { page, script, re
   await loaded.promise
 }
 
-/** A screen smaller than the least size is the limit itself: the system would shrink the window again at once. */
-async function keepMinimum(engine: Engine, { id, target }: PageSession): Promise<void> {
-  const { windowId, bounds } = await engine.send('Browser.getWindowForTarget', { targetId: target })
+async function measure(engine: Engine, { id, target }: PageSession): Promise<Fields> {
   const question = { expression: '({ width: screen.availWidth, height: screen.availHeight })', returnByValue: true }
-  const screen = (await engine.send('Runtime.evaluate', question, id)).result.value
+  const [{ windowId, bounds }, { result }] = await Promise.all([
+    engine.send('Browser.getWindowForTarget', { targetId: target }),
+    engine.send('Runtime.evaluate', question, id),
+  ])
+  return { windowId, bounds, screen: result.value }
+}
+
+/** A window that is larger than what the taskbar leaves free would hide the buttons at its edges. */
+async function fillSmallScreen(engine: Engine, session: PageSession): Promise<void> {
+  const { windowId, bounds, screen } = await measure(engine, session)
+  if (bounds.width > screen.width || bounds.height > screen.height)
+    await engine.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } })
+}
+
+/** A screen smaller than the least size is the limit itself: the system would shrink the window again at once. */
+async function keepMinimum(engine: Engine, session: PageSession): Promise<void> {
+  const { windowId, bounds, screen } = await measure(engine, session)
   const width = Math.max(bounds.width, Math.min(minimum.width, screen.width))
   const height = Math.max(bounds.height, Math.min(minimum.height, screen.height))
   if (bounds.windowState !== 'normal' || (width === bounds.width && height === bounds.height)) return
