@@ -46,8 +46,9 @@ const quiet = [
   '--disable-extensions',
   '--disable-search-engine-choice-screen',
   '--disable-sync',
-  // Edge would sign a new profile in to the Windows account.
-  '--disable-features=Translate,MediaRouter,OptimizationHints,msForceBrowserSignIn,msImplicitSignin',
+  // Of two such lists only the last counts. Edge would sign a new profile in to the Windows account. Windows takes the
+  // window for covered while the screen is off or locked, and might leave it white or frozen afterwards.
+  '--disable-features=Translate,MediaRouter,OptimizationHints,msForceBrowserSignIn,msImplicitSignin,CalculateNativeWinOcclusion',
   // Without it a bar warns the cashier of "an unsupported command-line flag" at every start.
   '--test-type',
   // A till keeps working while another window covers it.
