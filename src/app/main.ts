@@ -1,3 +1,4 @@
+import { readFile, writeFile } from 'node:fs/promises'
 import { flushCompileCache } from 'node:module'
 import { join } from 'node:path'
 import { desktop } from '../platform/desktop.ts'
@@ -19,6 +20,15 @@ const packaged = process.argv.includes('--installed')
 /** Lets go of the lock that keeps further starts of this business from beginning while its window is on the way. */
 let letOthersStart: (() => void) | undefined
 
+/**
+ * The last window came after this start was asked for: on a slow computer, a press on the shortcut takes seconds to get
+ * here. A clock that was set back has windows in the future.
+ */
+async function cameMeanwhile(lastWindow: string): Promise<boolean> {
+  const time = Number(await readFile(lastWindow, 'utf8').catch(() => 0))
+  return performance.timeOrigin < time && time <= Date.now()
+}
+
 async function openBusiness(folder: string, page: OwnPage) {
   const [{ startBackEnd, endBackEnd }, { handleRequest }, { armJobs }, { showPage, tellSessionExpired }] =
     await Promise.all([
@@ -39,13 +49,16 @@ async function run(): Promise<void> {
   installPlatform(system)
   const page = choosePage(packaged, process.env.ORVANTA_PAGE_SERVER)
   const folder = resolveActiveWorkspacePath()
-  const holdOthers = () => takeLock(join(folder, 'starting'))
+  const windowData = join(folder, 'chromium-session')
+  const holdOthers = () => takeLock(join(windowData, 'starting'))
   letOthersStart = holdOthers()
-  // Nothing seems to happen on a slow computer, and people press the shortcut again.
-  if (!letOthersStart) return console.log('Orvanta is starting already.')
+  const lastWindow = join(windowData, 'last-window')
+  // While nothing seems to happen, people press the shortcut again.
+  if (!letOthersStart || (await cameMeanwhile(lastWindow)))
+    return console.log('Another start of Orvanta is under way: this one does nothing.')
   const headless = !hasDisplay()
   if (headless) console.log('There is no display: Orvanta runs without a visible window.')
-  const profile = takeProfile(join(folder, 'chromium-session'))
+  const profile = takeProfile(windowData)
   const opening = openBusiness(folder, page)
 
   await despiteBreakdowns(async () => {
@@ -61,6 +74,7 @@ async function run(): Promise<void> {
     })
     // Counted from here: bringing a long history up to date may take longer than any window.
     const window = await withinPatience(showing)
+    await writeFile(lastWindow, String(Date.now())).catch(() => {})
     letOthersStart?.()
     void claimTaskbarButton(window.process)
     // Node would keep what it compiled only at a proper end, and many a till is switched off at the wall.

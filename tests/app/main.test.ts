@@ -89,35 +89,46 @@ test('a new business opens after a relaunch, and closing the window ends the app
   }
 })
 
-test('while a start is under way a further one begins nothing, and one that was killed keeps nobody out', async () => {
+test('a start that is asked for while another one is under way begins nothing, and one that was killed keeps nobody out', async () => {
   const folder = temporaryFolder()
-  // The page comes only when it is asked for by the last start.
-  let asked = Promise.withResolvers<void>()
+  const asked = Promise.withResolvers<void>()
+  const slowAsked = Promise.withResolvers<void>()
+  const shown = Promise.withResolvers<void>()
   let page: string | undefined
-  const server = createServer((_request, response) => {
+  const server = createServer(async (request, response) => {
+    if (request.url === '/slow') {
+      slowAsked.resolve()
+      await shown.promise
+      return response.end()
+    }
     asked.resolve()
     if (page) response.setHeader('Content-Type', 'text/html').end(page)
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const env = { ORVANTA_PAGE_SERVER: `http://127.0.0.1:${(server.address() as AddressInfo).port}/` }
-  const first = start(folder, env)
-  const starts = [first]
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  const env = { ORVANTA_PAGE_SERVER: address }
+  const outcome = { code: 0, said: 'Another start of Orvanta is under way: this one does nothing.\n' }
+  const starts = [start(folder, env)]
+  const further = (env: Record<string, string>) => {
+    const started = start(folder, env)
+    starts.push(started)
+    return started.ended
+  }
   try {
     await asked.promise
-    const further = [start(folder, env), start(folder, env)]
-    starts.push(...further)
-    const outcome = { code: 0, said: 'Orvanta is starting already.\n' }
-    assert.deepEqual(await Promise.all(further.map(({ ended }) => ended)), [outcome, outcome])
+    assert.deepEqual(await Promise.all([further(env), further(env)]), [outcome, outcome])
 
-    first.child.kill('SIGKILL')
-    await first.ended
+    const [first] = starts
+    first?.child.kill('SIGKILL')
+    await first?.ended
     page = '<!doctype html><script>setInterval(close, 50)</script>'
-    asked = Promise.withResolvers()
-    const next = start(folder, env)
-    starts.push(next)
-    const { code, said } = await next.ended
-    assert.equal(code, 0, said)
-    await asked.promise
+    // On a slow computer it gets to its own first line only when the window is there.
+    const slow = further({ ...env, NODE_OPTIONS: `--import=data:text/javascript,await(fetch('${address}slow'))` })
+    await slowAsked.promise
+    const next = await further(env)
+    assert.equal(next.code, 0, next.said)
+    shown.resolve()
+    assert.deepEqual(await slow, outcome)
   } finally {
     for (const { child } of starts) child.kill('SIGKILL')
     server.closeAllConnections()
