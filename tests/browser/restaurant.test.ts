@@ -144,9 +144,11 @@ test('an order that grows in another window keeps what was added, and its statio
     await shop.asOwner('orders', 'update', edit)
   }
   await open('commandes')
-  await page.getByRole('button', { name: 'Table 6 by the window' }).getByText('window by t…').click()
+  await page.getByRole('button', { name: 'Table 6 by the window' }).getByText('window by t…').waitFor()
   await button('editCommande').waitFor()
   await addElsewhere(ids.shake)
+  // It now stands first in the list.
+  const table7 = await shop.asOwner('orders', 'create', { note: 'Table 7', items: itemsOf([ids.tea, 1]) })
   await button('editCommande').click()
   const change = dialog().getByRole('button', { name: '+' })
   await change.nth(1).click()
@@ -165,7 +167,7 @@ test('an order that grows in another window keeps what was added, and its statio
   assert.deepEqual(await dialog().getByRole('listitem').allInnerTexts(), ['2 × Milk tea ✓ Ready', '1 × Milkshake'])
   await page.keyboard.press('Escape')
 
-  await shop.asOwner('orders', 'cancel', { orderId: id, reason: 'Left' })
+  for (const orderId of [id, table7.id]) await shop.asOwner('orders', 'cancel', { orderId, reason: 'Left' })
   await button('editCommande').click()
   await page.getByText(/^CMD-\d+ · Cancelled$/).waitFor()
   await open('pos')

@@ -70,6 +70,11 @@ function Orders({ scope, search: typed, onSearch, onCheckout }: OrdersProps) {
   )
   const [wanted, setWanted] = useState<number>()
   const chosen = (data?.rows.find(({ id }) => id === wanted) ?? data?.rows[0])?.id
+  /** Keeps to the order that was shown, for the first one may be another table's by now, or to one chosen meanwhile. */
+  const loadAnew = () => {
+    setWanted((now) => (now === wanted ? chosen : now))
+    return reload()
+  }
   return (
     <Register
       list={
@@ -98,7 +103,7 @@ function Orders({ scope, search: typed, onSearch, onCheckout }: OrdersProps) {
         <Panel fill>{data && <EmptyState icon="sales" title={t('selectCommande')} />}</Panel>
       ) : (
         // Anew for each order, so that no button ever stands under the wrong one.
-        <OrderRecord key={chosen} id={chosen} onChanged={reload} onCheckout={() => onCheckout(chosen)} />
+        <OrderRecord key={chosen} id={chosen} onChanged={loadAnew} onCheckout={() => onCheckout(chosen)} />
       )}
     </Register>
   )
