@@ -1,6 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
-import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf } from '../shared/messageOf.ts'
 import { findBrowser } from './browsers.ts'
 import { hasDisplay } from './display.ts'
@@ -145,7 +144,7 @@ export async function despiteBreakdowns<T>(work: () => Promise<T>): Promise<T> {
             'Chrome: Orvanta then uses it by itself.',
         )
     }
-    await pause(RETRY_PAUSE)
+    await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE))
   }
 }
 

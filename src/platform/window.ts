@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { messageOf } from '../shared/messageOf.ts'
 import { OLDEST_BROWSER } from './browsers.ts'
 import { type Engine, type Fields, startEngine } from './engine.ts'
 import { fileAddress, isOwnAddress, type OwnPage, type Sender } from './page.ts'
@@ -134,8 +135,15 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
   return {
     process: engine.process,
     async show(page) {
-      // Who closes the window while it is still blank ends the program, too.
-      await Promise.race([showPage(engine, session, page), closed.promise])
+      try {
+        // Who closes the window while it is still blank ends the program, too.
+        await Promise.race([showPage(engine, session, page), closed.promise])
+      } catch (error) {
+        if (messageOf(error) !== PAGE_CRASHED) throw error
+        // A browser whose page breaks before it was ever there would go on so for ever.
+        process.kill(engine.process, 'SIGKILL')
+        throw await engine.ended
+      }
       // Without a display there is no screen to fit.
       if (!options.headless) void fillSmallScreen(engine, session).catch(() => {})
     },
@@ -145,6 +153,8 @@ export async function openWindow(options: WindowOptions): Promise<AppWindow> {
   }
 }
 
+/** What the engine itself answers for such a page. */
+const PAGE_CRASHED = 'Target crashed'
 const PAGE_PATIENCE = 60_000
 
 /** A browser that is forbidden to obey us says nothing of it: its window would stay blank for ever. */
@@ -177,6 +187,7 @@ async function showPage(engine: Engine, session: PageSession, { page, script, re
   const send = (method: string, params?: Fields) => engine.send(method, params, id)
   const documents = new Map<number, { unique: string; isPage: boolean }>()
   const loaded = Promise.withResolvers<void>()
+  loaded.promise.catch(() => {})
   let pageAddress = ''
   const goHome = () => void engine.tell('Page.navigate', { url: page.address }, id)
 
@@ -217,7 +228,10 @@ async function showPage(engine: Engine, session: PageSession, { page, script, re
         void engine.tell('Page.resetNavigationHistory', {}, id)
         loaded.resolve()
       },
-      'Inspector.targetCrashed': goHome,
+      'Inspector.targetCrashed': () => {
+        loaded.reject(new Error(PAGE_CRASHED))
+        goHome()
+      },
       'Page.frameResized': () => void keepMinimum(engine, session).catch(() => {}),
     },
     id,

@@ -7,7 +7,7 @@ import { type TestContext, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { findBrowser } from '../../src/platform/browsers.ts'
-import { closeEngines, despiteBreakdowns } from '../../src/platform/engine.ts'
+import { closeEngines, despiteBreakdowns, EngineEnded } from '../../src/platform/engine.ts'
 import { choosePage, fileAddress, isOwnAddress, type Sender } from '../../src/platform/page.ts'
 import { endPrinting, printToPdf } from '../../src/platform/printing.ts'
 import { openWindow, withinPatience } from '../../src/platform/window.ts'
@@ -159,6 +159,15 @@ test('a browser that always breaks is told of after a few attempts', async (t) =
     /breaks down each time.*newest Google Chrome/,
   )
   assert.equal(started.length, 4)
+})
+
+test('a browser whose page breaks before it is there has broken down itself', {
+  skip: process.platform !== 'linux',
+}, async () => {
+  const args = ['--renderer-cmd-prefix=/bin/false']
+  const window = await openWindow({ profile: temporaryFolder(), headless: true, args })
+  const showing = window.show({ page: choosePage(true, undefined), script: '', receive: async () => '' })
+  await assert.rejects(showing, EngineEnded)
 })
 
 test('a newer browser is taken in place of one that is too old, the next one in its turn, and an old one where there is no other', () => {
