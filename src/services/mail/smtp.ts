@@ -159,7 +159,9 @@ function openConnection({ host, port }: SmtpConfig): Connection {
   let idle: NodeJS.Timeout | undefined
   function alive(silence = IDLE_LIMIT): void {
     clearTimeout(idle)
-    if (!socket.destroyed) idle = setTimeout(() => socket.destroy(new Error('SMTP connection timed out')), silence)
+    if (socket.destroyed) return
+    // What waits for an answer is the connection. Alone, the timer would hold up the program's end.
+    idle = setTimeout(() => socket.destroy(new Error('SMTP connection timed out')), silence).unref()
   }
   // A failure reaches whoever waits for a reply; one after the last reply changes nothing.
   socket.on('error', () => {}).on('close', () => clearTimeout(idle))
