@@ -42,7 +42,7 @@ export function PosPage(handedOver: HandedOver) {
   const renewProducts = useEffectEvent(sale.renewProducts)
   useEffect(() => {
     // A name may be that of goods which have come since the till was opened.
-    if (typed !== lastScan.current) renewProducts()
+    if (typed && typed !== lastScan.current) renewProducts()
   }, [typed])
   useHotkey('F2', focusSearch)
   useHotkey('Escape', () => (sale.settling ? settle(false) : setSearch('')))

@@ -207,7 +207,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     return isTaken
   }
 
-  const { asking, ask, attempt, inTurn } = useTurns({ put, putQuantity, putUnit }, catalogue, (news) =>
+  const { isAsking, ask, attempt, inTurn } = useTurns({ put, putQuantity, putUnit }, catalogue, (news) =>
     setCart((cart) => withStock(cart, news)),
   )
   const add = (product: SellableProduct, quantity?: number) =>
@@ -352,7 +352,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     check,
     lacksRate,
     /** While the books are asked, something may still come into the cart. */
-    isReady: isReady && !asking,
+    isReady: isReady && !isAsking,
     busy,
     settling: settling && cart.length > 0,
     settle(on: boolean) {
@@ -370,21 +370,21 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     /** Answers whether the cart took it. */
     add(product: SellableProduct, quantity?: number) {
       forgetOldError()
-      return inTurn(() => add(product, quantity))
+      return add(product, quantity)
     },
     /** Answers the product of the code, if the cart took it. */
     scan(code: string) {
       forgetOldError()
-      return inTurn(async () => {
+      return inTurn(code, async () => {
         const product = scanned(catalogue.products ?? [], code) ?? scanned(await ask({ code }), code)
         if (!product) setError(t('barcodeNotFound'))
         return product && (await add(product, 1)) ? product : undefined
       })
     },
     typeQuantity: (line: CartLine, text: string) =>
-      inTurn(() => attempt(line.product.id, (now, news) => now.putQuantity(line, text, news))),
+      attempt(line.product.id, (now, news) => now.putQuantity(line, text, news)),
     setUnit: (productId: number, unitId: number | null) =>
-      inTurn(() => attempt(productId, (now, news) => now.putUnit(productId, unitId, news))),
+      attempt(productId, (now, news) => now.putUnit(productId, unitId, news)),
     less: (line: CartLine) => changeCart(withQuantity(cart, line.product.id, line.quantity - quantityStep(line))),
     setPrice: (productId: number, price: number, reason: string) =>
       changeCart(withPrice(cart, productId, price, reason)),
