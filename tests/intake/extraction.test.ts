@@ -203,8 +203,10 @@ test('cells keep their columns, their lines and their formulas', async () => {
     assert.equal((await extract(word(body))).tables[0]?.text, '"CE285-05 5\n10"')
   const hyphenated = changed(fixture('table.doc'), (bytes) => {
     bytes.write('\u001e', bytes.indexOf(' pens', 0, 'utf16le'))
+    // A soft one, in place of the p.
+    bytes.write('\u001f', bytes.indexOf('point', 0, 'utf16le'))
   })
-  assert.match((await extract(hyphenated)).tables[0]?.text ?? '', /Ballpoint-pens/)
+  assert.match((await extract(hyphenated)).tables[0]?.text ?? '', /Balloint-pens/)
 })
 
 test('a cell holds what the buyer sees in it, however his program stored that, and a button on the sheet is no row', async () => {

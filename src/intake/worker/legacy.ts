@@ -26,8 +26,9 @@ export async function readLegacyWord(bytes: Buffer, found: TableCollector): Prom
     'Legacy Word paragraph positions retained. Printed page numbers and table geometry require original-document review. Macros were not executed.',
   )
   // The reader ends every row of a table with a tab, which would be one more, empty column, and leaves a hard hyphen as
-  // the sign that Word stores for it, which nobody would see.
-  return linesOf(body.replace(/\t$/gm, '').replaceAll('\u001e', '-'), 0)
+  // the sign that Word stores for it, which nobody would see. For a soft one it puts "undefined" into the word.
+  const text = body.replace(/\t$/gm, '').replaceAll('\u001e', '-')
+  return linesOf(text.replace(/(?<=\p{L})undefined(?=\p{L})/gu, ''), 0)
 }
 
 export async function readLegacyWorkbook(bytes: Buffer, found: TableCollector): Promise<void> {
