@@ -24,6 +24,7 @@ test('a text becomes rows, each with the line where it began', () => {
     ['paste', 'Item,Particulars,Qty\n1,Tap,3', ['2 Tap||3|']],
     ['paste', 'Description,Particulars,Qty\nTap,steel,3', ['2 Tap||3|']],
     ['paste', 'Item,Particulars,Qty\nPaper A4,white,3\nToner 85A,black,5', ['2 Paper A4||3|', '3 Toner 85A||5|']],
+    ['paste', 'Item,Particulars,Qty\nTool,Saw,3\nTool,Axe,5', ['2 Saw||3|', '3 Axe||5|']],
     ['paste', 'Item,Particulars,Qty\nLot 1,Tap,3\nb),Pipe,5\niv,Nut,2', ['2 Tap||3|', '3 Pipe||5|', '4 Nut||2|']],
     ['paste', 'Item,Goods,Unit,Qty\n1,Tap,pc,3\n2,Pipe,m,5', ['2 |pc|3|', '3 |m|5|']],
     ['paste', 'Item,Specification,Unit,Qty\n1,Tap,pc,3\n2,Pipe,m,5', ['2 1|pc|3|', '3 2|m|5|']],

@@ -66,7 +66,8 @@ export function sureDescriptions(cells: readonly string[], data: readonly (reado
     (cell, column) =>
       headingKeyOf(cell) === 'description' &&
       !sure.includes(cell) &&
-      data.filter((row) => namesThing(row[column] ?? '')).length * 2 > data.length,
+      // One and the same word in every row is a category.
+      new Set(data.map((row) => row[column] ?? '').filter(namesThing)).size * 2 > data.length,
   )
   return named === undefined ? sure : [named]
 }
