@@ -303,10 +303,12 @@ test('what moves under a resting mouse or finger gets no press before it can hav
   const { x, y, width, height } = (await other.getByText('J').boundingBox()) ?? assert.fail('J is away')
   const engine = await other.context().newCDPSession(other)
   let timestamp = Date.now() / 1000
+  let aside = 4
   const tap = async () => {
     // So far apart that the engine takes no two for a double tap.
     timestamp += 10
-    const touchPoints = [{ x: x + width / 2, y: y + height / 2 }]
+    aside = -aside
+    const touchPoints = [{ x: x + width / 2 + aside, y: y + height / 2 }]
     await engine.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints, timestamp })
     await engine.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [], timestamp })
   }

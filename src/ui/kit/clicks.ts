@@ -4,6 +4,8 @@ const WAIT = 1500
 const REBOUND = 40
 /** A hand on a mouse is never quite still. */
 const TREMBLING = 4
+/** And no finger finds its spot again to the point. */
+const FINGERTIP = 15
 
 /** The last press, for as long as the mouse rests there, nobody scrolls and no key is pressed. */
 interface Rest {
@@ -70,7 +72,7 @@ export function guardClicks(): void {
   window.addEventListener(
     'mousemove',
     ({ screenX, screenY }) => {
-      if (rest && Math.hypot(screenX - rest.x, screenY - rest.y) > TREMBLING) rest = undefined
+      if (rest && Math.hypot(screenX - rest.x, screenY - rest.y) > (isFinger ? FINGERTIP : TREMBLING)) rest = undefined
     },
     true,
   )
