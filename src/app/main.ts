@@ -22,11 +22,11 @@ let letOthersStart: (() => void) | undefined
 
 /**
  * The last window came after this start was asked for: on a slow computer, a press on the shortcut takes seconds to get
- * here. A clock that was set back has windows in the future.
+ * here. Ages are compared, since the clock may have been set meanwhile.
  */
 async function cameMeanwhile(lastWindow: string): Promise<boolean> {
-  const time = Number(await readFile(lastWindow, 'utf8').catch(() => 0))
-  return performance.timeOrigin < time && time <= Date.now()
+  const age = Date.now() - Number(await readFile(lastWindow, 'utf8').catch(() => 0))
+  return age >= 0 && age < performance.now()
 }
 
 async function openBusiness(folder: string, page: OwnPage) {
@@ -52,13 +52,13 @@ async function run(): Promise<void> {
   const windowData = join(folder, 'chromium-session')
   const holdOthers = () => takeLock(join(windowData, 'starting'))
   letOthersStart = holdOthers()
+  const profile = letOthersStart && takeProfile(windowData)
   const lastWindow = join(windowData, 'last-window')
-  // While nothing seems to happen, people press the shortcut again.
-  if (!letOthersStart || (await cameMeanwhile(lastWindow)))
+  // While nothing seems to happen, people press the shortcut again. Where no other window is open, this one always comes.
+  if (!profile || (profile !== windowData && (await cameMeanwhile(lastWindow))))
     return console.log('Another start of Orvanta is under way: this one does nothing.')
   const headless = !hasDisplay()
   if (headless) console.log('There is no display: Orvanta runs without a visible window.')
-  const profile = takeProfile(windowData)
   const opening = openBusiness(folder, page)
 
   await despiteBreakdowns(async () => {

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -32,9 +33,9 @@ function start(folder: string, env: Record<string, string> = {}) {
   return { child, ended }
 }
 
-/** On Windows a relaunch is a process of its own. Only the lock of its window's data tells when that has ended. */
-function waitForEveryRun(folder: string): void {
-  for (const file of globSync('.uat/**/in-use', { cwd: folder })) {
+/** Until no run holds such a lock any more. */
+function waitForEvery(name: 'in-use' | 'starting', folder: string): void {
+  for (const file of globSync(`.uat/**/${name}`, { cwd: folder })) {
     const lock = new DatabaseSync(join(folder, file), { timeout: 60_000 })
     lock.exec('BEGIN EXCLUSIVE')
     lock.close()
@@ -74,7 +75,8 @@ test('a new business opens after a relaunch, and closing the window ends the app
   try {
     const { code, said } = await ended
     if (process.platform === 'win32' && code === 0) await lastStep.promise
-    waitForEveryRun(folder)
+    // On Windows a relaunch is a process of its own. Only the lock of its window's data tells when that has ended.
+    waitForEvery('in-use', folder)
     assert.deepEqual(opened, ['Current business', 'Second shop'], said)
     assert.equal(code, 0)
     assert.match(said, /There is no display/)
@@ -89,46 +91,52 @@ test('a new business opens after a relaunch, and closing the window ends the app
   }
 })
 
-test('a start that is asked for while another one is under way begins nothing, and one that was killed keeps nobody out', async () => {
+test('a start that is asked for while another one is under way begins nothing, and one that is over keeps nobody out', async () => {
   const folder = temporaryFolder()
-  const asked = Promise.withResolvers<void>()
-  const slowAsked = Promise.withResolvers<void>()
-  const shown = Promise.withResolvers<void>()
   let page: string | undefined
-  const server = createServer(async (request, response) => {
-    if (request.url === '/slow') {
-      slowAsked.resolve()
-      await shown.promise
-      return response.end()
-    }
-    asked.resolve()
-    if (page) response.setHeader('Content-Type', 'text/html').end(page)
+  const server = createServer((request, response) => {
+    if (request.url === '/' && page) response.setHeader('Content-Type', 'text/html').end(page)
+    else server.emit(`${request.url}`, response)
   })
+  const request = async (path: string): Promise<ServerResponse> => (await once(server, path))[0]
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
-  const env = { ORVANTA_PAGE_SERVER: address }
-  const outcome = { code: 0, said: 'Another start of Orvanta is under way: this one does nothing.\n' }
-  const starts = [start(folder, env)]
-  const further = (env: Record<string, string>) => {
-    const started = start(folder, env)
+  const starts: ReturnType<typeof start>[] = []
+  const press = (env: Record<string, string> = {}) => {
+    const started = start(folder, { ORVANTA_PAGE_SERVER: address, ...env })
     starts.push(started)
-    return started.ended
+    return started
   }
+  /** On a slow computer, a start may get to its own first line only when the window of another one is there. */
+  const pressSlowly = async () => {
+    const arrived = request('/slow')
+    const { ended } = press({ NODE_OPTIONS: `--import=data:text/javascript,await(fetch('${address}slow'))` })
+    return { ended, goOn: await arrived }
+  }
+  const refused = { code: 0, said: 'Another start of Orvanta is under way: this one does nothing.\n' }
   try {
-    await asked.promise
-    assert.deepEqual(await Promise.all([further(env), further(env)]), [outcome, outcome])
+    const asked = request('/')
+    const killed = press()
+    await asked
+    assert.deepEqual(await Promise.all([press().ended, press().ended]), [refused, refused])
+    killed.child.kill('SIGKILL')
+    await killed.ended
 
-    const [first] = starts
-    first?.child.kill('SIGKILL')
-    await first?.ended
-    page = '<!doctype html><script>setInterval(close, 50)</script>'
-    // On a slow computer it gets to its own first line only when the window is there.
-    const slow = further({ ...env, NODE_OPTIONS: `--import=data:text/javascript,await(fetch('${address}slow'))` })
-    await slowAsked.promise
-    const next = await further(env)
-    assert.equal(next.code, 0, next.said)
-    shown.resolve()
-    assert.deepEqual(await slow, outcome)
+    page = `<!doctype html><script>onload = () => fetch('/shown').then(() => setInterval(close, 50))</script>`
+    const [during, after] = [await pressSlowly(), await pressSlowly()]
+    const shown = request('/shown')
+    const next = press()
+    const window = await shown
+    waitForEvery('starting', folder)
+    during.goOn.end()
+    assert.deepEqual(await during.ended, refused)
+    window.end()
+    assert.equal((await next.ended).code, 0)
+
+    // That window has gone: the shop needs this one.
+    void request('/shown').then((window) => window.end())
+    after.goOn.end()
+    assert.notDeepEqual(await after.ended, refused)
   } finally {
     for (const { child } of starts) child.kill('SIGKILL')
     server.closeAllConnections()
