@@ -11,6 +11,10 @@ test('the headline tells the gravest thing first', () => {
     [{}, 'Up to date'],
     [{ enrolled: false, authPaused: true }, 'Working offline — Cloud not connected'],
     [{ status: 'offline' }, 'Offline — working locally'],
+    [
+      { status: 'offline', lastError: 'Network failure: certificate is not yet valid' },
+      'Check this computer’s date and time',
+    ],
     [{ pending: 2 }, 'Changes waiting to sync'],
     [{ status: 'recovery_syncing', authPaused: true }, 'Recovery in progress'],
     [{ status: 'needs_attention', authPaused: true }, 'Device connection needs repair'],

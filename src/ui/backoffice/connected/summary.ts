@@ -1,4 +1,5 @@
 /** Where this desktop stands with the cloud, in the one sentence that matters most. */
+import { saysWrongClock } from '../../../shared/unreachable.ts'
 import type { Answer } from '../../bridge.ts'
 import type { Bilingual } from '../../text/texts.ts'
 
@@ -73,6 +74,15 @@ const rules: readonly Rule[] = [
     detail: [
       'Make some room on it. Nothing is lost, and synchronization then goes on by itself.',
       'Banza uyiboneremo umwanya. Nta makuru yatakaye, kandi guhuza amakuru bizahita bikomeza.',
+    ],
+  },
+  {
+    when: ({ lastError }) => saysWrongClock(lastError ?? ''),
+    tone: 'warn',
+    title: ['Check this computer’s date and time', 'Reba itariki n’isaha by’iyi mudasobwa'],
+    detail: [
+      'Turn on automatic date and time in Windows. Nothing is lost, and synchronization then goes on by itself.',
+      'Fungura uburyo Windows ihita ivugurura itariki n’isaha. Nta makuru yatakaye, kandi guhuza amakuru bizahita bikomeza.',
     ],
   },
   {
