@@ -12,14 +12,7 @@ import {
   withQuantity,
   withUnit,
 } from '../../src/ui/selling/checkout/cart.ts'
-import {
-  cardsFor,
-  categoriesOf,
-  matching,
-  refreshed,
-  scanned,
-  scannedBehind,
-} from '../../src/ui/selling/checkout/catalogue.ts'
+import { categoriesOf, matching, refreshed, scanned, scannedBehind } from '../../src/ui/selling/checkout/catalogue.ts'
 import { formatLineUnitPrice, formatOriginalMoney, netMoney } from '../../src/ui/selling/checkout/receipt.ts'
 import {
   customerTotal,
@@ -148,9 +141,9 @@ test('the catalogue is searched by name, code and scanner', () => {
   const ids = (found: readonly SellableProduct[]) => found.map(({ id }) => id)
   assert.deepEqual(ids(matching(goods, 'all', '', ' abc ')), [1, 2])
   assert.deepEqual(ids(matching(goods, 'retail', 'Food', '')), [2, 3])
-  assert.deepEqual(ids(cardsFor(goods, 'retail', 'Food', 'abc')), [2, 1], 'what was chosen comes first')
-  assert.deepEqual(ids(cardsFor(goods, 'menu', '', 'soap')), [1])
-  assert.deepEqual(ids(cardsFor(goods, 'menu', '', ' ')), [4])
+  assert.deepEqual(ids(matching(goods, 'retail', 'Food', 'abc')), [2, 1], 'what was chosen comes first')
+  assert.deepEqual(ids(matching(goods, 'menu', '', 'soap')), [1])
+  assert.deepEqual(ids(matching(goods, 'menu', '', ' ')), [4])
   assert.deepEqual(categoriesOf(goods, 'all'), ['Food', 'Washing', 'bar'])
   assert.deepEqual(
     [scanned(goods, 'ABC123')?.id, scanned(goods, 'XABC1')?.id, scanned(goods, 'abc')],

@@ -21,7 +21,7 @@ import {
   useSession,
 } from '../../kit/index.ts'
 import type { SellableProduct } from './cart.ts'
-import { cardsFor, categoriesOf, type ItemFilter } from './catalogue.ts'
+import { categoriesOf, type ItemFilter, matching } from './catalogue.ts'
 
 interface CatalogueProps {
   /** None while the first answer is awaited. */
@@ -49,7 +49,7 @@ export function Catalogue({ products, first, search, onSearch, onScan, searchFie
   // A scanner types faster than sixty cards are drawn: the field keeps up, the cards follow.
   const settled = useDeferredValue(search)
   const known = products ?? (category || settled ? undefined : first)
-  const found = useMemo(() => known && cardsFor(known, filter, category, settled), [known, filter, category, settled])
+  const found = useMemo(() => known && matching(known, filter, category, settled), [known, filter, category, settled])
   return (
     <section className="catalogue" aria-label={t('products')}>
       <div className="find">
@@ -99,10 +99,11 @@ const Cards = memo(function Cards({ found, isEmpty, onAdd }: CardsProps) {
   const session = useSession()
   const { t, money } = session
   const list = useRef<HTMLDivElement>(null)
-  // Other cards are read from the first one on.
+  const shown = found?.map(({ id }) => id).join()
+  // Other cards are read from the first one on. The same ones with another stock stay where they are.
   useLayoutEffect(() => {
-    if (found) list.current?.scrollTo(0, 0)
-  }, [found])
+    if (shown) list.current?.scrollTo(0, 0)
+  }, [shown])
   if (!found)
     return (
       <div className="cards" aria-busy="true">

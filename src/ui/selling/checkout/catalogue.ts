@@ -29,7 +29,10 @@ export function categoriesOf(catalogue: readonly SellableProduct[], filter: Item
   return [...names].sort()
 }
 
-/** The first cards that match, in the catalogue's order. */
+/**
+ * The first cards that match, in the catalogue's order. What was chosen comes first, but a typed text is looked for
+ * everywhere: bread is no dish, and lies on the shelf all the same.
+ */
 export function matching(
   catalogue: readonly SellableProduct[],
   filter: ItemFilter,
@@ -37,28 +40,19 @@ export function matching(
   search: string,
 ): SellableProduct[] {
   const text = search.trim().toLowerCase()
-  const found: SellableProduct[] = []
+  const chosen: SellableProduct[] = []
+  const others: SellableProduct[] = []
   for (const product of catalogue) {
-    if (!passes(product, filter) || (category && product.category !== category)) continue
+    const isChosen = passes(product, filter) && (!category || product.category === category)
+    if (!isChosen && (!text || others.length === MOST_CARDS)) continue
     if (text) {
       const { name, sku } = wordsOf(product)
       if (!name.includes(text) && !product.barcode?.includes(text) && !sku.includes(text)) continue
     }
-    if (found.push(product) === MOST_CARDS) break
+    const found = isChosen ? chosen : others
+    if (found.push(product) === MOST_CARDS && isChosen) break
   }
-  return found
-}
-
-/** What was chosen comes first. A typed text is looked for everywhere: bread is no dish, and lies on the shelf all the same. */
-export function cardsFor(
-  catalogue: readonly SellableProduct[],
-  filter: ItemFilter,
-  category: string,
-  search: string,
-): SellableProduct[] {
-  const chosen = matching(catalogue, filter, category, search)
-  if (!search.trim() || chosen.length === MOST_CARDS) return chosen
-  return [...new Set([...chosen, ...matching(catalogue, 'all', '', search)])].slice(0, MOST_CARDS)
+  return [...chosen, ...others].slice(0, MOST_CARDS)
 }
 
 /** The product of a scanned code, wherever it stands in the catalogue. What the goods carry themselves comes first. */
