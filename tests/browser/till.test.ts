@@ -440,6 +440,14 @@ test('what other computers have added and received meanwhile is sold without a s
   await openTill()
   for (const code of [milk, milk]) await scan(code)
   await cart().getByText('1,200 RWF × 2 litres').waitFor()
+  // What could not be looked up must not go unnoticed behind the next item.
+  window.fail('catalog', 'listSellable', 'database is locked')
+  await scan(milk)
+  await page.getByText('database is locked').waitFor()
+  await scan(oil)
+  await cart().getByText('15,000 RWF × 1').waitFor()
+  assert.equal(await page.getByText('database is locked').count(), 1)
+  window.fail('catalog', 'listSellable')
 
   setStock('Milk', 50)
   shop.sql("UPDATE products SET selling_price = 1300 WHERE name = 'Milk'")
@@ -450,7 +458,7 @@ test('what other computers have added and received meanwhile is sold without a s
   await typeByHand(page, '3.5')
   for (const code of [milk, '6002223334448', '6002223334448', soda]) await scan(code)
   // What the till knows waits for none of them.
-  await cart().getByText('× 1 pcs').waitFor()
+  await cart().getByText('600 RWF × 1').waitFor()
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   const record = page.getByRole('button', { name: 'Record sale' })
   assert.ok(await record.isDisabled(), 'the sale would leave out what was scanned')
@@ -458,7 +466,7 @@ test('what other computers have added and received meanwhile is sold without a s
   await page.keyboard.type('hon')
   answer()
   // Nor does a price change unseen.
-  for (const line of ['1,200 RWF × 4.5 litres', '300 RWF × 2', '× 1 pcs']) await cart().getByText(line).waitFor()
+  for (const line of ['1,200 RWF × 4.5 litres', '300 RWF × 2', '600 RWF × 1']) await cart().getByText(line).waitFor()
   assert.equal(await page.getByRole('searchbox').inputValue(), 'hon')
 
   // What has no code is found once the list is some minutes old.
@@ -478,9 +486,16 @@ test('what other computers have added and received meanwhile is sold without a s
   await sample.press('Enter')
   await cart().getByText('Sample').waitFor()
   await page.getByText('Sample: Out of stock').waitFor({ state: 'hidden' })
+  // The cashier has scrolled to the card that she looks for.
+  const cards = page.locator('.cards')
+  await cards.evaluate((list: HTMLElement) => {
+    list.style.maxHeight = '150px'
+    list.scrollTop = 90
+  })
   await cart().getByLabel('Quantity: Milk').fill('51')
   await page.keyboard.press('Enter')
   await page.getByText('Quantity cannot exceed the available limit (50).').waitFor()
+  assert.equal(await cards.evaluate((list) => list.scrollTop), 90)
 })
 
 test('without its tax profiles the till says what to do, however often they fail', async () => {

@@ -124,9 +124,9 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
    * Stays in sight until the cashier changes the cart: the next item may be scanned in the same breath. What was said of
    * a product that she added goes once there is more of it.
    */
-  const refused = useRef<{ readonly reason?: unknown; readonly addedId?: number }>({})
-  const refuseQuantity = (reason: string, addedId?: number) => {
-    refused.current = { reason, addedId }
+  const refused = useRef<{ readonly reason?: unknown; readonly what?: number | string }>({})
+  const refuse = (reason: unknown, what?: number | string) => {
+    refused.current = { reason, what }
     setError(reason)
     dropPress()
   }
@@ -145,7 +145,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   }
 
   const tellLimit = (limit: number, addedId?: number) =>
-    refuseQuantity(
+    refuse(
       l(
         `Quantity cannot exceed the available limit (${formatQuantity(limit)}).`,
         `Ingano ntishobora kurenga ${formatQuantity(limit)}.`,
@@ -169,14 +169,14 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     const isShort = added < (quantity ?? 0.001)
     if (isShort && !news) return undefined
     if (!product?.available) {
-      refuseQuantity(`${name}: ${t('outOfStock')}`, id)
+      refuse(`${name}: ${t('outOfStock')}`, id)
       return false
     }
     // Without `changeCart`, which would take the owner's name away that is being typed for another price.
     fillCart(next)
     // Without a word the cashier would hand out more than is paid.
     if (isShort) tellLimit(quantityIn(next, id), id)
-    else if (refused.current.addedId === id) forgetError(refused.current.reason)
+    else if (refused.current.what === id) forgetError(refused.current.reason)
     return true
   }
 
@@ -185,7 +185,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     if (!line) return false
     const quantity = typedQuantity(text, line)
     const limit = sellableLimit(line.product, line)
-    if (typeof quantity !== 'number') refuseQuantity(l(...quantity))
+    if (typeof quantity !== 'number') refuse(l(...quantity))
     else if (quantity <= limit) {
       clearError()
       changeCart(withQuantity(cart, line.product.id, quantity))
@@ -207,8 +207,11 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     return isTaken
   }
 
-  const { isAsking, ask, attempt, inTurn } = useTurns({ put, putQuantity, putUnit }, catalogue, (news) =>
-    setCart((cart) => withStock(cart, news)),
+  const { isAsking, ask, attempt, inTurn } = useTurns(
+    { put, putQuantity, putUnit },
+    catalogue,
+    (news) => setCart((cart) => withStock(cart, news)),
+    refuse,
   )
   const add = (product: SellableProduct, quantity?: number) =>
     attempt(product.id, (now, news) => now.put(product, quantity, news))
@@ -351,7 +354,8 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     totals,
     check,
     lacksRate,
-    /** While the books are asked, something may still come into the cart. */
+    /** Something may still come into the cart. */
+    isAsking,
     isReady: isReady && !isAsking,
     busy,
     settling: settling && cart.length > 0,

@@ -1,6 +1,5 @@
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { usePageError } from '../../kit/index.ts'
 import type { Products, useCatalogue } from './useCatalogue.ts'
 
 /**
@@ -12,8 +11,8 @@ export function useTurns<Steps>(
   steps: Steps,
   { refresh }: Pick<ReturnType<typeof useCatalogue>, 'refresh'>,
   onNews: (news: Products) => void,
+  onFailure: (error: unknown, what: number | string) => void,
 ) {
-  const { setError } = usePageError()
   const [asking, setAsking] = useState(0)
   const latest = useRef(steps)
   latest.current = steps
@@ -31,7 +30,7 @@ export function useTurns<Steps>(
   const inTurn = <Result>(what: number | string, work: () => Promise<Result>): Promise<Result | undefined> => {
     const before = turns.current.get(what) ?? Promise.resolve()
     const done = before.then(work).catch((error) => {
-      setError(error)
+      onFailure(error, what)
       return undefined
     })
     turns.current.set(what, done)

@@ -21,7 +21,7 @@ export function SendOrderDialog({ sale, onClose }: Props) {
       onClose={onClose}
       onSubmit={async () => (await sale.sendOrder()) && onClose()}
       submitLabel={t('sendToPreparation')}
-      submitDisabled={cart.length === 0}
+      submitDisabled={cart.length === 0 || sale.isAsking}
       busy={sale.busy}
       busyLabel={t('processing')}
     >
