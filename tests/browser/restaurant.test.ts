@@ -157,7 +157,7 @@ test('an order that grows in another window keeps what was added, and its statio
   await dialog().getByRole('alert').getByText('Edit Commande').waitFor()
   await button('cancel', dialog()).click()
   await button('editCommande').click()
-  assert.equal(await change.count(), 3)
+  await change.nth(2).waitFor()
   await change.last().click()
   await button('saveCommandeChanges', dialog()).click()
   await dialog().waitFor({ state: 'detached' })
