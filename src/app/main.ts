@@ -59,13 +59,13 @@ async function run(): Promise<void> {
     return console.log('Another start of Orvanta is under way: this one does nothing.')
   const headless = !hasDisplay()
   if (headless) console.log('There is no display: Orvanta runs without a visible window.')
-  const opening = openBusiness(folder, page)
-
+  let opening: ReturnType<typeof openBusiness> | undefined
   await despiteBreakdowns(async () => {
-    // The engine needs most of the start, in a process of its own. Meanwhile this one loads the back end and opens the
-    // business.
+    // The engine needs most of the start, in a process of its own. Only then, since it holds this one up, the back end is
+    // loaded and the business opened.
     const starting = openWindow({ profile, headless, developerTools: page.byOrigin })
     starting.catch(() => {})
+    opening ??= openBusiness(folder, page)
     const { handleRequest, showPage, tellSessionExpired } = await opening
     const showing = starting.then(async (window) => {
       system.attach({ close: window.close, sessionExpired: (token) => tellSessionExpired(window, token) })
@@ -88,8 +88,7 @@ async function run(): Promise<void> {
     }
   })
   // The engines still write their data: the next start needs them whole.
-  const { endBackEnd } = await opening
-  await Promise.all([closeEngines(), endBackEnd()])
+  await Promise.all([closeEngines(), opening?.then(({ endBackEnd }) => endBackEnd())])
 }
 
 /** A run that fails says why and leaves nothing running. An installation has no console: there only the screen tells. */
