@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { openShop, password, type TestShop } from '../support/business.ts'
 import { connect, joinCloud, settle } from '../support/cloud/desktops.ts'
-import { faults } from '../support/cloud.ts'
 import { openBuyingShop } from '../support/purchases.ts'
 
 const now = new Date('2026-03-01T08:00:00Z')
@@ -89,7 +88,7 @@ test('a seeding that was cut short goes on, and nothing leaves before it is whol
     INSERT INTO categories (name) SELECT 'Shelf ' || i FROM n`)
   forgetJournal(shop)
   const { cloud, desktop } = await connect(shop)
-  cloud.failNext('/bootstrap', faults.webPage())
+  cloud.failNext('/bootstrap', { reply: { status: 200, body: Buffer.from('Welcome to our network') } })
   assert.equal((await desktop.sync()).lastErrorCode, 'transport_error')
   shop.sql(`CREATE TEMP TRIGGER full BEFORE INSERT ON v2_sync_outbox WHEN NEW.entity_type = 'unit'
     BEGIN SELECT RAISE(ABORT, 'Full'); END`)
