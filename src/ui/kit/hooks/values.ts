@@ -26,15 +26,43 @@ export function useNewDay(onNewDay: (ended: string, today: string) => void): voi
   }, [])
 }
 
+interface Fields<Values> {
+  readonly values: Values
+  /** Each field's last change: another one with every change, and be it to the same value. */
+  readonly changes: { readonly [Name in keyof Values]?: object }
+}
+
+/** `next`, but for the fields that were changed since the form stood as `before`. */
+function keepTyped<Values extends object>(next: Values, before: Fields<Values>, { values, changes }: Fields<Values>) {
+  const isTyped = ([name]: [string, unknown]) => changes[name as keyof Values] !== before.changes[name as keyof Values]
+  return { ...next, ...Object.fromEntries(Object.entries(values).filter(isTyped)) }
+}
+
 /** The fields of a form: `<Field label={…} {...field('name')} />`. */
 export function useFields<Values extends object>(initial: Values | (() => Values)) {
-  const [values, setValues] = useState(initial)
-  const set = useCallback((changes: Partial<Values>) => setValues((old) => ({ ...old, ...changes })), [])
-  const field = <Name extends keyof Values>(name: Name) => ({
-    value: values[name],
-    onChange: (value: Values[Name]) => set({ [name]: value } as unknown as Partial<Values>),
-  })
-  return { values, field, set }
+  const [opened] = useState<Fields<Values>>(() => ({
+    values: typeof initial === 'function' ? initial() : initial,
+    changes: {},
+  }))
+  const [form, setForm] = useState(opened)
+  const set = useCallback((values: Partial<Values>) => {
+    const change = {}
+    const changes = Object.fromEntries(Object.keys(values).map((name) => [name, change]))
+    setForm((old) => ({ values: { ...old.values, ...values }, changes: { ...old.changes, ...changes } }))
+  }, [])
+  return {
+    values: form.values,
+    field: <Name extends keyof Values>(name: Name) => ({
+      value: form.values[name],
+      onChange: (value: Values[Name]) => set({ [name]: value } as unknown as Partial<Values>),
+    }),
+    set,
+    /** For a form that changes a record: the record as it is stored by now, with what was typed laid over it. */
+    typedOver: (stored: Values): Values => keepTyped(stored, opened, form),
+    /** For a command that was sent with these values: fills the form anew, but for what was typed since. */
+    renew: (next: Partial<Values>) =>
+      setForm((now) => ({ ...now, values: keepTyped({ ...now.values, ...next }, form, now) })),
+  }
 }
 
 /**
