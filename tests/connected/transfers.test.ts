@@ -176,6 +176,48 @@ test('goods bring their cost along to every desktop of the branch, unless they w
   assert.equal((await b2.status()).status, 'up_to_date')
 })
 
+test('unsold goods bring no old cost back, and both branches go on learning new ones', async () => {
+  const rice = { barcode: '600300', openingStock: 60 }
+  await addProduct(a, 'Rice', { ...rice, costPrice: 350 })
+  await addProduct(b, 'Rice', { ...rice, costPrice: 300 })
+  await everybody()
+  const setCost = (desktop: Desktop, costPrice: number) =>
+    desktop.asOwner('products', 'update', {
+      ...{ name: 'Rice', barcode: rice.barcode, sellingPrice: 500 },
+      ...{ productId: idAt(desktop, 'Rice'), costPrice },
+    })
+  const costs = () =>
+    [a, a2, b, b2].map((desktop) => desktop.sql("SELECT cost_price FROM products WHERE name = 'Rice'"))
+  // Each time, the sender's newest goods have this cost; then so much is known on the four desktops.
+  const story: [from: Desktop, cost: number | undefined, ours: number, theirs: number][] = [
+    [a, undefined, 350, 350],
+    [a, 450, 450, 450],
+    [b, 350, 450, 350],
+    [a, undefined, 450, 450],
+    [b, undefined, 450, 450],
+    [a, 350, 350, 350],
+    [b, 400, 400, 400],
+  ]
+  for (const [from, cost, ours, theirs] of story) {
+    if (cost !== undefined) await setCost(from, cost)
+    await everybody()
+    const transfer = await from.asOwner('transfers', 'create', {
+      destinationBranchId: from === a ? branchB : cloud.business.branchId,
+      items: itemsOf([[idAt(from, 'Rice'), 5]]),
+    })
+    await step(from, 'dispatch', transfer)
+    await everybody()
+    await step(from === a ? b : a, 'receive', transfer)
+    await everybody()
+    assert.deepEqual(
+      costs()
+        .flat()
+        .map(({ cost_price }) => cost_price),
+      [ours, ours, theirs, theirs],
+    )
+  }
+})
+
 test('goods that one desktop sent off while another cancelled have left, whichever the cloud hears first', async () => {
   for (const [first, second, wasPassedOver] of [
     [a, a2],

@@ -1,6 +1,6 @@
 import { sqlTime } from '../../db/clock.ts'
 import { mapId } from '../../db/globalIds.ts'
-import { type Db, get, run, type SqlValue } from '../../db/sql.ts'
+import { type Db, get, run, type SqlValue, value } from '../../db/sql.ts'
 import { withoutCapture } from '../../journal/capture.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { moveStock, type StockedProduct, takeCost } from '../../stock/ledger.ts'
@@ -29,8 +29,17 @@ export const isSameWord = (one: string, other: string) => one.trim().toLowerCase
 const isCostNewer = (db: Db, productId: number, { occurred_at, device_id }: SyncEventEnvelope) =>
   isProductEditedSince(db, mapId(db, 'product', productId) ?? '', occurred_at, device_id)
 
+/** Goods that first went out from here at this cost: they come back unsold, and new ones may cost something else by now. */
+const areOwnGoods = (db: Db, productId: number, unitCost: number | null) =>
+  value(
+    db,
+    'SELECT direction FROM v2_stock_transfer_movements WHERE product_id = ? AND unit_cost IS ? ORDER BY id LIMIT 1',
+    productId,
+    unitCost,
+  ) === 'OUT'
+
 /**
- * Moves the stock of every line, all of which must be linked. What comes in brings its cost along, as a delivery does.
+ * Moves the stock of every line, all of which must be linked. What comes in new brings its cost along, as a delivery does.
  * No event is written of either: the transfer's own one, `told` on the other devices of the branch, takes both there.
  */
 export function moveTransferStock(
@@ -42,9 +51,10 @@ export function moveTransferStock(
 ): void {
   withoutCapture(db, () => {
     for (const { localProductId, quantity, unitCost, baseUnit } of items) {
+      const productId = localProductId as number
       const delta = direction === 'OUT' ? -quantity : quantity
       moveStock(db, {
-        productId: localProductId as number,
+        productId,
         type: 'CORRECTION',
         movedFor: 'transfer',
         delta,
@@ -54,8 +64,8 @@ export function moveTransferStock(
         userId,
         unit: { displayUnit: baseUnit, baseUnit, factorToBase: 1, displayQuantity: delta },
       })
-      if (direction === 'IN' && !(told && isCostNewer(db, localProductId as number, told)))
-        takeCost(db, localProductId as number, unitCost)
+      if (direction === 'IN' && !areOwnGoods(db, productId, unitCost) && !(told && isCostNewer(db, productId, told)))
+        takeCost(db, productId, unitCost)
       // Two products of the source may be one here.
       run(
         db,
@@ -64,7 +74,7 @@ export function moveTransferStock(
          ON CONFLICT (transfer_id, direction, product_id) DO UPDATE SET quantity = ROUND(quantity + excluded.quantity, 6)`,
         transferId,
         direction,
-        localProductId,
+        productId,
         quantity,
         unitCost,
         userId,
