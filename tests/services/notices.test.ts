@@ -76,17 +76,17 @@ test('a sale is mailed as the business was at that moment, and its logo is store
   )
 })
 
-test('ten notices a check, oldest first, and none while the address is unconfirmed', async (t) => {
+test('ten notices a check, the newest first, and none while the address is unconfirmed', async (t) => {
   const { shop, server, sell, outbox, check } = await noticingShop(t)
   for (let sale = 0; sale < 25; sale++) await sell()
   const from = (first: number, length: number) => Array.from({ length }, (_, index) => first + index)
-  assert.deepEqual(await check(), from(1, 10))
+  assert.deepEqual(await check(), from(16, 10))
 
   await shop.asOwner('online', 'sendVerification', { email: 'owner@shop.rw' })
   server.mails.pop()
   assert.deepEqual(await check(), [])
   await confirmOwnerAddress(shop, server)
-  assert.deepEqual([await check(), await check(), await check()], [from(11, 10), from(21, 5), []])
+  assert.deepEqual([await check(), await check(), await check()], [from(6, 10), from(1, 5), []])
   assert.deepEqual(outbox('status, attempts'), Array(25).fill(['sent', 0]))
 
   await sell()
@@ -135,14 +135,15 @@ test('notices wait for the right password and for a server that is away, and non
   }
   assert.match(error(), /ECONNREFUSED/)
   // One knock a check is enough: services lock out whoever signs in wrongly too often.
-  assert.deepEqual(outbox('attempts, last_error IS NULL'), [[0, 0], ...Array(11).fill([0, 1])])
+  assert.deepEqual(outbox('last_error IS NULL').flat(), [1, 1, 0, ...Array(9).fill(1)])
+  assert.deepEqual(outbox('attempts').flat(), Array(12).fill(0))
 
   shop.sql('UPDATE online_services SET smtp_port = ?', server.port)
   assert.deepEqual(
     [await check(), await check()],
     [
-      [1, 2, 3, 4, 5, 6, 7, 8, 9, 10],
-      [11, 12],
+      [3, 4, 5, 6, 7, 8, 9, 10, 11, 12],
+      [1, 2],
     ],
   )
   assert.equal(error(), null)

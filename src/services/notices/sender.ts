@@ -77,6 +77,9 @@ function releaseInterrupted(db: Db): void {
 }
 
 /**
+ * The newest ones, in their order. After days without internet hundreds wait, and the mail service takes only so many a
+ * day: what has just happened must not stand behind last week's news.
+ *
  * Names its index: in the order of the ids, the planner might walk through every notice that was ever sent. A next try
  * beyond the longest pause was set by a clock that stood ahead, and is due.
  */
@@ -87,12 +90,12 @@ function dueNotices(db: Db): QueuedNotice[] {
      FROM transaction_email_outbox INDEXED BY idx_transaction_email_outbox_status
      WHERE status IN ('pending', 'failed') AND attempts < ?
        AND (COALESCE(datetime(next_attempt_at), '') <= ? OR datetime(next_attempt_at) > ?)
-     ORDER BY id LIMIT ?`,
+     ORDER BY id DESC LIMIT ?`,
     MOST_ATTEMPTS,
     sqlTime(),
     sqlTime(minutesFromNow(LONGEST_PAUSE)),
     BATCH,
-  )
+  ).reverse()
 }
 
 /** Another copy of the application may have taken the row since it was read. */
