@@ -49,11 +49,18 @@ export function headingKeyOf(cell: string): HeadingKey | undefined {
 const saysDescription = (cell: string): boolean => strongDescriptions.includes(normalised(cell))
 
 /** These words and Roman numbers only tell rows apart, as in "Lot 1", "Item B" and "iv". */
-const countingWord = /^(lot|item|article|line|part|section|no|nr|[ivx]+)$/i
+const countingWord = /^(lot|item|article|line|part|section|bill|no|nr|[ivx]+)$/i
 
-/** Whether a text says what a thing is. "12", "b)", "Lot 1" and "CE285A" don't. */
+/** Whether a text says what a thing is. "12", "b)", "Lot 1", "CE285A" and "STA-001" don't. */
 function namesThing(text: string): boolean {
-  return text.split(/[^\p{L}\d]+/u).some((word) => /^\p{L}{2,}$/u.test(word) && !countingWord.test(word))
+  const words = text.replace(/[^\s,]*\d[^\s,]*/g, ' ').split(/\P{L}+/u)
+  return words.some((word) => word.length >= 2 && !countingWord.test(word))
+}
+
+/** Whether nearly every row has a name of its own. The same word in several rows is a category, also with a number behind. */
+function nameRows(texts: readonly string[]): boolean {
+  const names = texts.filter(namesThing).map((text) => text.replace(/\b\d+\b/g, ''))
+  return new Set(names).size > texts.length * 0.75
 }
 
 /** Those of the headings that surely stand above the descriptions. `data` are the rows below them. */
@@ -64,10 +71,7 @@ export function sureDescriptions(cells: readonly string[], data: readonly (reado
   // Beside a "Description", or an "Item" that holds names, the "Particulars" are further details.
   const named = cells.find(
     (cell, column) =>
-      headingKeyOf(cell) === 'description' &&
-      !sure.includes(cell) &&
-      // One and the same word in every row is a category.
-      new Set(data.map((row) => row[column] ?? '').filter(namesThing)).size * 2 > data.length,
+      headingKeyOf(cell) === 'description' && !sure.includes(cell) && nameRows(data.map((row) => row[column] ?? '')),
   )
   return named === undefined ? sure : [named]
 }
