@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { flushCompileCache } from 'node:module'
 import { join } from 'node:path'
 import { desktop } from '../platform/desktop.ts'
@@ -20,13 +20,16 @@ const packaged = process.argv.includes('--installed')
 /** Lets go of the lock that keeps further starts of this business from beginning while its window is on the way. */
 let letOthersStart: (() => void) | undefined
 
+/** In milliseconds: who presses the shortcut so soon after the window has come had not seen it yet. */
+const UNSEEN = 3000
+
 /**
- * The last window came after this start was asked for: on a slow computer, a press on the shortcut takes seconds to get
- * here. Ages are compared, since the clock may have been set meanwhile.
+ * The last window came after this start was asked for, or just before: on a slow computer, a press on the shortcut takes
+ * seconds to get here. Ages are compared, since the clock may have been set meanwhile.
  */
 async function cameMeanwhile(lastWindow: string): Promise<boolean> {
   const age = Date.now() - Number(await readFile(lastWindow, 'utf8').catch(() => 0))
-  return age >= 0 && age < performance.now()
+  return age >= 0 && age < performance.now() + UNSEEN
 }
 
 async function openBusiness(folder: string, page: OwnPage) {
@@ -85,6 +88,9 @@ async function run(): Promise<void> {
       // Who misses the window may press the shortcut, while it is about to come back.
       letOthersStart = holdOthers()
       throw error
+    } finally {
+      // Who has closed it may want it back at once, while this process still ends.
+      await rm(lastWindow, { force: true }).catch(() => {})
     }
   })
   // The engines still write their data: the next start needs them whole.

@@ -130,6 +130,19 @@ test('a start that is asked for while another one is under way begins nothing, a
     waitForEvery('starting', folder)
     during.goOn.end()
     assert.deepEqual(await during.ended, refused)
+    const [lastWindow = ''] = globSync('.uat/**/last-window', { cwd: folder })
+    const windowCame = (ago: number) => writeFileSync(join(folder, lastWindow), String(Date.now() - ago))
+    windowCame(0)
+    assert.deepEqual(await press().ended, refused, 'nobody sees a window as soon as it is there')
+
+    // Whoever wants a second window beside it gets one, and gets it again after closing it.
+    windowCame(60_000)
+    for (let time = 1; time <= 2; time++) {
+      const shownToo = request('/shown')
+      const beside = press()
+      ;(await shownToo).end()
+      assert.equal((await beside.ended).code, 0)
+    }
     window.end()
     assert.equal((await next.ended).code, 0)
 

@@ -125,9 +125,8 @@ test('a browser that had to be ended is not started again: its window would lie 
   startInstead(t, 'setInterval(() => {}, 1000)')
   const opening = withoutPauses(t, () =>
     despiteBreakdowns(async () => {
-      const window = openWindow({ profile: temporaryFolder(), headless: true })
-      await closeEngines()
-      await (await window).close()
+      const [window] = await Promise.all([openWindow({ profile: temporaryFolder(), headless: true }), closeEngines()])
+      await window.close()
     }),
   )
   await assert.rejects(opening, /has ended/)
