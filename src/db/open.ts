@@ -51,7 +51,7 @@ export function inOwnersWords(error: unknown): unknown {
 
 1. Close every window of Orvanta, and copy the folder of this file to another disk.
 2. Rename ${databaseName}, and delete ${databaseName}-wal and ${databaseName}-shm.
-3. Copy the newest backup of this business there, and name it ${databaseName}. The backups of all businesses lie in "Quillmart Backups", among your documents.
+3. Copy the newest backup of this business there, and name it ${databaseName}. The backups of all businesses lie in "Quillmart Backups", among your documents or in %APPDATA%\\Quillmart.
 4. Start Orvanta. The sign-in screen shows whose backup it was, and "Create backup" tells whether it is sound.`
   return new Error(steps, { cause: error })
 }

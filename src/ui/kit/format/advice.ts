@@ -110,8 +110,8 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
     /^database or disk is full$/,
     [
-      'The disk of this computer is full, so nothing can be saved. Make some room: empty the Recycle Bin, or delete the oldest backups in “Quillmart Backups”, among your documents.',
-      'Disiki y’iyi mudasobwa yuzuye, nta kintu gishobora kubikwa. Yiboneremo umwanya: siba ibiri muri Recycle Bin, cyangwa backup za kera ziri muri “Quillmart Backups”, mu nyandiko zawe (Documents).',
+      'The disk of this computer is full, so nothing can be saved. Make some room: empty the Recycle Bin, or delete the oldest backups in “Quillmart Backups”, among your documents or in %APPDATA%\\Quillmart.',
+      'Disiki y’iyi mudasobwa yuzuye, nta kintu gishobora kubikwa. Yiboneremo umwanya: siba ibiri muri Recycle Bin, cyangwa backup za kera ziri muri “Quillmart Backups”, mu nyandiko zawe (Documents) cyangwa muri %APPDATA%\\Quillmart.',
     ],
   ],
   [
