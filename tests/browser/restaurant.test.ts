@@ -103,8 +103,8 @@ for (const language of ['rw', 'en'] as const)
     await page.setViewportSize({ width: 1100, height: 900 })
     await quantity.fill('3')
     await button('saveCommandeChanges', dialog()).click()
-    await page.setViewportSize({ width: 1100, height: 700 })
     await page.getByText(`${t('reprintChangedStations')}: Bar / Barista`).waitFor()
+    await page.setViewportSize({ width: 1100, height: 700 })
     assert.equal(await button('markServed').count(), 0)
 
     // The order is left unpaid for a customer in a hurry.

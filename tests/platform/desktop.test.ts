@@ -91,7 +91,7 @@ test('a PowerShell that is blocked is named, and is no dialog that somebody canc
   const dialog: Dialog = { kind: 'open', title: 'Open' }
   // At this place `spawn` itself throws, as it does where a policy of Windows forbids the program.
   await assert.rejects(choosePath(dialog), /blocks PowerShell/)
-  process.env.SystemRoot = folder
+  process.env.SystemRoot = join(folder, 'Windows')
   const { program, args } = windowsDialog(dialog)
   writeFileSync(program, '#!/bin/sh\nexit $CODE\n', { mode: 0o755 })
   process.env.CODE = '1'

@@ -3,9 +3,13 @@ import { openShop, type TestShop } from './business.ts'
 /** Ids of what `openCafe` stocks and offers. */
 export type Kitchen = Record<'milk' | 'leaves' | 'flour' | 'oil' | 'tea' | 'shake' | 'samosa', number>
 
-/** A café that also sells milk. Tea (bar) and milkshakes are made to order, samosas in batches: none is prepared yet. */
+/**
+ * A café that also sells milk. Tea (bar) and milkshakes are made to order, samosas in batches: none is prepared yet. It is
+ * noon unless told otherwise, since what is prepared counts for one day.
+ */
 export async function openCafe(options: Parameters<typeof openShop>[0] = {}): Promise<[TestShop, Kitchen]> {
-  const shop = await openShop({ ...options, setup: { businessType: 'hybrid', ...options.setup } })
+  const now = new Date(new Date().setHours(12, 0, 0, 0))
+  const shop = await openShop({ now, ...options, setup: { businessType: 'hybrid', ...options.setup } })
   const stock = async (name: string, unit: string, openingStock: number, costPrice: number, sellingPrice = 0) => {
     const product = { name, unit, openingStock, costPrice, sellingPrice, itemType: sellingPrice ? 'retail' : 'stock' }
     return (await shop.asOwner('products', 'create', { ...product, category: 'Pantry' })).id
