@@ -185,7 +185,9 @@ test('a session that ends under an open dialog leads to a sign-in screen that wo
     await page.getByText('Your session has expired. Sign in again to continue.').waitFor()
     assert.equal(await dialog.count(), 0)
     await signIn(page, 'owner')
-    assert.equal(await page.locator('.sidebar [aria-current="page"]').textContent(), 'Dashboard')
+    // Back on her page, but not in the dialog, which holds a password.
+    assert.equal(await page.locator('.sidebar [aria-current="page"]').textContent(), 'Staff')
+    assert.equal(await dialog.count(), 0)
   })
 })
 

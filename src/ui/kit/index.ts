@@ -40,6 +40,7 @@ export {
   TextAreaField,
 } from './widgets/fields.tsx'
 export { Icon, type IconName } from './widgets/Icon.tsx'
+export { Kept, useUnsaved } from './widgets/Kept.tsx'
 export {
   type Column,
   DataTable,

@@ -1,17 +1,13 @@
 import './entry.css'
-import { type ReactNode, useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { type BusinessSettings, type LoginResult, quillMart, type StartUpState } from '../bridge.ts'
-import { Button, Notice, PageErrorProvider, Questions, SessionProvider, ToastViewport } from '../kit/index.ts'
-import { AppShell } from './AppShell.tsx'
+import { Button, Notice, PageErrorProvider } from '../kit/index.ts'
 import { BusinessChooserScreen } from './BusinessChooserScreen.tsx'
 import { DeviceSetupChoiceScreen, type SetupMode } from './DeviceSetupChoiceScreen.tsx'
 import { JoinBusinessScreen } from './join/JoinBusinessScreen.tsx'
 import { LoginScreen } from './LoginScreen.tsx'
-import { homePage, isSwitchedOn, type PageKey } from './navigation.ts'
 import { OwnerSetupWizard } from './OwnerSetupWizard.tsx'
-import { PageBoundary } from './PageBoundary.tsx'
-import { showPage } from './pages.tsx'
-import { paintBrand } from './paintBrand.ts'
+import { SignedIn } from './SignedIn.tsx'
 
 /** The page's root: the screens before sign-in, in a fixed order of gates, then the shell with the current page. */
 export function App() {
@@ -89,12 +85,11 @@ interface SignedInOrOutProps {
 
 /** Keeps the session, in memory only. */
 function SignedInOrOut({ start, reloadStart }: SignedInOrOutProps): ReactNode {
+  /** Stays when it has ended by itself: what takes long to type waits for whoever typed it. */
   const [session, setSession] = useState<LoginResult>()
   const [expired, setExpired] = useState(false)
   /** Of the person who signed out: they may be newer than the start. */
   const [lastSettings, setLastSettings] = useState<BusinessSettings>()
-  const [page, setPage] = useState<PageKey>('dashboard')
-  const [controlTab, setControlTab] = useState<string>()
   const [pendingOrder, setPendingOrder] = useState<number>()
   // What the listener compares with: it is subscribed once and must see the session of now.
   const current = useRef<LoginResult>(undefined)
@@ -103,13 +98,12 @@ function SignedInOrOut({ start, reloadStart }: SignedInOrOutProps): ReactNode {
     current.current = result
     setSession(result)
     setExpired(false)
-    setPage(homePage(result.user.role))
   }
   const leave = (settings: BusinessSettings | undefined, hasExpired: boolean) => {
     current.current = undefined
     setLastSettings(settings)
     setExpired(hasExpired)
-    setSession(undefined)
+    if (!hasExpired) setSession(undefined)
   }
 
   const sessionEnded = useEffectEvent(async (token: string) => {
@@ -124,59 +118,34 @@ function SignedInOrOut({ start, reloadStart }: SignedInOrOutProps): ReactNode {
   })
   useEffect(() => quillMart.auth.onSessionExpired(sessionEnded), [])
 
-  useLayoutEffect(() => {
-    if (session) paintBrand(session.settings)
-  }, [session])
-
-  if (!session) {
-    return (
-      <PageErrorProvider>
-        <LoginScreen settings={lastSettings ?? start.settings} expired={expired} onSignedIn={signedIn} />
-      </PageErrorProvider>
-    )
-  }
-
-  const signOut = async () => {
+  const signOut = async ({ token, settings }: LoginResult) => {
     // Whatever the answer, the person wants to leave.
-    await quillMart.auth.logout(session.token).catch(() => {})
-    if (!current.current || current.current.token === session.token) leave(session.settings, false)
+    await quillMart.auth.logout(token).catch(() => {})
+    if (!current.current || current.current.token === token) leave(settings, false)
   }
-  const navigate = (next: PageKey, tab?: string) => {
-    setControlTab(next === 'control' ? tab : undefined)
-    setPage(next)
-  }
-  const change = (changes: Partial<LoginResult>) => {
+  const change = ({ token }: LoginResult, changes: Partial<LoginResult>) => {
     // A save that is answered after the sign-out must not bring the session back.
-    if (current.current?.token !== session.token) return
+    if (current.current?.token !== token) return
     current.current = { ...current.current, ...changes }
     setSession(current.current)
   }
-  const shown = isSwitchedOn(page, session.settings) ? page : homePage(session.user.role)
   return (
-    <SessionProvider key={session.token} session={session}>
-      {/* For what fails after its page was left. It goes with the session: the next person never asked for it. */}
-      <PageErrorProvider toasted>
-        <AppShell page={shown} navigate={navigate} signOut={signOut}>
-          <PageErrorProvider key={shown}>
-            <PageBoundary>
-              {showPage(shown, {
-                navigate,
-                controlTab,
-                pendingOrder,
-                checkOutOrder: (orderId) => {
-                  setPendingOrder(orderId)
-                  setPage('pos')
-                },
-                orderHandled: () => setPendingOrder(undefined),
-                settingsChanged: (settings) => change({ settings }),
-                renamed: (fullName) => change({ user: { ...session.user, fullName } }),
-              })}
-            </PageBoundary>
-          </PageErrorProvider>
-        </AppShell>
-      </PageErrorProvider>
-      <Questions />
-      <ToastViewport />
-    </SessionProvider>
+    <>
+      {session && (
+        <SignedIn
+          // Nothing of it is for anybody else, nor for the same person with other rights.
+          key={`${session.user.id} ${session.user.role}`}
+          {...{ session, expired, pendingOrder }}
+          onPendingOrder={setPendingOrder}
+          onChange={(changes) => change(session, changes)}
+          onSignOut={() => signOut(session)}
+        />
+      )}
+      {(!session || expired) && (
+        <PageErrorProvider>
+          <LoginScreen settings={lastSettings ?? start.settings} expired={expired} onSignedIn={signedIn} />
+        </PageErrorProvider>
+      )}
+    </>
   )
 }

@@ -16,12 +16,17 @@ import { QuotationsPage } from '../trading/quotations/QuotationsPage.tsx'
 import { TendersPage } from '../trading/tenders/TendersPage.tsx'
 import type { PageKey } from './navigation.ts'
 
+/** Another one for each request, since the page may wait on another tab. */
+export interface TabRequest {
+  readonly tab: string
+}
+
 /** What the shell offers its pages; the session itself comes from `useSession`. */
 interface ShellActions {
   /** Opens a page; the tab is for the control page. */
   readonly navigate: (page: PageKey, tab?: string) => void
-  /** The tab on which the control page opens. */
-  readonly controlTab: string | undefined
+  /** The tab that the control page was asked for. */
+  readonly controlTab: TabRequest | undefined
   /** A service order that waits at the till. */
   readonly pendingOrder: number | undefined
   readonly checkOutOrder: (orderId: number) => void
@@ -33,7 +38,7 @@ interface ShellActions {
 
 /** The screens, each with what it needs of the shell. */
 const pages: { readonly [Page in PageKey]: (shell: ShellActions) => ReactNode } = {
-  control: ({ controlTab }) => <ControlPage initialTab={controlTab} />,
+  control: ({ controlTab }) => <ControlPage request={controlTab} />,
   dashboard: ({ navigate }) => <DashboardPage navigate={navigate} />,
   finance: () => <FinancePage />,
   inventory: () => <InventoryPage />,

@@ -42,12 +42,14 @@ export function PageErrorProvider({ toasted = false, children }: ProviderProps) 
   const { setError: tellAround } = usePageError()
   const [error, show] = useState<unknown>()
   const hasGone = useRef(false)
-  useLayoutEffect(
-    () => () => {
+  // Also when the page is only hidden: back in sight, it begins without an error.
+  useLayoutEffect(() => {
+    hasGone.current = false
+    return () => {
       hasGone.current = true
-    },
-    [],
-  )
+      show(undefined)
+    }
+  }, [])
   const setLoadError = useCallback(
     (error: unknown) => {
       if (hasGone.current) return

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { todayIsoDate } from '../format/dates.ts'
 import { useText } from './text.tsx'
 
@@ -12,16 +12,22 @@ export function useDebounced<Value>(value: Value, wait = 180): Value {
   return settled
 }
 
-/** Tells a screen that stood open over midnight. It keeps looking: a timer set for midnight stands still in sleep. */
+/**
+ * Tells a screen that stood open over midnight, or was hidden meanwhile. It keeps looking: a timer set for midnight stands
+ * still in sleep.
+ */
 export function useNewDay(onNewDay: (ended: string, today: string) => void): void {
   const tell = useEffectEvent(onNewDay)
+  const lastSeen = useRef(todayIsoDate())
   useEffect(() => {
-    let day = todayIsoDate()
-    const timer = setInterval(() => {
+    const look = () => {
+      const ended = lastSeen.current
       const today = todayIsoDate()
-      if (today !== day) tell(day, today)
-      day = today
-    }, 5000)
+      lastSeen.current = today
+      if (today !== ended) tell(ended, today)
+    }
+    look()
+    const timer = setInterval(look, 5000)
     return () => clearInterval(timer)
   }, [])
 }

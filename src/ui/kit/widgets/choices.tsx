@@ -2,6 +2,7 @@ import type { KeyboardEvent, ReactNode } from 'react'
 import { flushSync } from 'react-dom'
 import type { Option } from './fields.tsx'
 import { Icon, type IconName } from './Icon.tsx'
+import { Kept } from './Kept.tsx'
 
 interface ChoiceProps<Value extends string> {
   /** Names the group for readers. */
@@ -219,9 +220,11 @@ export function Tabs<Value extends string>({ label, options, value, onChange, ch
           </button>
         ))}
       </div>
-      <div role="tabpanel" aria-label={options[chosen]?.[1]} className="tab-panel" key={value}>
-        {children}
-      </div>
+      <Kept shown={value}>
+        <div role="tabpanel" aria-label={options[chosen]?.[1]} className="tab-panel">
+          {children}
+        </div>
+      </Kept>
     </>
   )
 }

@@ -3,13 +3,23 @@ import { Page, Tabs, useApi, useLoad, usePageError, useSession } from '../../kit
 import { SendReport } from './SendReport.tsx'
 import { type ControlTab, controlTabs } from './tabs.tsx'
 
+interface Props {
+  /** For the tab that another page leads to. */
+  readonly request: { readonly tab: string } | undefined
+}
+
 /** Where sales, cash and stock are held against each other. Each role has tabs of its own. */
-export function ControlPage({ initialTab }: { readonly initialTab: string | undefined }) {
+export function ControlPage({ request }: Props) {
   const api = useApi()
   const session = useSession()
   const { t, user } = session
   const { clearError } = usePageError()
-  const [wanted, setWanted] = useState(initialTab)
+  const [wanted, setWanted] = useState(request?.tab)
+  const [lastRequest, setLastRequest] = useState(request)
+  if (lastRequest !== request) {
+    setLastRequest(request)
+    if (request) setWanted(request.tab)
+  }
   const { data: expenses } = useLoad(() => api.staffOperating.options(), [api, user.role], { silent: true })
   const mayRecordExpenses = user.role === 'owner' || expenses?.allowed === true
   const tabs = controlTabs.filter(

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import { dotted } from '../../../../shared/format/joined.ts'
-import { Field, toast, useAction, useApi, useLoad, useSession } from '../../../kit/index.ts'
+import { Field, toast, useAction, useApi, useLoad, useSession, useUnsaved } from '../../../kit/index.ts'
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
 import { deliveryRequest, previewDelivery } from '../../purchases/delivery.ts'
 import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } from '../../purchases/deliveryFields.tsx'
@@ -16,6 +16,7 @@ export function SupplierDeliveriesTab() {
   const form = useDeliveryForm()
   const [lines, setLines] = useState<readonly DeliveryLine[]>([])
   const [notes, setNotes] = useState('')
+  useUnsaved(lines.length > 0)
   const { data: listed } = useLoad(() => api.products.list(), [api])
   const products = useMemo(() => listed?.filter(({ isActive }) => isActive) ?? [], [listed])
   const recent = useLoad(() => api.control.listReceipts(), [api])
