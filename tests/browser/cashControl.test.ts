@@ -255,3 +255,22 @@ test('a return on a debt says what is really paid back', async () => {
   await page.locator('.toast', { hasText: `${t('paidBack')}: 600 RWF` }).waitFor()
   window.fail('control', 'saleLookup')
 })
+
+test('a counted till is not called balanced when cash went past it', async () => {
+  const { shop } = counter
+  shop.sql(`INSERT INTO shifts (user_id, started_at, ended_at, status, expected_cash, counted_cash, variance)
+    VALUES (2, '2026-03-08 08:00:00', '2026-03-08 18:00:00', 'closed', 20000, 20000, 0)`)
+  await enter('owner', 'control')
+  const choose = async (date: string) => {
+    await openTab('dailyClosing')
+    await field('date').fill(date)
+  }
+  await choose('08/03/2026')
+  await sees(t('balanced'))
+  shop.sql("UPDATE sale_payments SET shift_id = NULL, created_at = '2026-03-08 18:30:00' WHERE id = 1")
+  await openTab('lossControl')
+  await choose('08/03/2026')
+  await sees('grace 7,200 RWF')
+  assert.equal(await page.getByText(t('balanced'), { exact: true }).count(), 0)
+  await looksRight()
+})

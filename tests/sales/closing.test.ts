@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { password, refuses } from '../support/business.ts'
-import { type Counter, openCounter } from '../support/counter.ts'
+import { type Counter, cash, openCounter } from '../support/counter.ts'
 import { temporaryFolder } from '../support/folder.ts'
 
 process.env.TZ = 'Africa/Kigali'
@@ -62,6 +62,40 @@ test('a day is closed once, when nothing of it is open, and then stays as it was
     closing: { id, closedAt: '2026-03-09 10:00:00' },
   })
   await refuses(asOwner('closeDay'), 'This business day is already closed')
+})
+
+test('the closing tells what staff took in cash without a shift, once a till was counted', async (t) => {
+  const { shop, asGrace, asOwner, sell, bread } = await openCounter(new Date('2026-03-09T10:00:00Z'))
+  t.after(shop.stop)
+  const eric = await shop.staff('salesperson', 'eric')
+  const past = async () => (await asOwner('closingPreview')).cashOutsideShifts
+  await sell(bread, 1)
+  assert.deepEqual(await past(), [], 'a shop that counts no till is not told')
+
+  await asGrace('openShift', { openingFloat: 1000 })
+  await sell(bread, 2)
+  await asGrace('closeShift', { countedCash: 2800 })
+  const debt = await sell(bread, 10, { customerCredit: true, creditCustomerName: 'Jean', payments: [cash(500)] })
+  await shop.call('credit', 'recordPayment', eric, { saleId: debt.saleId, amount: 7000 })
+  // None of these counts: no cash, voided, the owner's own, and from another computer.
+  await sell(bread, 1, { paymentMethod: 'momo' })
+  const mistake = await sell(bread, 1)
+  await asOwner('voidSale', { saleId: mistake.saleId, reason: 'Rung up twice', password })
+  await shop.asOwner('sales', 'complete', { items: [{ productId: bread, quantity: 1 }] })
+  await sell(bread, 3)
+  shop.sql("UPDATE sale_payments SET source_key = 'sync:1' WHERE id = (SELECT MAX(id) FROM sale_payments)")
+  const expected = [
+    { employee: 'eric', amount: 7000 },
+    { employee: 'grace', amount: 1400 },
+  ]
+  assert.deepEqual(await past(), expected)
+
+  await asOwner('closeDay')
+  await sell(bread, 1)
+  assert.deepEqual(await past(), expected)
+  // As versions closed a day that kept no such list.
+  shop.sql("UPDATE business_day_closings SET summary_json = json_remove(summary_json, '$.cashOutsideShifts')")
+  assert.equal((await past())[1].amount, 2300)
 })
 
 test('what happens after local midnight belongs to the new day', async (t) => {

@@ -50,6 +50,7 @@ export function businessDaySummary(db: Db, businessDate: string) {
     cashExpected: ofTills(({ expectedCash }) => expectedCash),
     cashCounted: ofTills(({ countedCash, expectedCash }) => countedCash ?? expectedCash),
     cashVariance: ofTills(({ variance }) => variance ?? 0),
+    cashOutsideShifts: closedShifts.length > 0 ? cashOutsideShifts(db, day) : [],
     openShifts: shifts.length - closedShifts.length,
     pendingCounts: pendingCounts(db, day),
     paymentBreakdown: money.received,
@@ -79,6 +80,21 @@ export function businessDaySummary(db: Db, businessDate: string) {
 function shiftsStartedOn(db: Db, day: DayRange): ShiftMoneySummary[] {
   const shifts = all<{ id: number }>(db, `SELECT id FROM shifts WHERE ${onLocalDays('started_at', day)} ORDER BY +id`)
   return shifts.map(({ id }) => shiftMoneySummary(db, id))
+}
+
+/**
+ * Cash that staff took without a shift, so that no count covers it. What arrived from another computer is left out: its
+ * shift isn't known here. Payments of debts are among these, too.
+ */
+function cashOutsideShifts(db: Db, day: DayRange): { readonly employee: string; readonly amount: number }[] {
+  return all(
+    db,
+    `SELECT u.full_name AS employee, SUM(p.amount) AS amount
+     FROM sale_payments p CROSS JOIN sales s ON s.id = p.sale_id CROSS JOIN users u ON u.id = p.received_by
+     WHERE ${onLocalDays('p.created_at', day)} AND p.payment_method = 'cash' AND p.shift_id IS NULL
+       AND p.source_key NOT LIKE 'sync:%' AND s.status = 'completed' AND u.role <> 'owner'
+     GROUP BY u.id ORDER BY amount DESC`,
+  )
 }
 
 function pendingCounts(db: Db, day: DayRange): number {

@@ -5,6 +5,7 @@ import {
   EmptyState,
   Facts,
   MetricCard,
+  Notice,
   Panel,
   SignedAmount,
   useSession,
@@ -58,8 +59,9 @@ function Cards({ section, day }: Props) {
 }
 
 function Cash({ day }: Pick<Props, 'day'>) {
-  const { t, money } = useSession()
-  const { cashVariance, paymentBreakdown, cashFlowBreakdown } = day
+  const { t, l, money } = useSession()
+  const { cashVariance, cashOutsideShifts, paymentBreakdown, cashFlowBreakdown } = day
+  const uncounted = cashOutsideShifts.map(({ employee, amount }) => `${employee} ${money(amount)}`).join(', ')
   const columns: Column<(typeof cashFlowBreakdown)[number]>[] = [
     { title: t('paymentMethod'), cell: ({ label }) => <b className="strong">{label}</b> },
     { title: t('netSalesCashFlow'), number: true, cell: ({ salesNet }) => money(salesNet) },
@@ -73,18 +75,31 @@ function Cash({ day }: Pick<Props, 'day'>) {
         <Panel
           title={t('cashReconciliation')}
           actions={
-            <Badge tone={cashVariance === 0 ? 'good' : cashVariance < 0 ? 'danger' : 'warn'}>
-              {t(cashVariance === 0 ? 'balanced' : 'variance')}
-            </Badge>
+            (cashVariance !== 0 || !uncounted) && (
+              <Badge tone={cashVariance === 0 ? 'good' : cashVariance < 0 ? 'danger' : 'warn'}>
+                {t(cashVariance === 0 ? 'balanced' : 'variance')}
+              </Badge>
+            )
           }
         >
-          <Facts
-            rows={[
-              [t('expectedCash'), money(day.cashExpected)],
-              [t('countedCash'), money(day.cashCounted)],
-              [t('cashVariance'), <SignedAmount key="variance" amount={cashVariance} />],
-            ]}
-          />
+          <div className="stack">
+            <Facts
+              rows={[
+                [t('expectedCash'), money(day.cashExpected)],
+                [t('countedCash'), money(day.cashCounted)],
+                [t('cashVariance'), <SignedAmount key="variance" amount={cashVariance} />],
+              ]}
+            />
+            {uncounted && (
+              <Notice
+                type="warning"
+                message={l(
+                  `Staff also took cash without a shift, which no count covers: ${uncounted}.`,
+                  `Hari n’indi cash abakozi bakiriye nta shift ifunguye, itarabaruwe: ${uncounted}.`,
+                )}
+              />
+            )}
+          </div>
         </Panel>
         <Panel title={t('paymentReconciliation')}>
           {paymentBreakdown.length > 0 ? (
