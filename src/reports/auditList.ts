@@ -1,6 +1,7 @@
 import { failedBackups } from '../db/indexes.ts'
 import { all, type Db, value } from '../db/sql.ts'
 import { jsonRecord } from '../gateway/input.ts'
+import { auditActionLabels } from '../shared/auditActions.ts'
 import type { Page, PageQuery } from '../shared/paging.ts'
 
 interface AuditEntry {
@@ -19,10 +20,20 @@ const routineFailure = `(${failedBackups} AND details IS NOT NULL
   AND (details LIKE '%"reason"%automatic%' OR details LIKE '%"reason"%retry%'))`
 
 const userName = "COALESCE((SELECT full_name FROM users WHERE id = a.user_id), 'System')"
-const found = `(a.action LIKE ?1 OR a.entity_type LIKE ?1 OR ${userName} LIKE ?1 OR a.details LIKE ?1)`
+/** An action without a label is titled by its code, with blanks. "_" stands for any letter, so it finds those too. */
+const found = `(a.action IN (SELECT value FROM json_each(?2)) OR REPLACE(a.action, '_', ' ') LIKE ?1
+  OR a.entity_type LIKE ?1 OR ${userName} LIKE ?1 OR a.details LIKE ?1)`
 
 const shown = (search: string) => `audit_logs a WHERE NOT ${routineFailure}${search && ` AND ${found}`}`
-const patternOf = (search: string) => (search ? [`%${search}%`] : [])
+const searched = (search: string) => (search ? [`%${search}%`, JSON.stringify(actionsTitled(search))] : [])
+
+/** The actions whose title holds the text, in either language. Keyboards have no "’". */
+function actionsTitled(search: string): string[] {
+  const plain = (text: string) => text.toLowerCase().replaceAll('’', "'")
+  return Object.entries(auditActionLabels)
+    .filter(([, titles]) => titles.some((title) => plain(title).includes(plain(search))))
+    .map(([action]) => action)
+}
 
 /** The newest first. */
 export function auditEntries(db: Db, { search, pageSize, offset }: Omit<PageQuery, 'page'>): AuditEntry[] {
@@ -31,7 +42,7 @@ export function auditEntries(db: Db, { search, pageSize, offset }: Omit<PageQuer
     `SELECT a.id, a.action, a.entity_type AS entityType, a.entity_id AS entityId, a.details, a.created_at AS createdAt,
        ${userName} AS userName
      FROM ${shown(search)} ORDER BY a.id DESC LIMIT ? OFFSET ?`,
-    ...patternOf(search),
+    ...searched(search),
     pageSize,
     offset,
   )
@@ -44,7 +55,7 @@ export function auditPage(db: Db, query: PageQuery): Page<AuditEntry> {
   const count = search
     ? `SELECT COUNT(*) FROM ${shown(search)}`
     : `SELECT (SELECT COUNT(*) FROM audit_logs) - (SELECT COUNT(*) FROM audit_logs WHERE ${routineFailure})`
-  const total = value<number>(db, count, ...patternOf(search)) ?? 0
+  const total = value<number>(db, count, ...searched(search)) ?? 0
   // A search that found nothing need not go through the whole log again.
   return { rows: query.offset < total ? auditEntries(db, query) : [], total, page, pageSize }
 }

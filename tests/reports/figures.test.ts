@@ -255,6 +255,23 @@ test('the activity log hides the backups that failed by themselves', async () =>
   await shop.stop()
 })
 
+test('an entry of the activity log is found by its title, as by its code', async () => {
+  const shop = await openTradingShop()
+  for (const action of ['RECEIPT_REPRINTED', 'CUSTOMER_CREDIT_PAYMENT_RECORDED', 'SERVICE_ORDER_CANCELLED'])
+    shop.sql("INSERT INTO audit_logs (action, entity_type) VALUES (?, 'thing')", action)
+  const cases = {
+    'receipt reprinted': 'RECEIPT_REPRINTED',
+    'Inyemezabuguzi yongeye': 'RECEIPT_REPRINTED',
+    "bw'umukiriya": 'CUSTOMER_CREDIT_PAYMENT_RECORDED',
+    'bw’umukiriya': 'CUSTOMER_CREDIT_PAYMENT_RECORDED',
+    CREDIT_PAYMENT: 'CUSTOMER_CREDIT_PAYMENT_RECORDED',
+    'Service Order Cancelled': 'SERVICE_ORDER_CANCELLED',
+  }
+  for (const [search, action] of Object.entries(cases))
+    assert.deepEqual(columns((await shop.asOwner('audit', 'list', { search })).rows, 'action'), [[action]], search)
+  await shop.stop()
+})
+
 test('a failed reading spoils no later one, and a restore takes its turn among them', async () => {
   const shop = await openTradingShop()
   const { path } = await shop.asOwner('backup', 'create')
