@@ -126,6 +126,11 @@ test('a line that is dropped stays on record, and its printed ticket is out of d
 
   const cancelled = await orders('cancel', { orderId, reason: 'Left' })
   assert.deepEqual([cancelled.items.length, cancelled.cancelledItems.length], [0, 3])
+  assert.equal(
+    lastAudit(shop, 'SERVICE_ORDER_CANCELLED').total,
+    2500,
+    'without the samosa, which was struck off before',
+  )
   assert.deepEqual(await orders('cancel', { orderId, reason: 'Again' }), cancelled)
   await refuses(pay(orderId), 'This Commande was cancelled')
   const { rows } = await orders('list', { scope: 'history', search: 'ERIC' })

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { password, refuses } from '../support/business.ts'
+import { lastAudit } from '../support/cafe.ts'
 import { type Counter, cash, openCounter } from '../support/counter.ts'
 
 let counter: Counter
@@ -194,6 +195,7 @@ test('a void puts back what the sale took, while nothing hangs on the sale', asy
   await refuses(asOwner('voidSale', voiding(saleId)), 'Sale is not eligible for voiding')
   await refuses(asOwner('returnSale', back(1)), 'Only completed sales can be returned')
   assert.deepEqual(await asGrace('recordReprint', { saleId }), { id: 1 })
+  assert.deepEqual(lastAudit(shop, 'RECEIPT_REPRINTED'), { saleNumber })
   await refuses(asGrace('recordReprint', { saleId: 999 }), 'Sale not found')
 })
 

@@ -73,7 +73,11 @@ const told: readonly (readonly string[])[] = [
   ['Commande sent to preparation • CMD-000001', 'station|Bar / Barista|Note|Table 4', 'Milk tea|2|Bar / Barista'],
   ['Sale completed • 6,400 RWF • S-20260504-000001', 'Part paid|Customer|Jean', 'Milk|2.5|1,000 RWF|2,500 RWF'],
   ['Customer payment received • 1,500 RWF • S-20260504-000001', 'Jean', 'Cash|Outstanding after payment|3,900 RWF'],
-  ['Return / refund recorded • S-20260504-000001', 'Total Refund|1000', 'Credit Adjustment|1000'],
+  [
+    'Return / refund recorded • S-20260504-000001',
+    'Reason|Sour|Total Refund|1000|Refund Method|cash',
+    'Credit Adjustment|1000',
+  ],
   ['Sale completed • 1,000 RWF • S-20260504-000002', 'Cash|Payment status|Paid'],
   ['Sale voided • S-20260504-000002', 'Reason|Entered twice'],
   ['Expense recorded • 1,500 RWF', 'Transport|Recorded|1,500 RWF', 'Date|2026-05-04|Payment method|Cash'],

@@ -26,6 +26,20 @@ test('an entry is summed up in one line', () => {
     ['TENDER_INVOICE_CREDIT', { amountMinor: 4700, reason: 'Late' }, 'Amountminor: 4700 · Reason: Late'],
     ['USER_UPDATED', { userId: 3, before: {}, after: {} }, 'Recorded in ORVANTA.'],
     [
+      'SERVICE_ORDER_UPDATED',
+      {
+        orderNumber: 'CMD-1',
+        reason: 'Asked',
+        removed: [{ productName: 'Cake', quantity: 2 }],
+        changed: [
+          { productName: 'Milkshake', fromQuantity: 3, toQuantity: 1 },
+          { productName: 'Tea', fromQuantity: 1, toQuantity: 1, toNote: 'No sugar' },
+        ],
+        added: [{ productName: 'Milk', quantity: 0.5 }],
+      },
+      'CMD-1 · Cake × 2 → 0, Milkshake × 3 → 1, Tea × 1, Milk × 0 → 0.5 · Asked',
+    ],
+    [
       'PRICE_UPDATED',
       { costPrice: 900, price: '1500', priceLocked: true, status: 'part_paid', fourth: 1 },
       'Price: 1,500 RWF · Pricelocked: true · Status: Part paid',

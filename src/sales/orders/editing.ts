@@ -2,8 +2,10 @@ import { sqlTime } from '../../db/clock.ts'
 import { type Db, insert, tx, update } from '../../db/sql.ts'
 import { idOf, isGiven, optionalText, safeText } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
+import { lineTotal } from '../../shared/lineTotal.ts'
 import { isOrderEditable } from '../../shared/orderStatus.ts'
 import { FRACTION_NOISE } from '../../shared/quantities.ts'
+import { sumOf } from '../../shared/sumOf.ts'
 import {
   auditOrder,
   inOrderOfSending,
@@ -208,7 +210,9 @@ export function cancelOrder(
     const cancelled = asCancelled(reason, session.userId)
     update(db, 'service_orders', order.id, cancelled)
     for (const { id } of order.items) update(db, 'service_order_items', id, cancelled)
-    auditOrder(db, session.userId, 'SERVICE_ORDER_CANCELLED', order, { reason })
+    // The list of old orders shows 0 for it.
+    const total = sumOf(order.items, ({ actualUnitPrice, quantity }) => lineTotal(actualUnitPrice, quantity))
+    auditOrder(db, session.userId, 'SERVICE_ORDER_CANCELLED', order, { total, reason })
     return serviceOrderDetail(db, order.id)
   })
 }

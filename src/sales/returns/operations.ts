@@ -89,10 +89,11 @@ function returnSale({ db, session }: Request, input: Untrusted<SaleReturnRequest
 
 /** The page prints the copy once it is on record. */
 function recordReprint({ db, session }: Request, input: Untrusted<{ saleId: number }>): { id: number } {
-  const sale = requireSale(db, idOf(input.saleId))
+  const { id: saleId, saleNumber } = requireSale(db, idOf(input.saleId))
+  const user = session.userId
   return tx(db, () => {
-    const id = insert(db, 'receipt_reprints', { sale_id: sale.id, user_id: session.userId, created_at: sqlTime() })
-    audit(db, { user: session.userId, action: 'RECEIPT_REPRINTED', type: 'sale', id: sale.id })
+    const id = insert(db, 'receipt_reprints', { sale_id: saleId, user_id: user, created_at: sqlTime() })
+    audit(db, { user, action: 'RECEIPT_REPRINTED', type: 'sale', id: saleId, details: { saleNumber } })
     return { id }
   })
 }

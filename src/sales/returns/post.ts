@@ -61,20 +61,21 @@ export function postReturn(db: Db, checked: CheckedReturn): SaleReturnResult {
   enqueueReturnV24(db, returnId, userId)
   const { outstanding } = refreshCreditSettlement(db, sale.id)
   const told = {
-    returnNumber,
     totalRefund: refund.gross,
+    refundMethod: method.code,
+    cashRefundAmount: paidBack,
+    creditAdjustment,
+    returnNumber,
     taxNetRefund: refund.net,
     taxRefund: refund.tax,
     taxGrossRefund: refund.gross,
-    cashRefundAmount: paidBack,
-    creditAdjustment,
-    refundMethod: method.code,
   }
+  // The log and the owner's mail show only the first of these.
   const details = {
     saleId: sale.id,
     saleNumber: sale.saleNumber,
-    ...told,
     reason,
+    ...told,
     approvedBy,
     outstandingAfter: outstanding,
     items: lines.map(auditedLine),

@@ -87,10 +87,33 @@ const serviceOrder: Rule = ({ details: { orderNumber, stations, items, note } })
   }
 }
 
+const editedOrder: Rule = ({ details }) => {
+  const { orderNumber, removed, changed, added, reason, revision } = details
+  const became = ({ productName }: Details, from: unknown, to: unknown) =>
+    `${productName || 'Item'} × ${[...new Set([from, to].map(formatPlainNumber))].join(' → ')}`
+  // First what the table no longer pays for. Nothing is cut off: a cashier could hide it behind other changes.
+  const changes = [
+    ...firstOf(removed, Infinity, (line) => became(line, line.quantity, 0)),
+    ...firstOf(changed, Infinity, (line) => became(line, line.fromQuantity, line.toQuantity)),
+    ...firstOf(added, Infinity, (line) => became(line, 0, line.quantity)),
+  ].join(', ')
+  return {
+    summary: [orderNumber, changes, reason],
+    tone: 'neutral',
+    lines: [
+      ['Commande', 'Commande', orderNumber],
+      ['Changes', 'Ibyahindutse', changes],
+      ['Reason', 'Impamvu', reason],
+      ['Revision', 'Ivugurura', revision],
+    ],
+  }
+}
+
 export const stockRules = {
   STOCK_RECEIPT_CREATED: delivery,
   INVENTORY_ADJUSTED: adjustment,
   MENU_BATCH_PREPARED: batch,
   PREPARED_MENU_REPORT_SUBMITTED: preparedClosing,
   SERVICE_ORDER_SENT: serviceOrder,
+  SERVICE_ORDER_UPDATED: editedOrder,
 }
