@@ -26,6 +26,8 @@ interface DialogProps {
   readonly danger?: boolean
   /** "widest" has room for a table and a form side by side. */
   readonly size?: 'narrow' | 'wide' | 'widest'
+  /** It holds what takes long to type, and outlasts the session. */
+  readonly waits?: boolean
   /** For a record that is only read: nothing typed is lost by a press beside it. */
   readonly closeOnBackdrop?: boolean
   /** Takes the place of cancel and submit. */
@@ -62,6 +64,7 @@ function Sheet({
   danger = false,
   size,
   closeOnBackdrop = false,
+  waits = false,
   actions,
   children,
   drawer,
@@ -128,7 +131,7 @@ function Sheet({
     if (sentByButton && event.key === 'Enter' && event.target instanceof HTMLInputElement) event.preventDefault()
   }
   return (
-    <Overlay onClose={onClose} busy={busy} closeOnBackdrop={closeOnBackdrop} atSide={drawer}>
+    <Overlay {...{ onClose, busy, closeOnBackdrop, waits }} atSide={drawer}>
       <div
         role="dialog"
         aria-modal="true"

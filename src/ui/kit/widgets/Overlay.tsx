@@ -1,6 +1,15 @@
-import { type ReactNode, type SyntheticEvent, useInsertionEffect, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type ReactNode,
+  type SyntheticEvent,
+  useEffectEvent,
+  useInsertionEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { createPortal } from 'react-dom'
 import { type Layer, LayerContext, openLayer, useHotkey } from '../hooks/layers.ts'
+import { useUnsaved } from './Kept.tsx'
 
 interface OverlayProps {
   /** What Escape does: the same as the visible cancel or close. Without it Escape does nothing. */
@@ -10,6 +19,11 @@ interface OverlayProps {
   /** A press on the dark around it closes it too. */
   readonly closeOnBackdrop?: boolean
   readonly atSide?: boolean
+  /**
+   * It holds what takes long to type, and is still open when the same person has signed in again. Any other closes: by
+   * then it would save old prices over newer ones.
+   */
+  readonly waits?: boolean
   readonly children: ReactNode
 }
 
@@ -22,7 +36,14 @@ const keep = (event: SyntheticEvent) => event.stopPropagation()
 /**
  * A layer above the page. The focus goes to the field with `autoFocus`, else to the first field, and back on closing.
  */
-export function Overlay({ onClose, busy = false, closeOnBackdrop = false, atSide = false, children }: OverlayProps) {
+export function Overlay({
+  onClose,
+  busy = false,
+  closeOnBackdrop = false,
+  atSide = false,
+  waits = false,
+  children,
+}: OverlayProps) {
   const [layer] = useState<Layer>(() => ({ element: null }))
   const opener = useRef<Element | null>(null)
 
@@ -44,9 +65,18 @@ export function Overlay({ onClose, busy = false, closeOnBackdrop = false, atSide
       close()
       const back = opener.current
       if (back instanceof HTMLElement && back.isConnected && back !== document.body) back.focus({ preventScroll: true })
-      else document.querySelector<HTMLElement>('main h1')?.focus({ preventScroll: true })
+      // That of a hidden page takes no focus.
+      else for (const title of document.querySelectorAll<HTMLElement>('main h1')) title.focus({ preventScroll: true })
     }
   }, [layer])
+
+  useUnsaved(waits)
+  const wasOpen = useRef(false)
+  const comeBack = useEffectEvent(() => !waits && onClose?.())
+  useLayoutEffect(() => {
+    if (wasOpen.current) comeBack()
+    wasOpen.current = true
+  }, [])
 
   return createPortal(
     <LayerContext value={layer}>

@@ -78,7 +78,14 @@ export function AddProductDrawer({ categories, suppliers, onClose, onAdded, relo
     })
   return (
     <>
-      <Drawer title={t('addProduct')} description={t('inventoryItemHelp')} onClose={onClose} onSubmit={add} busy={busy}>
+      <Drawer
+        title={t('addProduct')}
+        description={t('inventoryItemHelp')}
+        onClose={onClose}
+        onSubmit={add}
+        busy={busy}
+        waits={values !== emptyProductForm}
+      >
         <div className="fields">
           <ScanField label={t('productName')} wide required maxLength={120} data-focus {...field('name')} />
           <SelectField label={t('itemType')} options={itemTypeOptions(t)} {...field('itemType')} />

@@ -1,7 +1,7 @@
 import './inventory.css'
 import { useMemo, useState } from 'react'
 import { isFractionalCountQuantity } from '../../kit/format/units.ts'
-import { Notice, Page, Tabs, useSession } from '../../kit/index.ts'
+import { Notice, Page, Tabs, useSession, useUnsaved } from '../../kit/index.ts'
 import { TaxPolicyPanel } from '../tax/TaxPolicyPanel.tsx'
 import { CategoriesTab } from './CategoriesTab.tsx'
 import { type CsvPreview, ImportTab } from './ImportTab.tsx'
@@ -32,6 +32,7 @@ export function InventoryPage() {
   const movements = useMovementList()
   const transfers = useTransfers(tab === 'transfers')
   const [csv, setCsv] = useState<CsvPreview>()
+  useUnsaved(csv !== undefined)
   const broken = useMemo(() => inventory?.products.filter(isBroken) ?? [], [inventory])
   const showImported = () => {
     setCsv(undefined)

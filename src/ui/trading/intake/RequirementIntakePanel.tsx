@@ -18,6 +18,7 @@ import {
   useAction,
   usePageError,
   useText,
+  useUnsaved,
 } from '../../kit/index.ts'
 import { focusFirstChoice } from '../focusFirstChoice.ts'
 import { type CheckedRow, IntakeReview } from './IntakeReview.tsx'
@@ -67,6 +68,7 @@ function Content({ context = 'tender', currencyPrecision, busy = false, onImport
   const { error } = usePageError()
   const [save, saving] = useAction()
   const intake = useIntake()
+  useUnsaved(intake.rows.length > 0 || intake.original !== undefined || intake.text !== '')
   const rows = useCheckedRows(intake.rows, currencyPrecision)
   const problems = sumOf(rows, (row) => row.problems.length)
   const say = (text: keyof typeof wording.tender) => l(wording[context][text][0], wording[context][text][1])

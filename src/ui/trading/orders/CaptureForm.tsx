@@ -18,6 +18,7 @@ import {
   useFields,
   usePageError,
   useSession,
+  useUnsaved,
 } from '../../kit/index.ts'
 import { focusFirstChoice } from '../focusFirstChoice.ts'
 import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
@@ -51,7 +52,9 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
   const { error, clearError } = usePageError()
   const [run, saving] = useAction()
   const baseCurrency = sources.currencies.find(({ isBase }) => isBase)?.code ?? settings.currency
-  const form = useFields(() => newOrderDraft(newRequestId(), baseCurrency))
+  const [blank] = useState(() => newOrderDraft(newRequestId(), baseCurrency))
+  const form = useFields(blank)
+  useUnsaved(form.values !== blank)
   const request = useRetainedRequest(api.customerOrders.create)
   const [intake, setIntake] = useState({ open: false, imports: 0 })
   const { values: draft, set } = form

@@ -14,6 +14,7 @@ import {
   Select,
   TwoLines,
   useText,
+  useUnsaved,
 } from '../../kit/index.ts'
 import { ReviewPager } from '../intake/IntakeReview.tsx'
 import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
@@ -66,6 +67,7 @@ export function QuotationItemMatcher(props: Props) {
 function Review(props: Props & { readonly proposal: Proposal; readonly onBack: () => void }) {
   const { products, currency, busy, proposal, onApply, onCancel, onBack } = props
   const { l } = useText()
+  useUnsaved(true)
   const [rows, setRows] = useState(proposal.rows)
   const [page, setPage] = useState(0)
   const [error, setError] = useState<unknown>()

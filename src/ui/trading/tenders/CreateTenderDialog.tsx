@@ -1,6 +1,16 @@
 import type { ExchangeRateSource } from '../../../business/money/snapshots.ts'
 import type { ProjectedTender } from '../../../shared/tenders/submissions.ts'
-import { DateField, Dialog, Field, NumberField, type Option, SelectField, useApi, useFields } from '../../kit/index.ts'
+import {
+  DateField,
+  Dialog,
+  Field,
+  NumberField,
+  type Option,
+  SelectField,
+  useApi,
+  useFields,
+  useUnsaved,
+} from '../../kit/index.ts'
 import { currencyOptions } from '../../selling/purchases/paymentFields.tsx'
 import { taxProfileName } from '../words.tsx'
 import { withId } from './suggestions.ts'
@@ -21,13 +31,15 @@ const blank = {
 
 /** The page holds it: customer, currency and tax stay for the next tender. The last two are the usual while empty. */
 export function useNewTenderForm() {
-  return useFields({
+  const form = useFields({
     ...blank,
     customerId: '',
     currencyCode: '',
     rateSource: 'MANUAL' as ExchangeRateSource,
     taxProfileId: '',
   })
+  useUnsaved(Object.keys(blank).some((name) => form.values[name as keyof typeof blank]))
+  return form
 }
 
 interface Props {
@@ -75,6 +87,7 @@ export function CreateTenderDialog({ form: { values, field, set }, choices, onCr
     <Dialog
       eyebrow={l('New opportunity', 'Amahirwe mashya')}
       {...{ title, busy, onClose }}
+      waits
       submitLabel={title}
       onSubmit={create}
     >

@@ -2,7 +2,7 @@ import './tenders.css'
 import { useRef, useState } from 'react'
 import { tenderAccessV24 } from '../../../shared/tenders/access.ts'
 import type { ProjectedTender } from '../../../shared/tenders/submissions.ts'
-import { Button, Notice, Page, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
+import { Button, Kept, Notice, Page, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
 import { CreateTenderDialog, useNewTenderForm } from './CreateTenderDialog.tsx'
 import { TenderRegister } from './TenderRegister.tsx'
 import { BackButton, TenderWorkspace, useAnnouncement } from './TenderWorkspace.tsx'
@@ -61,7 +61,7 @@ export function TendersPage() {
 
   return (
     <>
-      {face !== 'workspace' && (
+      <Kept shown={face === 'workspace' ? undefined : 'register'}>
         <Page
           eyebrow={l('Trading & contracts', 'Ubucuruzi & amasezerano')}
           title={l('Tenders', 'Amasoko')}
@@ -92,7 +92,7 @@ export function TendersPage() {
             onOpen={open}
           />
         </Page>
-      )}
+      </Kept>
       {face === 'create' && choices && (
         <CreateTenderDialog form={form} choices={choices} onCreated={created} onClose={() => setFace('register')} />
       )}

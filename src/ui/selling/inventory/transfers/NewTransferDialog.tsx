@@ -47,6 +47,7 @@ export function NewTransferDialog({
     <Dialog
       title="New branch stock transfer"
       onClose={onClose}
+      waits
       onSubmit={create}
       submitLabel="Create transfer"
       submitDisabled={!destination || items.length === 0}

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { useApi, useLoad } from '../../../kit/index.ts'
+import { useApi, useLoad, useUnsaved } from '../../../kit/index.ts'
 
 export interface NewTransferLine {
   readonly key: number
@@ -15,6 +15,7 @@ export const emptyDraft = { destination: '', lines: [newLine(0)] }
 export function useTransfers(shown: boolean) {
   const api = useApi()
   const [draft, setDraft] = useState(emptyDraft)
+  useUnsaved(draft !== emptyDraft)
   const list = useLoad(async (): Promise<Awaited<ReturnType<typeof api.transfers.list>> | undefined> => {
     return shown ? await api.transfers.list() : list.data
   }, [shown])
