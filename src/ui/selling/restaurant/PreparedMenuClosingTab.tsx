@@ -18,6 +18,7 @@ import {
   useLoad,
   useNewDay,
   useSession,
+  useUnsaved,
 } from '../../kit/index.ts'
 import { BatchesPanel, ProductionPanel, useBatchFields } from './batches.tsx'
 import { CountPanel } from './CountPanel.tsx'
@@ -44,9 +45,10 @@ export function PreparedMenuClosingTab() {
     setTypedNotes(undefined)
     setDate(next)
   }
+  const isCounting = Object.keys(typed).length > 0 || Boolean(typedNotes)
+  useUnsaved(isCounting)
   // A café counts around midnight: what is not saved yet stays in sight, under the day that it belongs to.
   useNewDay((ended, begun) => {
-    const isCounting = Object.keys(typed).length > 0 || Boolean(typedNotes)
     setToday(begun)
     if (date === ended && !isCounting) choose(begun)
   })

@@ -16,6 +16,7 @@ import {
   useFields,
   useLoad,
   useSession,
+  useUnsaved,
 } from '../../kit/index.ts'
 import type { Product } from '../inventory/products.ts'
 import { compatibleUnits } from './menuChoices.ts'
@@ -43,6 +44,7 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
   const lines = edited ?? data?.components
   const next = useFields(nothingChosen)
   const hasChosen = next.values.product !== undefined
+  useUnsaved(edited !== saved || hasChosen)
   const without = (id: number) => lines?.filter(({ ingredientProductId }) => ingredientProductId !== id) ?? []
   const save = () =>
     run(async () => {

@@ -13,6 +13,7 @@ import {
   useFields,
   usePageError,
   useSession,
+  useUnsaved,
 } from '../../kit/index.ts'
 import { focusFirstChoice } from '../focusFirstChoice.ts'
 import { taxProfileName } from '../words.tsx'
@@ -46,7 +47,9 @@ export function QuotationEditor({ draft, choices, onSaved, onClose }: Props) {
   const { l } = useSession()
   const { clearError } = usePageError()
   const [run, busy] = useAction()
-  const form = useFields(() => (draft ? savedDraftForm(draft, choices) : newDraftForm(choices)))
+  const [opened] = useState(() => (draft ? savedDraftForm(draft, choices) : newDraftForm(choices)))
+  const form = useFields(opened)
+  useUnsaved(form.values !== opened)
   const [importing, setImporting] = useState(false)
   const { values, set } = form
 
