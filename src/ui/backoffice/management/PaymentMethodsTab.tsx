@@ -14,9 +14,13 @@ export function PaymentMethodsTab() {
   const methods = stored.map((method) => ({ ...method, label: typed[method.code] ?? method.label }))
   const [run] = useAction()
   const rename = (code: Method['code'], label: string) => setTyped((old) => ({ ...old, [code]: label }))
-  const save = ({ code, label }: Method, isActive: boolean) =>
+  /** Without a new state, the method stays on or off as it is by now: another window may have switched it. */
+  const save = (method: Method, isActive?: boolean) =>
     run(async () => {
-      await api.payments.update({ code, label, isActive })
+      const { code } = method
+      const stored = (await list()).find((now) => now.code === code) ?? method
+      const label = typed[code] ?? stored.label
+      await api.payments.update({ code, label, isActive: isActive ?? stored.isActive === 1 })
       toast.success(t('paymentMethodUpdated'))
       show(await list())
       // What was typed while this one was saved stays.
@@ -31,7 +35,7 @@ export function PaymentMethodsTab() {
           aria-label={method.code.toUpperCase()}
           onSubmit={(event) => {
             event.preventDefault()
-            save(method, method.isActive === 1)
+            save(method)
           }}
         >
           <span className="strong muted">{method.code.toUpperCase()}</span>

@@ -46,10 +46,10 @@ interface VaultProps {
 function Vault({ status, work }: VaultProps) {
   const api = useApi()
   const { l, lang } = useText()
-  const { enabled, autoBackup, intervalHours, lastSuccessAt } = status
+  const { enabled, autoBackup, lastSuccessAt } = status
   const changePolicy = (change: { enabled?: boolean; autoBackup?: boolean }, done: string) =>
     work.run('policy', {
-      call: () => api.continuity.setPolicy({ enabled, autoBackup, intervalHours, ...change }),
+      call: async () => api.continuity.setPolicy({ ...(await api.continuity.status()), ...change }),
       done,
     })
   return (

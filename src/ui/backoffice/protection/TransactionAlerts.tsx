@@ -29,8 +29,7 @@ const alerts = Object.keys(transactionAlertChoices) as Alert[]
 
 export function TransactionAlerts({ draft, confirmed }: { readonly draft: PolicyDraft; readonly confirmed: boolean }) {
   const { l } = useText()
-  const { values, field, set } = draft
-  const chosen = values.transactionEmailPolicy
+  const { values, field, setAlert } = draft
   return (
     <section className="protection-part">
       <Switch
@@ -48,8 +47,8 @@ export function TransactionAlerts({ draft, confirmed }: { readonly draft: Policy
             key={alert}
             label={l(...transactionAlertChoices[alert])}
             disabled={!values.transactionEmailsEnabled}
-            value={chosen[alert]}
-            onChange={(on) => set({ transactionEmailPolicy: { ...chosen, [alert]: on } })}
+            value={values.transactionEmailPolicy[alert]}
+            onChange={(on) => setAlert(alert, on)}
           />
         ))}
       </div>

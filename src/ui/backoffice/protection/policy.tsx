@@ -15,16 +15,30 @@ export interface MailDialogProps {
 
 export type PolicyDraft = ReturnType<typeof usePolicyDraft>
 
+type Alerts = OnlineStatus['transactionEmailPolicy']
+
+interface Changes extends Partial<Omit<OnlineStatus, 'transactionEmailPolicy'>> {
+  readonly transactionEmailPolicy?: Partial<Alerts>
+}
+
+function withChanges(status: OnlineStatus, { transactionEmailPolicy: alerts, ...changes }: Changes): OnlineStatus {
+  return { ...status, ...changes, transactionEmailPolicy: { ...status.transactionEmailPolicy, ...alerts } }
+}
+
 /** Changes last until the status is read again or their dialog closes: the other dialog's Save must not store them. */
 export function usePolicyDraft(status: OnlineStatus) {
-  const [edited, setEdited] = useState({ from: status, values: status })
-  const values = edited.from === status ? edited.values : status
-  const set = (changes: Partial<OnlineStatus>) => setEdited({ from: status, values: { ...values, ...changes } })
+  const [edited, setEdited] = useState<{ from: OnlineStatus; changes: Changes }>()
+  const changes = edited?.from === status ? edited.changes : {}
+  const typedOver = (stored: OnlineStatus) => withChanges(stored, changes)
+  const values = typedOver(status)
+  const set = (more: Changes) => setEdited({ from: status, changes: { ...changes, ...more } })
   const field = <Name extends keyof OnlineStatus>(name: Name) => ({
     value: values[name],
     onChange: (value: OnlineStatus[Name]) => set({ [name]: value }),
   })
-  return { values, set, field }
+  const setAlert = (alert: keyof Alerts, on: boolean) =>
+    set({ transactionEmailPolicy: { ...changes.transactionEmailPolicy, [alert]: on } })
+  return { values, typedOver, set, setAlert, field }
 }
 
 interface PolicyDialogProps extends Omit<MailDialogProps, 'status'> {
@@ -59,7 +73,7 @@ export function PolicyDialog({ draft, savable, action, children, ...dialog }: Po
         work={work}
         look="primary"
         disabled={!savable}
-        call={() => api.online.setPolicy(draft.values)}
+        call={async () => api.online.setPolicy(draft.typedOver(await api.online.status()))}
         done={l('Protection settings saved.', 'Igenamiterere ryabitswe.')}
       >
         {l('Save', 'Bika')}

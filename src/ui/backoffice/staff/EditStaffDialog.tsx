@@ -1,5 +1,7 @@
-import { Dialog, Field, SelectField, toast, useAction, useApi, useFields, useSession } from '../../kit/index.ts'
+import { Dialog, Field, SelectField, toast, useAction, useApi, useEdits, useSession } from '../../kit/index.ts'
 import { type Account, roleOptions } from './accounts.ts'
+
+const accountForm = ({ fullName, role }: Account) => ({ fullName, role })
 
 interface Props {
   readonly account: Account
@@ -11,13 +13,15 @@ export function EditStaffDialog({ account, onClose, onSaved }: Props) {
   const api = useApi()
   const { t, l, sharedStaff } = useSession()
   const [run, busy] = useAction()
-  const { values, field } = useFields({ fullName: account.fullName, role: account.role })
+  const { field, typedOver } = useEdits(accountForm(account))
   const save = () =>
     run(async () => {
-      await api.users.update({ userId: account.id, ...values })
+      const stored = (await api.users.list()).find(({ id }) => id === account.id) ?? account
+      const edited = typedOver(accountForm(stored))
+      await api.users.update({ userId: account.id, ...edited })
       toast.success(t('userUpdated'))
       onClose()
-      await onSaved(values.fullName.trim())
+      await onSaved(edited.fullName.trim())
     })
   return (
     <Dialog

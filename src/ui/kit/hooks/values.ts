@@ -44,13 +44,19 @@ function keepTyped<Values extends object>(next: Values, before: Fields<Values>, 
   return { ...next, ...Object.fromEntries(Object.entries(values).filter(isTyped)) }
 }
 
+function fieldsOf<Values extends object>(values: Values, set: (values: Partial<Values>) => void) {
+  return <Name extends keyof Values>(name: Name) => ({
+    value: values[name],
+    onChange: (value: Values[Name]) => set({ [name]: value } as unknown as Partial<Values>),
+  })
+}
+
 /** The fields of a form: `<Field label={…} {...field('name')} />`. */
 export function useFields<Values extends object>(initial: Values | (() => Values)) {
-  const [opened] = useState<Fields<Values>>(() => ({
+  const [form, setForm] = useState<Fields<Values>>(() => ({
     values: typeof initial === 'function' ? initial() : initial,
     changes: {},
   }))
-  const [form, setForm] = useState(opened)
   const set = useCallback((values: Partial<Values>) => {
     const change = {}
     const changes = Object.fromEntries(Object.keys(values).map((name) => [name, change]))
@@ -58,16 +64,32 @@ export function useFields<Values extends object>(initial: Values | (() => Values
   }, [])
   return {
     values: form.values,
-    field: <Name extends keyof Values>(name: Name) => ({
-      value: form.values[name],
-      onChange: (value: Values[Name]) => set({ [name]: value } as unknown as Partial<Values>),
-    }),
+    field: fieldsOf(form.values, set),
     set,
-    /** For a form that changes a record: the record as it is stored by now, with what was typed laid over it. */
-    typedOver: (stored: Values): Values => keepTyped(stored, opened, form),
     /** For a command that was sent with these values: fills the form anew, but for what was typed since. */
     renew: (next: Partial<Values>) =>
       setForm((now) => ({ ...now, values: keepTyped({ ...now.values, ...next }, form, now) })),
+  }
+}
+
+/**
+ * The fields of a form that changes a stored record. It holds only what was typed, and shows it over the record as the
+ * page knows it. A save sends `typedOver(…)` the record as it is stored by then: the page may have stood open for hours,
+ * and would take back what another computer has changed since.
+ */
+export function useEdits<Values extends object>(record: Values) {
+  const [typed, setTyped] = useState<Partial<Values>>({})
+  const typedOver = (stored: Values): Values => ({ ...stored, ...typed })
+  const values = typedOver(record)
+  const set = (more: Partial<Values>) => setTyped((old) => ({ ...old, ...more }))
+  const isNewer = ([name, value]: [string, unknown]) => value !== typed[name as keyof Values]
+  return {
+    values,
+    field: fieldsOf(values, set),
+    set,
+    typedOver,
+    /** After a save, for a form that stays open: what was typed since remains. */
+    forget: () => setTyped((now) => Object.fromEntries(Object.entries(now).filter(isNewer)) as Partial<Values>),
   }
 }
 

@@ -183,6 +183,11 @@ export function NumberField(props: Control<'input'>) {
         ? l(`At most ${max}.`, `Ntibirenze ${max}.`)
         : ''
   const field = useObjection(objection, ref)
+  // What the form fills in late is there to be replaced, too: the engine would set the cursor behind it.
+  useLayoutEffect(() => {
+    const input = field.current
+    if (text === undefined && input?.value === value && input === document.activeElement) input.select()
+  }, [field, text, value])
 
   const type = (event: ChangeEvent<HTMLInputElement>) => {
     const { number } = readFigure(event.target.value, decimals)

@@ -7,8 +7,7 @@ import {
   SelectField,
   useAction,
   useApi,
-  useFields,
-  useLoad,
+  useEdits,
   useSession,
 } from '../../kit/index.ts'
 import type { Supplier } from '../purchases/usePurchaseChoices.ts'
@@ -25,6 +24,19 @@ import {
 } from './products.ts'
 import { useSavedNotice } from './savedNotice.ts'
 
+const productForm = (product: Product) => ({
+  name: product.name,
+  sku: product.sku ?? '',
+  barcode: product.barcode ?? '',
+  category: product.category ?? '',
+  itemType: product.itemType,
+  unit: product.unit,
+  preferredSupplierId: String(product.preferredSupplierId ?? ''),
+  costPrice: String(product.costPrice ?? 0),
+  sellingPrice: String(product.sellingPrice),
+  lowStockThreshold: String(product.lowStockThreshold),
+})
+
 interface Props {
   readonly product: Product
   readonly categories: readonly Category[]
@@ -37,21 +49,8 @@ export function EditProductDialog({ product, categories, suppliers, onClose, rel
   const api = useApi()
   const { t, l, settings } = useSession()
   const [run, busy] = useAction()
-  const noticeSaved = useSavedNotice(product)
-  const { values, field } = useFields(() => ({
-    name: product.name,
-    sku: product.sku ?? '',
-    barcode: product.barcode ?? '',
-    category: product.category ?? '',
-    itemType: product.itemType,
-    unit: product.unit,
-    preferredSupplierId: String(product.preferredSupplierId ?? ''),
-    costPrice: String(product.costPrice ?? 0),
-    sellingPrice: String(product.sellingPrice),
-    lowStockThreshold: String(product.lowStockThreshold),
-  }))
-  const { data: subcategories } = useLoad(() => api.subcategories.list({}), [], { silent: true })
-  const archived = subcategories?.some(({ id, isActive }) => id === product.subcategoryId && !isActive)
+  const noticeSaved = useSavedNotice()
+  const { values, field, typedOver } = useEdits(productForm(product))
   const isStock = values.itemType === 'stock'
 
   // These save by their own buttons. Closing would drop them without a word.
@@ -68,14 +67,20 @@ export function EditProductDialog({ product, categories, suppliers, onClose, rel
 
   const save = () =>
     run(async () => {
+      const [[stored = product], subcategories] = await Promise.all([
+        api.products.list({ productIds: [product.id] }),
+        api.subcategories.list({}),
+      ])
+      const edited = typedOver(productForm(stored))
+      const archived = subcategories.some(({ id, isActive }) => id === stored.subcategoryId && !isActive)
       await api.products.update({
         productId: product.id,
-        ...values,
-        preferredSupplierId: Number(values.preferredSupplierId) || null,
+        ...edited,
+        preferredSupplierId: Number(edited.preferredSupplierId) || null,
         // Saving clears what is left out, and this has no field here. An archived subcategory would be refused.
-        subcategoryId: values.category === (product.category ?? '') && !archived ? product.subcategoryId : null,
+        subcategoryId: edited.category === (stored.category ?? '') && !archived ? stored.subcategoryId : null,
       })
-      await noticeSaved(t('productUpdated'))
+      await noticeSaved(t('productUpdated'), stored)
       onClose()
       await reload(product.id)
     })

@@ -1,5 +1,5 @@
-import { Dialog, Field, NumberField, useAction, useApi, useFields, useLoad, useSession } from '../../kit/index.ts'
-import type { Product } from './products.ts'
+import { Dialog, Field, NumberField, useAction, useApi, useEdits, useLoad, useSession } from '../../kit/index.ts'
+import { type Product, priceForm } from './products.ts'
 import { useSavedNotice } from './savedNotice.ts'
 
 interface Props {
@@ -13,20 +13,16 @@ export function ProductPriceDialog({ product, onClose, reload }: Props) {
   const api = useApi()
   const { t, money } = useSession()
   const [run, busy] = useAction()
-  const noticeSaved = useSavedNotice(product)
-  const { values, field } = useFields({
-    newPrice: String(product.sellingPrice),
-    minSellPrice: String(product.minSellPrice ?? ''),
-    maxSellPrice: String(product.maxSellPrice ?? ''),
-    reason: '',
-  })
+  const noticeSaved = useSavedNotice()
+  const { field, typedOver } = useEdits(priceForm(product))
   const { data: changes } = useLoad(() => api.pricing.history({ productId: product.id }), [product.id], {
     silent: true,
   })
   const save = () =>
     run(async () => {
-      await api.pricing.update({ productId: product.id, ...values })
-      await noticeSaved(t('priceUpdated'))
+      const [stored = product] = await api.products.list({ productIds: [product.id] })
+      await api.pricing.update({ productId: product.id, ...typedOver(priceForm(stored)) })
+      await noticeSaved(t('priceUpdated'), stored)
       onClose()
       await reload(product.id)
     })

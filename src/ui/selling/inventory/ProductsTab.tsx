@@ -84,7 +84,12 @@ export function ProductsTab({ inventory, suppliers, list, reload, reloadProduct 
     })
   }
 
-  const changePrice = (product: Product) => () => setTask({ open: 'price', product })
+  /** Opens at once, for hands that type on, and then shows the product as it is by now: the list may be hours old. */
+  const edit = (open: 'edit' | 'price', product: Product) => () => {
+    setTask({ open, product })
+    reloadProduct(product.id)
+  }
+  const current = (product: Product) => products.find(({ id }) => id === product.id) ?? product
 
   const columns: Column<Product>[] = [
     {
@@ -138,7 +143,7 @@ export function ProductsTab({ inventory, suppliers, list, reload, reloadProduct 
             className="price"
             aria-label={words}
             title={t('updatePrice')}
-            onClick={changePrice(product)}
+            onClick={edit('price', product)}
           >
             {price}
           </Button>
@@ -155,12 +160,12 @@ export function ProductsTab({ inventory, suppliers, list, reload, reloadProduct 
       hidden: !isOwner,
       cell: (product) => (
         <>
-          <Button look="text" onClick={() => setTask({ open: 'edit', product })}>
+          <Button look="text" onClick={edit('edit', product)}>
             {t('edit')}
           </Button>
           <Menu label={l('More', 'Ibindi')}>
             {product.itemType === 'retail' && product.isActive === 1 && (
-              <Button look="text" onClick={changePrice(product)}>
+              <Button look="text" onClick={edit('price', product)}>
                 {t('updatePrice')}
               </Button>
             )}
@@ -227,14 +232,16 @@ export function ProductsTab({ inventory, suppliers, list, reload, reloadProduct 
       )}
       {task?.open === 'edit' && (
         <EditProductDialog
-          product={task.product}
+          product={current(task.product)}
           categories={categories}
           suppliers={suppliers}
           onClose={close}
           reload={reloadProduct}
         />
       )}
-      {task?.open === 'price' && <ProductPriceDialog product={task.product} onClose={close} reload={reloadProduct} />}
+      {task?.open === 'price' && (
+        <ProductPriceDialog product={current(task.product)} onClose={close} reload={reloadProduct} />
+      )}
     </div>
   )
 }

@@ -35,6 +35,16 @@ export function itemTypeOptions(t: Translate): readonly Option<Product['itemType
   ]
 }
 
+/** What a product or a menu item costs its customers, and the range in which salespeople may move it. */
+export function priceForm(item: Pick<Product, 'sellingPrice' | 'minSellPrice' | 'maxSellPrice'>) {
+  return {
+    newPrice: String(item.sellingPrice),
+    minSellPrice: String(item.minSellPrice ?? ''),
+    maxSellPrice: String(item.maxSellPrice ?? ''),
+    reason: '',
+  }
+}
+
 export interface ProductFilters {
   readonly search: string
   readonly category: string

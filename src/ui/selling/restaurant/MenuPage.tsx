@@ -44,6 +44,11 @@ export function MenuPage() {
   const [chosenId, setChosenId] = useState<number>()
   const [task, setTask] = useState<'add' | 'edit'>()
   const chosen = items?.find(({ id }) => id === chosenId)
+  const choose = (id: number) => {
+    setChosenId(id)
+    // Prices are decided by what stands here, and the list may be hours old.
+    reload()
+  }
   return (
     <Page
       eyebrow={t('ownerOnly')}
@@ -73,7 +78,7 @@ export function MenuPage() {
               label={t('menuItems')}
               rows={items && visible}
               chosen={chosenId}
-              onChoose={setChosenId}
+              onChoose={choose}
               show={(item) => asRow(item, session)}
               empty={<EmptyState icon="menu" title={t('noMenuItems')} />}
             />

@@ -7,10 +7,11 @@ import {
   toast,
   useAction,
   useApi,
-  useFields,
+  useEdits,
   useLoad,
   useSession,
 } from '../../kit/index.ts'
+import { priceForm } from '../inventory/products.ts'
 import type { MenuItem } from './menuItems.ts'
 
 interface Props {
@@ -24,19 +25,15 @@ export function MenuPricePanel({ item, onSaved }: Props) {
   const { t, money } = useSession()
   const [run, busy] = useAction()
   const history = useLoad(() => api.pricing.history({ productId: item.id }), [api, item.id])
-  const { values, field, set } = useFields({
-    newPrice: String(item.sellingPrice),
-    minSellPrice: String(item.minSellPrice ?? ''),
-    maxSellPrice: String(item.maxSellPrice ?? ''),
-    reason: '',
-  })
+  const { values, field, typedOver, forget } = useEdits(priceForm(item))
   const save = (event: FormEvent) => {
     event.preventDefault()
     run(async () => {
-      await api.pricing.update({ ...values, productId: item.id })
-      set({ reason: '' })
+      const stored = (await api.menu.list()).find(({ id }) => id === item.id) ?? item
+      await api.pricing.update({ ...typedOver(priceForm(stored)), productId: item.id })
       toast.success(t('priceUpdated'))
       await Promise.all([onSaved(), history.reload()])
+      forget()
     })
   }
   const changes = history.data?.slice(0, 8) ?? []

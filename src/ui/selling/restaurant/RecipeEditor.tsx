@@ -26,6 +26,15 @@ type RecipeLine = Pick<
   'ingredientProductId' | 'ingredientName' | 'quantity' | 'unit' | 'stockUnit' | 'isActive'
 >
 
+/** What was changed and not yet saved, by ingredient: its new line, or none where it was removed. */
+type Changes = ReadonlyMap<number, RecipeLine | undefined>
+const unchanged: Changes = new Map()
+
+function withChanges(recipe: readonly RecipeLine[], changes: Changes): RecipeLine[] {
+  const kept = recipe.filter(({ ingredientProductId }) => !changes.has(ingredientProductId))
+  return [...kept, ...[...changes.values()].filter((line) => line !== undefined)]
+}
+
 interface Props {
   readonly itemId: number
   /** What can be an ingredient. */
@@ -38,18 +47,23 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
   const api = useApi()
   const { t, l } = useSession()
   const [run, busy] = useAction()
-  const { data } = useLoad(() => api.menu.getRecipe(itemId), [api, itemId])
-  const [edited, setEdited] = useState<readonly RecipeLine[]>()
-  const [saved, setSaved] = useState<readonly RecipeLine[]>()
-  const lines = edited ?? data?.components
+  const read = async (): Promise<readonly RecipeLine[]> => (await api.menu.getRecipe(itemId)).components
+  const { data: stored, show } = useLoad(read, [api, itemId])
+  const [changes, setChanges] = useState(unchanged)
+  const lines = stored && withChanges(stored, changes)
   const next = useFields(nothingChosen)
   const hasChosen = next.values.product !== undefined
-  useUnsaved(edited !== saved || hasChosen)
-  const without = (id: number) => lines?.filter(({ ingredientProductId }) => ingredientProductId !== id) ?? []
+  useUnsaved(changes.size > 0 || hasChosen)
+  /** The last change stands last. */
+  const change = (id: number, line?: RecipeLine) =>
+    setChanges((old) => new Map([...[...old].filter(([other]) => other !== id), [id, line]]))
   const save = () =>
     run(async () => {
-      await api.menu.setRecipe({ menuItemId: itemId, components: lines ?? [] })
-      setSaved(edited)
+      // What another window has added since stays in it.
+      const components = withChanges(await read(), changes)
+      await api.menu.setRecipe({ menuItemId: itemId, components })
+      show(components)
+      setChanges((now) => (now === changes ? unchanged : now))
       toast.success(t('recipeSaved'))
       await onSaved()
     })
@@ -59,7 +73,7 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
         products={products}
         disabled={!lines}
         next={next}
-        onAdd={(line) => setEdited([...without(line.ingredientProductId), line])}
+        onAdd={(line) => change(line.ingredientProductId, line)}
       />
       <DataTable
         label={t('recipe')}
@@ -80,7 +94,7 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
           {
             actions: true,
             cell: (line) => (
-              <Button look="text danger" onClick={() => setEdited(without(line.ingredientProductId))}>
+              <Button look="text danger" onClick={() => change(line.ingredientProductId)}>
                 {t('remove')}
               </Button>
             ),
@@ -92,9 +106,9 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
         <p role="status" className="grow muted small">
           {hasChosen && t('addChosenFirst')}
         </p>
-        {edited !== saved && <Badge tone="warn">{l('Not saved yet', 'Ntibirabikwa')}</Badge>}
+        {changes.size > 0 && <Badge tone="warn">{l('Not saved yet', 'Ntibirabikwa')}</Badge>}
         <Button
-          look={edited === saved ? 'plain' : 'primary'}
+          look={changes.size > 0 ? 'primary' : 'plain'}
           disabled={!lines?.length || hasChosen}
           busy={busy}
           onClick={save}

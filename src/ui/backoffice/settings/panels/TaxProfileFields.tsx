@@ -1,7 +1,7 @@
-import { Checkbox, DateField, Field, NumberField, SelectField, type useFields, useText } from '../../../kit/index.ts'
+import { Checkbox, DateField, Field, NumberField, SelectField, type useEdits, useText } from '../../../kit/index.ts'
 import type { emptyTaxProfile } from './taxProfileForm.ts'
 
-type Editor = ReturnType<typeof useFields<ReturnType<typeof emptyTaxProfile>>>
+type Editor = ReturnType<typeof useEdits<ReturnType<typeof emptyTaxProfile>>>
 
 /** The one treatment whose rate the law sets and the owner must look up. */
 const STANDARD = 'Standard-rated VAT'

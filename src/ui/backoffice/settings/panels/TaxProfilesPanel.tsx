@@ -10,13 +10,13 @@ import {
   Notice,
   useAction,
   useApi,
-  useFields,
+  useEdits,
   useLoad,
   usePageError,
   useText,
 } from '../../../kit/index.ts'
 import { TaxProfileFields } from './TaxProfileFields.tsx'
-import { emptyTaxProfile } from './taxProfileForm.ts'
+import { taxProfileForm } from './taxProfileForm.ts'
 
 type Profile = Answer<'tenders', 'taxProfiles'>[number]
 
@@ -29,34 +29,33 @@ export function TaxProfilesPanel() {
   const { error } = usePageError()
   const { data, loading, reload } = useLoad(() => api.tenders.taxProfiles(), [api])
   const profiles = data ?? (loading ? undefined : [])
-  const editor = useFields(emptyTaxProfile)
+  /** None for a new one. */
+  const [editedId, setEditedId] = useState<number>()
+  const formOf = (known: readonly Profile[]) => taxProfileForm(known.find(({ id }) => id === editedId))
+  const editor = useEdits(formOf(profiles ?? []))
   const form = useRef<HTMLFormElement>(null)
   const [saved, setSaved] = useState(false)
   const [run, busy] = useAction()
 
-  const edit = ({ id, name, rateBps, priceMode, effectiveFrom, effectiveTo, isDefault, isActive }: Profile) => {
-    const flags = { isDefault: isDefault === 1, isActive: isActive === 1 }
-    editor.set({
-      id,
-      name,
-      rate: String(rateBps / 100),
-      priceMode,
-      effectiveFrom,
-      effectiveTo: effectiveTo ?? '',
-      ...flags,
-    })
+  const open = (id?: number) => {
+    editor.forget()
+    setEditedId(id)
+  }
+  const edit = ({ id }: Profile) => {
+    open(id)
+    reload()
     setSaved(false)
     form.current?.querySelector('input')?.focus()
   }
   const save = () =>
     run(async () => {
       setSaved(false)
-      const { id, rate, effectiveTo, ...profile } = editor.values
+      const { id, rate, effectiveTo, ...profile } = editor.typedOver(formOf(await api.tenders.taxProfiles()))
       if (!rate.trim()) throw new Error(l('Enter the applicable tax rate.', 'Shyiramo igipimo cy’umusoro gikwiye.'))
       const rest = { ...(id > 0 && { id }), ratePercent: Number(rate), effectiveTo: effectiveTo || null }
       await api.tenders.saveTaxProfile({ ...profile, ...rest })
       await reload()
-      editor.set(emptyTaxProfile())
+      open()
       setSaved(true)
     })
 
@@ -86,7 +85,7 @@ export function TaxProfilesPanel() {
           />
         )}
         <div className="row end">
-          <Button disabled={busy} onClick={() => editor.set(emptyTaxProfile())}>
+          <Button disabled={busy} onClick={() => open()}>
             {l('Clear editor', 'Siba ibyo wandikaga')}
           </Button>
           <Button type="submit" look="primary" busy={busy}>
