@@ -1,7 +1,8 @@
 import { prepare } from './packages.mjs'
+import { provide } from './provide.mjs'
 
 await prepare()
-const { provideInstallerMaker } = await import('./tools.ts')
+const { installerMaker } = await import('./tools.ts')
 const { makeInstaller } = await import('./installer/make.ts')
-provideInstallerMaker()
+provide(installerMaker)
 console.log(`Made ${makeInstaller()}`)

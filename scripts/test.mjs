@@ -1,11 +1,12 @@
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { prepare } from './packages.mjs'
+import { provide } from './provide.mjs'
 
 await prepare()
 const { buildPage } = await import('./page.ts')
-const { provideBrowser } = await import('./tools.ts')
-provideBrowser()
+const { browser } = await import('./tools.ts')
+provide(browser)
 buildPage()
 const files = process.argv.length > 2 ? process.argv.slice(2) : ['tests/**/*.test.ts']
 // A test that fails with its window open must not keep the run from ending. The limit leaves room for a busy machine.
