@@ -78,7 +78,22 @@ test('the owner activates delivery, proves an address and gets a report', async 
   assert.equal(await time.inputValue(), '07:30')
   await dialog.getByLabel('Transaction email alerts').check()
   await dialog.getByLabel('Sale voided').check()
+  // Another window has changed the backups and a notice since this one was opened.
+  const { transactionEmailPolicy: notices, ...policy } = await shop.asOwner('online', 'status')
+  const backups = { backupIntervalHours: 168, backupSendOnClosing: true }
+  await shop.asOwner('online', 'setPolicy', {
+    ...policy,
+    ...backups,
+    transactionEmailPolicy: { ...notices, expenseVoided: true },
+  })
   await press('Save')
+  await page.getByText('Protection settings saved.').waitFor()
+  const saved = await shop.asOwner('online', 'status')
+  const { saleVoided, expenseVoided } = saved.transactionEmailPolicy
+  assert.deepEqual(
+    [saved.reportWeeklyDay, saleVoided, expenseVoided, saved.backupIntervalHours, saved.backupSendOnClosing],
+    [5, true, true, 168, true],
+  )
   for (const [button, done, file] of [
     ['Send test report', 'Test report sent.', 'Test-Report'],
     ['Send weekly now', 'Weekly report sent.', 'Weekly-Report'],

@@ -1,6 +1,9 @@
 import { useState } from 'react'
+import type { QuotationLine } from '../../../quotations/content.ts'
+import type { QuotationView } from '../../../quotations/originals.ts'
 import type { OriginalSource } from '../../../shared/intake/files.ts'
 import {
+  askConfirm,
   Button,
   DateField,
   NumberField,
@@ -29,17 +32,45 @@ import {
   withLinesImported,
 } from './draft.ts'
 import { QuotationItemMatcher } from './QuotationItemMatcher.tsx'
-import type { OwnQuotation } from './QuotationRecord.tsx'
 
 interface Props {
   /** None for a new quotation. */
-  readonly draft: OwnQuotation | undefined
+  readonly draft: QuotationView | undefined
   readonly choices: DraftChoices
   readonly onSaved: (saved: { readonly entityId: string }) => Promise<void>
   readonly onClose: () => void
 }
 
 export type DraftFields = ReturnType<typeof useFields<QuotationDraftForm>>
+
+/**
+ * A save replaces the whole draft. Where another window has saved it since it was opened here, the user decides. One
+ * laid over the other would be neither's: a rate belongs to its currency.
+ */
+function useReplaceQuestion() {
+  const api = useApi()
+  const { t, l, money } = useSession()
+  const asWords = ({ product_name, quantity, unit, unit_price_money_snapshot: price }: QuotationLine) =>
+    `${product_name} (${quantity} ${unit}, ${money(price.base_amount_minor)})`
+  return async ({ id: quotationId, quoteNumber, revision, payload }: QuotationView): Promise<boolean> => {
+    const stored = await api.quotations.get({ quotationId })
+    // The back end refuses one that is no longer a draft.
+    if (stored.revision === revision || !stored.editable) return true
+    const known = payload.lines.map(asWords)
+    const news = stored.payload.lines.map(asWords).filter((line) => !known.includes(line))
+    const replaced = l(
+      'It was saved in another window after you opened it here. Your version would take its place.',
+      'Yabitswe mu rindi dirishya nyuma y’uko uyifungura hano. Ibyo wanditse byasimbura ibyo.',
+    )
+    return askConfirm({
+      title: `${quoteNumber} ${l('has changed', 'yahindutse')}`,
+      message: news.length > 0 ? `${replaced} ${l('New there:', 'Ibishya birimo:')} ${news.join(', ')}` : replaced,
+      confirmLabel: l('Replace it', 'Yisimbure'),
+      cancelLabel: t('back'),
+      danger: true,
+    })
+  }
+}
 
 /** Enter doesn't save: it is a habit at the end of a line. */
 export function QuotationEditor({ draft, choices, onSaved, onClose }: Props) {
@@ -51,6 +82,7 @@ export function QuotationEditor({ draft, choices, onSaved, onClose }: Props) {
   const form = useFields(opened)
   useUnsaved(form.values !== opened)
   const [importing, setImporting] = useState(false)
+  const mayReplace = useReplaceQuestion()
   const { values, set } = form
 
   const save = async () => {
@@ -63,6 +95,7 @@ export function QuotationEditor({ draft, choices, onSaved, onClose }: Props) {
       )
     if (values.customerMode === 'existing' && !values.customerId)
       throw new Error(l('Select a customer first', 'Banza uhitemo umukiriya'))
+    if (draft && !(await mayReplace(draft))) return
     const input = draftInput(values)
     await onSaved(
       await (draft ? api.quotations.updateDraft({ ...input, quotationId: draft.id }) : api.quotations.create(input)),

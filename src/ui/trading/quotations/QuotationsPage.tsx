@@ -1,6 +1,7 @@
 import '../lineForm.css'
 import './quotations.css'
 import { useState } from 'react'
+import type { QuotationView } from '../../../quotations/originals.ts'
 import type { ListedQuotation, QuotationPage } from '../../../quotations/register.ts'
 import { dotted } from '../../../shared/format/joined.ts'
 import { FALLBACK_CURRENCY } from '../../../shared/money.ts'
@@ -27,7 +28,7 @@ import { formatOriginalAmount, QuotationStatusBadge } from './words.tsx'
 
 /** The editor knows by itself which draft it edits: the register's choice may change under it. */
 interface Editing {
-  readonly draft: OwnQuotation | undefined
+  readonly draft: QuotationView | undefined
   readonly choices: DraftChoices
 }
 
@@ -45,7 +46,13 @@ export function QuotationsPage() {
   const [editing, setEditing] = useState<Editing>()
   const chosen = data?.rows.find(({ entityId }) => entityId === wanted) ?? data?.rows[0]
 
-  const edit = (draft?: OwnQuotation) => run(async () => setEditing({ draft, choices: await loadChoices() }))
+  const edit = (chosen?: OwnQuotation) =>
+    run(async () => {
+      // The register may be hours old.
+      const draft = chosen && (await api.quotations.get({ quotationId: chosen.id }))
+      if (draft?.editable === false) return show(draft)
+      setEditing({ draft, choices: await loadChoices() })
+    })
   /** What was changed last stands first in the register. */
   const show = async ({ entityId }: { readonly entityId: string }) => {
     setWanted(entityId)
