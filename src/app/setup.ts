@@ -85,7 +85,7 @@ function readSetup(db: Db, input: Untrusted<OwnerSetup>) {
     business: {
       ...business,
       starterDataProfile: input.seedStarterData === true ? business.businessType : 'none',
-      closingReportSections: defaultWorkspaceSections[business.workspacePreset] ?? [],
+      closingReportSections: defaultWorkspaceSections[business.workspacePreset],
     },
     password: hashPassword(input.password),
   }

@@ -6,11 +6,13 @@ import { databaseName, openForReading, writeWhole } from '../db/files.ts'
 import { getDatabasePath } from '../db/open.ts'
 import { hasTable } from '../db/schema.ts'
 import { get, value } from '../db/sql.ts'
+import { isAmong } from '../gateway/input.ts'
 import { comparable, isWithin } from '../platform/folders.ts'
 import { platform } from '../platform/platform.ts'
 
 /** What a business without an owner yet is for. */
-export type WorkspaceMode = 'existing' | 'start' | 'join'
+const modes = ['existing', 'start', 'join'] as const
+export type WorkspaceMode = (typeof modes)[number]
 
 export interface WorkspaceRecord {
   readonly id: string
@@ -36,7 +38,6 @@ export interface WorkspaceSummary extends WorkspaceRecord {
 /** The first business lives in the data root itself, where an installation has always kept its one business. */
 const LEGACY_ID = 'legacy'
 const registryName = 'orvanta-workspaces.json'
-const modes: ReadonlySet<unknown> = new Set<WorkspaceMode>(['existing', 'start', 'join'])
 const MAX_LABEL = 120
 
 function getInstallDataRoot(): string {
@@ -79,14 +80,14 @@ function workspacePath(relativePath: string, dataRoot: string): string {
 
 function readRecord(entry: unknown): WorkspaceRecord {
   const { id, mode, relativePath, createdAt, label } = (entry ?? {}) as Record<string, unknown>
-  if (!id || !relativePath || !modes.has(mode))
+  if (!id || !relativePath || !isAmong(modes, mode))
     throw new Error('Orvanta workspace registry contains an invalid workspace')
   const path = String(relativePath)
   if (isAbsolute(path) || /^[a-z]:/i.test(path) || path.startsWith('\\') || path.split(/[\\/]+/).includes('..'))
     throw new Error('Orvanta workspace path is invalid')
   return {
     id: String(id),
-    mode: mode as WorkspaceMode,
+    mode,
     relativePath: path,
     createdAt: createdAt ? String(createdAt) : now().toISOString(),
     ...(label ? { label: String(label).slice(0, MAX_LABEL) } : {}),

@@ -1,7 +1,7 @@
 import { now, sqlTime } from '../db/clock.ts'
 import { all, type Db, get, insert, tx, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { idOf, safeText, safeUsername } from '../gateway/input.ts'
+import { idOf, isAmong, safeText, safeUsername } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { type UserRole, userRoles } from '../shared/roles.ts'
 import { REMOTE_STAFF_USERNAME } from '../sync/inbound/mapping.ts'
@@ -34,8 +34,8 @@ function userOf(db: Db, id: unknown): StoredUser {
 }
 
 function roleOf(role: unknown): UserRole {
-  if (typeof role !== 'string' || !userRoles.has(role)) throw new Error('Invalid role')
-  return role as UserRole
+  if (!isAmong(userRoles, role)) throw new Error('Invalid role')
+  return role
 }
 
 /** A business must always have somebody who can do everything. */

@@ -5,8 +5,8 @@ import { asText, safeText } from '../gateway/input.ts'
 import { onValue, operation, type Request, type Untrusted } from '../gateway/operation.ts'
 
 /** A closed set that every money row names; the owner may only rename a method or switch it off. */
-export type PaymentMethodCode = 'cash' | 'momo' | 'card' | 'other'
-export const paymentMethodCodes: ReadonlySet<string> = new Set<PaymentMethodCode>(['cash', 'momo', 'card', 'other'])
+export const paymentMethodCodes = ['cash', 'momo', 'card', 'other'] as const
+export type PaymentMethodCode = (typeof paymentMethodCodes)[number]
 
 export interface PaymentMethod {
   readonly code: PaymentMethodCode

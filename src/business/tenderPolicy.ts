@@ -1,6 +1,7 @@
 import { activeRoleOf } from '../auth/activeRole.ts'
 import { readIdentity } from '../db/identity.ts'
 import { type Db, get } from '../db/sql.ts'
+import { isAmong } from '../gateway/input.ts'
 import type { Access } from '../gateway/operation.ts'
 import { type UserRole, userRoles } from '../shared/roles.ts'
 import {
@@ -82,7 +83,7 @@ export function assertTenderCapabilityV24(
   capability: TenderCapability,
 ): { userId: number; role: UserRole } {
   const role = activeRoleOf(db, userId)
-  if (!role || !userRoles.has(role)) throw new Error('An active business user is required')
+  if (!isAmong(userRoles, role)) throw new Error('An active business user is required')
   const tenderPolicy = readTenderPolicyV24(db)
   if (tenderPolicy.enabled === false) throw new Error('Tender module is disabled by Owner Settings')
   if (!grants(tenderPolicy, role, capability)) throw new Error(`Owner Tender permission required: ${capability}`)

@@ -4,10 +4,10 @@ import { basename, join } from 'node:path'
 import { writeWhole } from '../db/files.ts'
 import { tx } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { asText } from '../gateway/input.ts'
+import { asText, isAmong } from '../gateway/input.ts'
 import type { Request } from '../gateway/operation.ts'
 import { platform } from '../platform/platform.ts'
-import { type DocumentFormat, isDocumentFormat } from '../shared/format/documentFormat.ts'
+import { type DocumentFormat, documentFormats } from '../shared/format/documentFormat.ts'
 
 /** What the activity log can tell of a file. */
 export interface WrittenFile {
@@ -38,7 +38,7 @@ export type OfficeFormat = Exclude<DocumentFormat, 'pdf'>
 /** For papers whose PDF has an operation of its own. */
 export function readOfficeFormat(value: unknown, refusal: string): OfficeFormat {
   const format = asText(value).toLowerCase()
-  if (!isDocumentFormat(format) || format === 'pdf') throw new Error(refusal)
+  if (!isAmong(documentFormats, format) || format === 'pdf') throw new Error(refusal)
   return format
 }
 

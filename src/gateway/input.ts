@@ -93,9 +93,17 @@ export function dateOrNone(value: unknown): string | null {
   return text || null
 }
 
-/** The value when it is one of the set, else the fallback. */
-export function oneOf<Value extends string>(set: ReadonlySet<string>, value: unknown, fallback: Value): Value {
-  return typeof value === 'string' && set.has(value) ? (value as Value) : fallback
+export function isAmong<Word extends string>(words: readonly Word[], value: unknown): value is Word {
+  return words.includes(value as Word)
+}
+
+/** The value when it is one of the words, else the fallback. */
+export function oneOf<Word extends string, Fallback extends string>(
+  words: readonly Word[],
+  value: unknown,
+  fallback: Fallback,
+): Word | Fallback {
+  return isAmong(words, value) ? value : fallback
 }
 
 export function isColour(value: unknown): value is string {

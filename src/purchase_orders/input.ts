@@ -15,10 +15,6 @@ export function readId(value: unknown, refusal = 'A valid record ID is required'
 
 export const namedId = (value: unknown, label: string) => readId(value, `${label} must be a positive integer`)
 
-export function isAmong<Word extends string>(words: readonly Word[], value: unknown): value is Word {
-  return words.includes(value as Word)
-}
-
 /** Zero included. Of a very large quantity the product is too coarse to tell, so it may also simply read back the same. */
 export function isQuantity(value: unknown): value is number {
   if (typeof value !== 'number' || !(value >= 0 && value <= LARGEST_QUANTITY)) return false

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { baseCurrency, enabledCurrency } from '../business/money/currencies.ts'
 import { originalAmountMinor } from '../business/money/exact.ts'
-import { type ExchangeRateSource, isRateTime, rateBetween, rateSources } from '../business/money/snapshots.ts'
+import { isRateTime, rateBetween, rateSourceOf } from '../business/money/snapshots.ts'
 import { getSettings } from '../business/settings/record.ts'
 import { assertLocalTaxPolicyAuthorityV24, hasStructuredTaxPolicy } from '../business/tax/assignments.ts'
 import { resolveBusinessTaxV24, resolveProductTaxV24 } from '../business/tax/effectiveTax.ts'
@@ -115,8 +115,7 @@ function quoteMoney(db: Db, input: Draft): Money {
   const base = baseCurrency(db)
   const code = normalizeCurrencyCodeV24(codeOf(input.customerCurrency) || codeOf(input.currency) || base.code)
   const original = enabledCurrency(db, code)
-  const source = codeOf(input.rateSource) || 'MANUAL'
-  if (!rateSources.has(source)) throw new Error('Unsupported quotation exchange-rate source')
+  const source = rateSourceOf(codeOf(input.rateSource) || 'MANUAL', 'Unsupported quotation exchange-rate source')
   const time = asText(input.rateEffectiveAt).trim()
   if (time && !isRateTime(time)) throw new Error('Exchange-rate effective time is invalid')
   const effectiveAt = normalizeUtcTimestamp(time)
@@ -136,7 +135,7 @@ function quoteMoney(db: Db, input: Draft): Money {
     base_amount_minor: baseAmountMinor,
     base_precision: terms.basePrecision,
     rate_effective_at: effectiveAt,
-    rate_source: source as ExchangeRateSource,
+    rate_source: source,
   })
 }
 

@@ -3,7 +3,7 @@ import {
   baseAnchoredOriginalAmountV24,
   type ExchangeRateSource,
   isRateTime,
-  rateSources,
+  rateSourceOf,
 } from '../business/money/snapshots.ts'
 import { now } from '../db/clock.ts'
 import type { Db } from '../db/sql.ts'
@@ -43,15 +43,8 @@ export function readCurrency(
   const exchangeRate = originalCurrency === baseCurrency ? '1' : asText(input.exchangeRate).trim()
   // Refuses a code or a rate that no snapshot would take, before anything is written.
   baseAnchoredOriginalAmountV24(db, { baseAmountMinor: 0, originalCurrency, baseCurrency, exchangeRate })
-  const rateSource = codeOf(input.rateSource) || 'MANUAL'
-  if (!rateSources.has(rateSource)) throw new Error('Unsupported customer exchange-rate source')
+  const rateSource = rateSourceOf(codeOf(input.rateSource) || 'MANUAL', 'Unsupported customer exchange-rate source')
   const rateEffectiveAt = asText(input.rateEffectiveAt ?? now().toISOString()).trim()
   if (!isRateTime(rateEffectiveAt)) throw new Error('Customer exchange-rate effective time is required')
-  return {
-    originalCurrency,
-    baseCurrency,
-    exchangeRate,
-    rateSource: rateSource as ExchangeRateSource,
-    rateEffectiveAt,
-  }
+  return { originalCurrency, baseCurrency, exchangeRate, rateSource, rateEffectiveAt }
 }

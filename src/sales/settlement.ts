@@ -1,7 +1,7 @@
 import { activePaymentMethod, type PaymentMethodCode, paymentMethodCodes } from '../business/paymentMethods.ts'
 import { dayOrToday } from '../db/localDay.ts'
 import type { Db } from '../db/sql.ts'
-import { asNumber, asText, oneOf, optionalText, wholeAmount } from '../gateway/input.ts'
+import { asNumber, asText, isAmong, oneOf, optionalText, wholeAmount } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import { sumOf } from '../shared/sumOf.ts'
 
@@ -72,7 +72,7 @@ export function readCredit(input: Untrusted<SettlementRequest>, debtsEnabled: bo
   const amount = wholeAmount(input.creditInitialPaymentAmount)
   return {
     firstPayment: {
-      method: oneOf<PaymentMethodCode>(paymentMethodCodes, trimmed(input.creditInitialPaymentMethod), 'cash'),
+      method: oneOf(paymentMethodCodes, trimmed(input.creditInitialPaymentMethod), 'cash'),
       amount,
       reference: optionalText(input.creditInitialPaymentReference, 120),
     },
@@ -98,7 +98,7 @@ function sharesOf(
 
 function resolveShare(db: Db, share: Untrusted<PaymentShare>, used: Set<string>): ResolvedPayment {
   const code = trimmed(share.method)
-  if (!paymentMethodCodes.has(code)) throw new Error('Choose only active payment methods')
+  if (!isAmong(paymentMethodCodes, code)) throw new Error('Choose only active payment methods')
   if (used.has(code)) throw new Error('Use each payment method only once in the same sale')
   used.add(code)
   const amount = asNumber(share.amount)

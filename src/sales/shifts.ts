@@ -209,8 +209,6 @@ function closeShift(
   })
 }
 
-const statuses: ReadonlySet<string> = new Set(['open', 'closed'])
-
 /** The newest, and whatever still waits for the owner. */
 function listShifts(
   { db, session }: Request,
@@ -229,7 +227,7 @@ function listShifts(
      ORDER BY id DESC`,
     session.role === 'owner',
     session.userId,
-    oneOf(statuses, input.status, 'all'),
+    oneOf(['open', 'closed'], input.status, 'all'),
   )
 }
 

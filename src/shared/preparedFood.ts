@@ -1,7 +1,8 @@
 import { sumOf } from './sumOf.ts'
 
 /** What becomes of the leftovers of a day. Only those carried forward can be sold on the next. */
-export type PreparedMenuDisposition = 'expires_today' | 'carry_forward' | 'manual'
+export const preparedMenuDispositions = ['expires_today', 'carry_forward', 'manual'] as const
+export type PreparedMenuDisposition = (typeof preparedMenuDispositions)[number]
 
 interface DayFigures {
   readonly carriedInQuantity: number

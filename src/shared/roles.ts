@@ -1,4 +1,3 @@
 /** "housekeeper" is shown as inventory manager. */
-export type UserRole = 'owner' | 'salesperson' | 'housekeeper'
-
-export const userRoles: ReadonlySet<string> = new Set(['owner', 'housekeeper', 'salesperson'])
+export const userRoles = ['owner', 'housekeeper', 'salesperson'] as const
+export type UserRole = (typeof userRoles)[number]

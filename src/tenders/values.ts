@@ -1,7 +1,7 @@
 /** How tenders read what the page sends. Other limits and other words than in gateway/input.ts. */
 import { baseCurrency, type CurrencyUnit, enabledCurrency } from '../business/money/currencies.ts'
 import { baseAmountMinorV24 } from '../business/money/exact.ts'
-import { type ExchangeRateSource, rateSources } from '../business/money/snapshots.ts'
+import { type ExchangeRateSource, rateSourceOf } from '../business/money/snapshots.ts'
 import { roundBaseQuantityV3 } from '../business/units/quantities.ts'
 import { normalizeUtcTimestamp } from '../db/clock.ts'
 import type { Db } from '../db/sql.ts'
@@ -86,14 +86,6 @@ export function readConversion(
   }
 }
 
-function fxSource(value: unknown): string {
-  const source = asText(value ?? 'MANUAL')
-    .trim()
-    .toUpperCase()
-  if (!rateSources.has(source)) throw new Error('Invalid FX rate source')
-  return source
-}
-
 function utcValue(value: unknown): string {
   try {
     return normalizeUtcTimestamp(asText(value))
@@ -110,7 +102,7 @@ export function currencyColumns(conversion: Conversion, source: unknown, effecti
     base_currency: conversion.baseCurrency,
     base_precision: conversion.basePrecision,
     exchange_rate_scaled: conversion.exchangeRateScaled,
-    rate_source: fxSource(source),
+    rate_source: rateSourceOf(source ?? 'MANUAL', 'Invalid FX rate source'),
     rate_effective_at: utcValue(effectiveAt),
   }
 }

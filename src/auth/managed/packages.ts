@@ -1,5 +1,5 @@
 import type { InstallationIdentity } from '../../db/identity.ts'
-import { isRecord } from '../../gateway/input.ts'
+import { isAmong, isRecord } from '../../gateway/input.ts'
 import { type UserRole, userRoles } from '../../shared/roles.ts'
 import type { StoredPassword } from '../passwords.ts'
 import { fingerprintOfKey, publicKeyOf, type SealedEnvelope, seal } from './envelope.ts'
@@ -75,7 +75,7 @@ function isMember(member: unknown): boolean {
   const { staff_id, username, full_name: name, role, is_active, branch_ids: branches } = member
   const isNamed = typeof name === 'string' && name.trim() !== '' && name.length <= 120
   const isPlaced = isListOf(branches, 100, isId) && areDistinct(branches)
-  const hasStanding = userRoles.has(role as string) && typeof is_active === 'boolean'
+  const hasStanding = isAmong(userRoles, role) && typeof is_active === 'boolean'
   return isId(staff_id) && isStaffUsername(username) && isNamed && isPlaced && hasStanding
 }
 

@@ -1,6 +1,6 @@
 import { now, sqlTime } from '../../db/clock.ts'
 import { type Db, insert } from '../../db/sql.ts'
-import { asText } from '../../gateway/input.ts'
+import { asText, isAmong } from '../../gateway/input.ts'
 import {
   decimalToMinorV24,
   isMinorAmount,
@@ -13,8 +13,8 @@ import { baseCurrency, enabledCurrency } from './currencies.ts'
 import { baseAmountMinorV24 } from './exact.ts'
 import { type ExchangeRateSource, rateBetween, rateSourceOf, rateTimeOf, recordMoneySnapshotV24 } from './snapshots.ts'
 
-export type AcquisitionCostType = 'FREIGHT' | 'TRANSPORT' | 'HANDLING' | 'BANK_FEE' | 'FX_FEE' | 'OTHER'
-const costTypes: ReadonlySet<string> = new Set(['FREIGHT', 'TRANSPORT', 'HANDLING', 'BANK_FEE', 'FX_FEE', 'OTHER'])
+const costTypes = ['FREIGHT', 'TRANSPORT', 'HANDLING', 'BANK_FEE', 'FX_FEE', 'OTHER'] as const
+export type AcquisitionCostType = (typeof costTypes)[number]
 
 /** What it cost to bring one delivery in, besides the supplier's price. */
 interface AcquisitionCost {
@@ -160,9 +160,9 @@ function readAcquisitionCost(
   precision: number,
 ): AcquisitionCost {
   const type = asText(cost.type).trim().toUpperCase()
-  if (!costTypes.has(type)) throw new Error('Unsupported acquisition cost type')
+  if (!isAmong(costTypes, type)) throw new Error('Unsupported acquisition cost type')
   return {
-    type: type as AcquisitionCostType,
+    type,
     amountMinor: decimalToMinorV24(cost.amount ?? 0, precision, 'Acquisition cost'),
     note: asText(cost.note).trim().slice(0, 300) || null,
   }

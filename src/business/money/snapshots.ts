@@ -1,6 +1,6 @@
 import { normalizeUtcTimestamp, now, sqlTime } from '../../db/clock.ts'
 import { type Db, insert } from '../../db/sql.ts'
-import { asText } from '../../gateway/input.ts'
+import { asText, isAmong } from '../../gateway/input.ts'
 import { decimalToMinorV24, FX_RATE_SCALE_V24, fxRateScaledV24, normalizeCurrencyCodeV24 } from '../../shared/money.ts'
 import { baseCurrency, type CurrencyUnit, enabledCurrency, knownCurrency } from './currencies.ts'
 import { baseAmountMinorV24, originalAmountMinor, wholeBaseAmount } from './exact.ts'
@@ -30,8 +30,8 @@ export interface MoneySnapshot extends ConvertedAmount {
   readonly rateSource: ExchangeRateSource
 }
 
-export type ExchangeRateSource = 'MANUAL' | 'BANK' | 'SUPPLIER' | 'REFERENCE'
-export const rateSources: ReadonlySet<string> = new Set<ExchangeRateSource>(['MANUAL', 'BANK', 'SUPPLIER', 'REFERENCE'])
+export const rateSources = ['MANUAL', 'BANK', 'SUPPLIER', 'REFERENCE'] as const
+export type ExchangeRateSource = (typeof rateSources)[number]
 
 /** The record that an amount belongs to, and which of its amounts it is. */
 interface SnapshotOwner {
@@ -156,10 +156,10 @@ export function rateBetween(original: string, base: string, rate: unknown): numb
   return original === base ? FX_RATE_SCALE_V24 : fxRateScaledV24(rate)
 }
 
-export function rateSourceOf(value: unknown): ExchangeRateSource {
+export function rateSourceOf(value: unknown, refusal = 'Unsupported exchange-rate source'): ExchangeRateSource {
   const source = asText(value).trim().toUpperCase()
-  if (!rateSources.has(source)) throw new Error('Unsupported exchange-rate source')
-  return source as ExchangeRateSource
+  if (!isAmong(rateSources, source)) throw new Error(refusal)
+  return source
 }
 
 export function rateTimeOf(value: unknown): string {

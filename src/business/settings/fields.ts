@@ -2,12 +2,14 @@ import type { Db } from '../../db/sql.ts'
 import { asText, isColour, oneOf, optionalText, safeText, wholeAmount } from '../../gateway/input.ts'
 import { LONGEST_LOGO, storedLogoPattern } from '../../shared/logo.ts'
 import { refuseOpenDebts } from './debts.ts'
-import { type BusinessSettings, defaultWorkspaceSections, normalizeClosingSections } from './record.ts'
-
-const backgroundThemes: ReadonlySet<string> = new Set(['neutral', 'warm', 'cool'])
-const businessTypes: ReadonlySet<string> = new Set(['retail', 'cafe', 'hybrid'])
-const workspacePresets: ReadonlySet<string> = new Set(Object.keys(defaultWorkspaceSections))
-const priceOverridePolicies: ReadonlySet<string> = new Set(['none', 'within_range', 'owner_approval'])
+import {
+  type BusinessSettings,
+  backgroundThemes,
+  businessTypes,
+  normalizeClosingSections,
+  priceOverridePolicies,
+  workspacePresets,
+} from './record.ts'
 
 type Read = (value: unknown, db: Db) => string | number | boolean | null | string[]
 

@@ -3,19 +3,24 @@ import { asText } from '../../gateway/input.ts'
 import type { TenderPolicy } from '../../shared/tenders/access.ts'
 import { readTenderPolicyV24 } from '../tenderPolicy.ts'
 
+export const backgroundThemes = ['neutral', 'warm', 'cool'] as const
+export const businessTypes = ['retail', 'cafe', 'hybrid'] as const
+export const workspacePresets = ['standard', 'fast_cashier', 'inventory_focus', 'service_focus'] as const
+export const priceOverridePolicies = ['none', 'within_range', 'owner_approval'] as const
+
 export interface BusinessSettings {
   readonly shopName: string
   readonly language: 'en' | 'rw'
   readonly primaryColor: string
   readonly secondaryColor: string
-  readonly backgroundTheme: 'neutral' | 'warm' | 'cool'
-  readonly businessType: 'retail' | 'cafe' | 'hybrid'
+  readonly backgroundTheme: (typeof backgroundThemes)[number]
+  readonly businessType: (typeof businessTypes)[number]
   readonly businessCategory: string
   readonly businessSubcategory: string | null
-  readonly workspacePreset: 'standard' | 'fast_cashier' | 'inventory_focus' | 'service_focus'
+  readonly workspacePreset: (typeof workspacePresets)[number]
   readonly starterDataProfile: string
   readonly salespersonShowStock: boolean
-  readonly salespersonPriceOverridePolicy: 'none' | 'within_range' | 'owner_approval'
+  readonly salespersonPriceOverridePolicy: (typeof priceOverridePolicies)[number]
   readonly currency: string
   readonly contactPhone: string | null
   readonly contactEmail: string | null
@@ -61,7 +66,7 @@ const switches: { readonly [Name in keyof Stored as Stored[Name] extends boolean
 const closingSections: readonly string[] = ['performance', 'purchases', 'cash', 'control', 'staff']
 
 /** The sections of the day-closing report that a workspace preset starts with. */
-export const defaultWorkspaceSections: Readonly<Record<string, readonly string[]>> = {
+export const defaultWorkspaceSections: Readonly<Record<BusinessSettings['workspacePreset'], readonly string[]>> = {
   standard: closingSections,
   fast_cashier: ['performance', 'cash', 'control'],
   inventory_focus: ['performance', 'purchases', 'control'],

@@ -9,6 +9,7 @@ import {
   closingTotals,
   countVariance,
   type PreparedMenuDisposition,
+  preparedMenuDispositions,
   remainingSince,
 } from '../../shared/preparedFood.ts'
 import { batchesOf, produceBatch, readBusinessDate } from './batches.ts'
@@ -38,7 +39,6 @@ interface ReportLine extends CountedServings {
 }
 
 const type = 'prepared_menu_report'
-const dispositions = new Set<PreparedMenuDisposition>(['expires_today', 'carry_forward', 'manual'])
 
 const lineColumns = `l.menu_item_id AS menuItemId, l.menu_item_name AS name, l.unit_snapshot AS unit,
   l.carried_in_quantity AS carriedInQuantity, l.prepared_quantity AS preparedQuantity, l.sold_quantity AS soldQuantity,
@@ -136,7 +136,7 @@ function readLine(db: Db, figuresOf: (menuItemId: number) => BatchFigures, input
     unit: item.unit || 'serving',
     ...counted,
     varianceQuantity: countVariance(counted),
-    disposition: oneOf<PreparedMenuDisposition>(dispositions, input.disposition, 'expires_today'),
+    disposition: oneOf(preparedMenuDispositions, input.disposition, 'expires_today'),
     wasteReason: optionalText(input.wasteReason, 200),
     note: optionalText(input.note, 300),
   }

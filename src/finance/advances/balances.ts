@@ -4,8 +4,8 @@ import { all, type Db } from '../../db/sql.ts'
 
 /* What is spent, returned and unsettled of an advance follows from its facts at every read. It is never stored. */
 
-export type TransferMethod = 'bank' | 'momo' | 'outside_cash' | 'till'
-export const transferMethods: ReadonlySet<unknown> = new Set<TransferMethod>(['bank', 'momo', 'outside_cash', 'till'])
+export const transferMethods = ['bank', 'momo', 'outside_cash', 'till'] as const
+export type TransferMethod = (typeof transferMethods)[number]
 
 export function localScope(db: Db): Scope {
   const identity = readIdentity(db)

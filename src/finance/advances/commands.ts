@@ -4,7 +4,7 @@ import { sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, insert, tx, unlessTaken } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { fingerprintOf } from '../../gateway/fingerprint.ts'
-import { asText, plausibleAmount } from '../../gateway/input.ts'
+import { asText, isAmong, plausibleAmount } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { openShiftById, recordTillMovement } from '../../sales/till.ts'
 import { ledgerCurrency } from '../ledger.ts'
@@ -65,7 +65,7 @@ interface Transfer {
 
 /** Money changes hands. Only a till keeps a record of that here: answers its movement. */
 function transfer({ db, session }: Request, type: 'IN' | 'OUT', { method, amount, ...rest }: Transfer): number | null {
-  if (!transferMethods.has(method)) throw new Error('Choose the actual transfer method')
+  if (!isAmong(transferMethods, method)) throw new Error('Choose the actual transfer method')
   if (method !== 'till') return null
   const shiftId = positiveInteger(rest.shiftId)
   if (!openShiftById(db, shiftId)) throw new Error('Choose an open cashier till')

@@ -1,6 +1,6 @@
 import { isUuid } from '../../db/identity.ts'
 import { contentHash } from '../../gateway/fingerprint.ts'
-import { isRecord } from '../../gateway/input.ts'
+import { isAmong, isRecord } from '../../gateway/input.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
 import { isMinorAmount } from '../../shared/money.ts'
 import { balancesOf, type TransferMethod, transferMethods } from './balances.ts'
@@ -77,7 +77,7 @@ const issueRules: Record<keyof ProjectionBody['issue'], Rule> = {
   currency_code: (code) => typeof code === 'string' && /^[A-Z]{3}$/.test(code),
   currency_precision: (places) => isMinorAmount(places) && places <= 6,
   purpose: textOfBytes(2000),
-  method: (method) => transferMethods.has(method),
+  method: (method) => isAmong(transferMethods, method),
   reference: textOfBytes(1000),
   created_at: textOfBytes(80),
 }

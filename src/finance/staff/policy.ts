@@ -3,7 +3,7 @@ import { type PaymentMethodCode, paymentMethodCodes } from '../../business/payme
 import { localDateIso, sqlTime } from '../../db/clock.ts'
 import { type Db, get, tx, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { asText } from '../../gateway/input.ts'
+import { asText, isAmong } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { shiftMoneySummary } from '../../sales/shifts.ts'
 import { activeShiftFor } from '../../sales/till.ts'
@@ -12,8 +12,8 @@ import { activeCategories } from '../categories.ts'
 import { positiveWhole } from './input.ts'
 
 /** Whether an employee asks first, posts at once within limits, or posts at once whatever the amount. */
-export type StaffExpenseMode = 'approval' | 'limit' | 'unrestricted'
-const modes: ReadonlySet<string> = new Set<StaffExpenseMode>(['approval', 'limit', 'unrestricted'])
+const modes = ['approval', 'limit', 'unrestricted'] as const
+export type StaffExpenseMode = (typeof modes)[number]
 
 export interface StaffOperatingPolicy {
   readonly enabled: boolean
@@ -61,7 +61,7 @@ function storedMethods(json: string): PaymentMethodCode[] {
 
 function readMethods(chosen: unknown): unknown[] {
   const methods = Array.isArray(chosen) ? [...new Set(chosen)] : ['cash']
-  if (methods.length === 0 || !methods.every((code) => paymentMethodCodes.has(code)))
+  if (methods.length === 0 || !methods.every((code) => isAmong(paymentMethodCodes, code)))
     throw new Error('Select at least one permitted payment method')
   return methods
 }
@@ -77,7 +77,7 @@ export function savePolicy({ db, session }: Request, input: Untrusted<PolicyInpu
     const { revision } = staffOperatingPolicyV24(db)
     if (input.expectedRevision !== revision) throw new Error('Settings changed; reload and try again')
     const mode = input.mode || 'limit'
-    if (typeof mode !== 'string' || !modes.has(mode)) throw new Error('Invalid expense policy')
+    if (!isAmong(modes, mode)) throw new Error('Invalid expense policy')
     const enabled = input.enabled === true
     const hasLimits = enabled && mode === 'limit'
     const maxPerExpense = hasLimits ? positiveWhole(input.maxPerExpense, 'Per-expense limit') : 0

@@ -2,7 +2,7 @@ import { activePaymentMethod, type PaymentMethodCode, paymentMethodCodes } from 
 import { localDateIso, sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, insert, tx, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { asNumber, asText, plausibleAmount } from '../../gateway/input.ts'
+import { asNumber, asText, isAmong, plausibleAmount } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { activeShiftFor } from '../../sales/till.ts'
 import { isStillValid } from '../../shared/expenseRequests.ts'
@@ -139,7 +139,7 @@ function record({ db, session }: Request, input: Untrusted<RecordInput>): Outcom
 function pay(db: Db, request: Spending & { id: number; userId: number }): Outcome {
   const { id, userId, categoryId, amount, paymentMethod, reference, description } = request
   const category = activeCategory(db, categoryId, 'Select an active expense category').name
-  if (!paymentMethodCodes.has(paymentMethod)) throw new Error('Invalid company payment method')
+  if (!isAmong(paymentMethodCodes, paymentMethod)) throw new Error('Invalid company payment method')
   const till = paymentMethod === 'cash' ? ownTill(db, userId) : undefined
   if (till && till.cash < amount) throw new Error('Insufficient cash or no open till belonging to this employee')
   const shiftId = till?.shiftId ?? null

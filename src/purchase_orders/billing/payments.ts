@@ -1,13 +1,13 @@
 /** The three facts that move an invoice's balance. None of them touches stock, a till or the sales. */
 import { sqlTime } from '../../db/clock.ts'
 import { insert, unlessTaken } from '../../db/sql.ts'
-import { recordOf } from '../../gateway/input.ts'
+import { isAmong, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { isMinorAmount } from '../../shared/money.ts'
 import { sumOf } from '../../shared/sumOf.ts'
 import { amountColumns, apportion, baseValue, exceeds, totalsOf } from '../amounts.ts'
 import { type AtOrder, logChange, type OrderCommand, openCommand, type RequestedTable } from '../commands.ts'
-import { isAmong, isId, readId, readLines, readQuantity, readText } from '../input.ts'
+import { isId, readId, readLines, readQuantity, readText } from '../input.ts'
 import { type CustomerOrderInvoice, invoiceOf, paymentMethods, type Settlement } from './balances.ts'
 import { billingDay, billingRequest, type LineQuantity } from './invoices.ts'
 

@@ -5,13 +5,13 @@ import { inScope, scopeColumns, scopeValues } from '../../business/scope.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { ensureEntityGlobalIdV24 } from '../../db/globalIds.ts'
 import { type Db, get, insert } from '../../db/sql.ts'
-import { asText, isAbsent, isGiven, recordOf } from '../../gateway/input.ts'
+import { asText, isAbsent, isAmong, isGiven, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { OriginalSource } from '../../shared/intake/files.ts'
 import type { Actor } from '../../tenders/rows.ts'
 import { amountColumns, totalsOf } from '../amounts.ts'
 import { type Command, logChange, openCommand, type RequestedTable, sortedFingerprint } from '../commands.ts'
-import { activeUser, isAmong, namedId, readDay, readLines, readText } from '../input.ts'
+import { activeUser, namedId, readDay, readLines, readText } from '../input.ts'
 import {
   type Arrangements,
   type CustomerOrder,

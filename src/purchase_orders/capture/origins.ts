@@ -6,7 +6,7 @@ import { resolveCommercialTaxProfileV24 } from '../../business/tax/taxProfiles.t
 import { now } from '../../db/clock.ts'
 import { ensureEntityGlobalIdV24, localId } from '../../db/globalIds.ts'
 import { type Db, get, value } from '../../db/sql.ts'
-import { asText } from '../../gateway/input.ts'
+import { asText, isAmong } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { QuotationLine, QuotationPayload } from '../../quotations/content.ts'
 import { quotationsById, wasConverted } from '../../quotations/store.ts'
@@ -68,7 +68,7 @@ function direct(db: Db, { input, customer, orderDate, base }: Asked): Origin {
   const rate = code === base.code ? FX_RATE_SCALE_V24 : namedId(input.exchangeRateScaled, 'Historical exchange rate')
   const profile = resolveCommercialTaxProfileV24(db, { taxProfileId: input.taxProfileId, atDate: orderDate })
   const rateSource = input.rateSource ?? 'MANUAL'
-  if (!rateSources.has(rateSource as string)) throw new Error('Invalid Customer PO exchange-rate source')
+  if (!isAmong(rateSources, rateSource)) throw new Error('Invalid Customer PO exchange-rate source')
   const rateEffectiveAt = input.rateEffectiveAt ?? now().toISOString()
   if (typeof rateEffectiveAt !== 'string' || !isRateTime(rateEffectiveAt.trim()))
     throw new Error('Invalid Customer PO exchange-rate effective date')
@@ -79,7 +79,7 @@ function direct(db: Db, { input, customer, orderDate, base }: Asked): Origin {
     basePrecision: base.decimalPrecision,
     exchangeRateScaled: rate,
     exchangeRateScale: FX_RATE_SCALE_V24,
-    rateSource: rateSource as ExchangeRateSource,
+    rateSource,
     rateEffectiveAt,
     taxName: profile?.name ?? 'No tax',
     taxRateBps: profile?.rateBps ?? 0,

@@ -1,9 +1,8 @@
 /** The server takes no event above 65,536 bytes, so a long order travels in pieces. */
 import { hash } from 'node:crypto'
 import { fingerprintOf } from '../../gateway/fingerprint.ts'
-import { asNumber, asText, isBase64, recordOf } from '../../gateway/input.ts'
+import { asNumber, asText, isAmong, isBase64, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
-import { isAmong } from '../input.ts'
 import { originKinds } from '../orders.ts'
 import type { CustomerOrderProjection } from './projection.ts'
 import {

@@ -1,12 +1,12 @@
 /** What every device demands of a published order. The sender asks it too: one that is refused stops everybody's pull. */
 import { isUuid } from '../../db/identity.ts'
 import { contentHash, fingerprintOf } from '../../gateway/fingerprint.ts'
-import { asText, isAbsent, isRecord, recordOf } from '../../gateway/input.ts'
+import { asText, isAbsent, isAmong, isRecord, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { isMinorAmount } from '../../shared/money.ts'
 import { pick } from '../../tenders/rows.ts'
 import { ALLOWED_EXCESS, exceeds } from '../amounts.ts'
-import { isAmong, isId, readLines, trimmed } from '../input.ts'
+import { isId, readLines, trimmed } from '../input.ts'
 import { originKinds } from '../orders.ts'
 import type { CustomerOrderProjection } from './projection.ts'
 

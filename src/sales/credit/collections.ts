@@ -4,7 +4,7 @@ import { sqlTime } from '../../db/clock.ts'
 import { type Db, get, insert, tx } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { fingerprintOf } from '../../gateway/fingerprint.ts'
-import { asText, idOf, recordOf } from '../../gateway/input.ts'
+import { asText, idOf, isAmong, recordOf } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { shiftForCash } from '../till.ts'
 import {
@@ -107,7 +107,7 @@ function readCollection(input: Untrusted<AccountCollectionRequest>): Collection 
   const mode = asText(input.allocationMode || 'oldest_due')
   if (!/^[A-Za-z0-9-]{16,110}$/.test(requestId) || !/^[0-9a-f]{32}$/.test(key))
     throw new Error('Invalid account collection reference')
-  if (!paymentMethodCodes.has(method) || (mode !== 'oldest_due' && mode !== 'selected'))
+  if (!isAmong(paymentMethodCodes, method) || (mode !== 'oldest_due' && mode !== 'selected'))
     throw new Error('Invalid payment method or allocation mode')
   // Stored fingerprints are of these members in this order.
   const asked = { key, amount, method, reference, note, mode, selected: readSelected(mode, input.allocations) }

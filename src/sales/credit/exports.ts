@@ -3,9 +3,9 @@ import { getSettings } from '../../business/settings/record.ts'
 import { commercialFile, formatNames } from '../../documents/commercial.ts'
 import { companyOf } from '../../documents/company.ts'
 import { type ExportEntry, exportFile, type FileExport, type WrittenFile } from '../../documents/export.ts'
-import { asText, isRecord } from '../../gateway/input.ts'
+import { asText, isAmong, isRecord } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
-import { type DocumentFormat, isDocumentFormat } from '../../shared/format/documentFormat.ts'
+import { type DocumentFormat, documentFormats } from '../../shared/format/documentFormat.ts'
 import { customerAccountGetV24 } from './accounts.ts'
 import { buildCustomerInvoiceDocumentV24 } from './invoice.ts'
 import { collectionReceipt, storedCollection } from './receipt.ts'
@@ -40,7 +40,7 @@ async function save(request: Request, paper: Paper) {
 }
 
 function readFormat(value: unknown, refusal: string): DocumentFormat {
-  if (!isDocumentFormat(value)) throw new Error(refusal)
+  if (!isAmong(documentFormats, value)) throw new Error(refusal)
   return value
 }
 

@@ -16,8 +16,8 @@ import { requireSale, type SoldLine, soldLines } from '../history/view.ts'
 import { shiftForCash } from '../till.ts'
 import { askedLines, isReturnable, lineRefund, type RefundLine, totalRefund } from './refund.ts'
 
-type SaleReturnCondition = 'restock' | 'damaged' | 'no_restock'
-const conditions: ReadonlySet<string> = new Set<SaleReturnCondition>(['restock', 'damaged', 'no_restock'])
+const conditions = ['restock', 'damaged', 'no_restock'] as const
+type SaleReturnCondition = (typeof conditions)[number]
 
 interface ReturnLine extends RefundLine {
   readonly conditionType?: SaleReturnCondition
@@ -96,7 +96,7 @@ function readLines(
       : quantityForDisplayUnitV3(item.quantity, line.unit, name)
     if (!isReturnable(line, quantity))
       throw new Error(`${line.productName}: only ${line.returnableQuantity} can still be returned`)
-    const condition = isDish ? 'no_restock' : oneOf<SaleReturnCondition>(conditions, item.conditionType, 'restock')
+    const condition = isDish ? 'no_restock' : oneOf(conditions, item.conditionType, 'restock')
     return { line, quantity, condition, refund: lineRefund(db, sale, line, quantity) }
   })
 }

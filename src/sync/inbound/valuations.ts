@@ -2,7 +2,7 @@ import { baseCurrency } from '../../business/money/currencies.ts'
 import { rateSources } from '../../business/money/snapshots.ts'
 import { normalizeUtcTimestamp, sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, insert, run, value } from '../../db/sql.ts'
-import { asNumber, asText, isAbsent, isRecord, recordOf, recordsOf } from '../../gateway/input.ts'
+import { asNumber, asText, isAbsent, isAmong, isRecord, recordOf, recordsOf } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { type SyncedMoneyPayload, syncedMoneyPayloadV5 } from '../../journal/valuations.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
@@ -60,7 +60,7 @@ function readSnapshot(db: Db, snapshot: unknown): SyncedMoneyPayload {
     rate_source: asText(snapshot.rate_source).trim().toUpperCase(),
   }
   const hasRate = money.exchange_rate_scaled > 0 && money.exchange_rate_scale === FX_RATE_SCALE_V24
-  if (!hasRate || !rateSources.has(money.rate_source)) throw new Error('INVALID_SYNC_MONEY_SNAPSHOT')
+  if (!hasRate || !isAmong(rateSources, money.rate_source)) throw new Error('INVALID_SYNC_MONEY_SNAPSHOT')
   return money
 }
 
