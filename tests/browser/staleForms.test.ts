@@ -62,8 +62,8 @@ test('a save changes what was typed, and all else stays as another window has le
     await row('Milk 350 ml').waitFor()
     setPrices(ids.shake, 280, 2600)
     const components = [{ ingredientProductId: ids.milk, quantity: 300, unit: 'ml' }]
-    const sugar = { ingredientProductId: ids.leaves, quantity: 2, unit: 'g' }
-    await shop.asOwner('menu', 'setRecipe', { menuItemId: ids.shake, components: [...components, sugar] })
+    const leaves = { ingredientProductId: ids.leaves, quantity: 2, unit: 'g' }
+    await shop.asOwner('menu', 'setRecipe', { menuItemId: ids.shake, components: [...components, leaves] })
     await fill('Minimum price', '2000')
     await fill('Reason', 'Season')
     await press('Update price')
