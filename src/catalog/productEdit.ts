@@ -2,7 +2,7 @@ import { sqlTime } from '../db/clock.ts'
 import { mapId } from '../db/globalIds.ts'
 import { type Db, get, tx, unlessTaken, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
-import { asNumber, bookedAmount, idOf } from '../gateway/input.ts'
+import { asNumber, idOf } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import type { Session } from '../shared/session.ts'
 import { countHolding, revalueUncounted } from '../stock/counts.ts'
@@ -11,10 +11,9 @@ import {
   type ItemType,
   normalizeUnit,
   type ProductInput,
-  readCategoryName,
+  readLabels,
   readPreferredSupplier,
-  readProductCode,
-  readProductName,
+  readPrices,
   readThreshold,
   requireItemType,
 } from './productInput.ts'
@@ -174,10 +173,7 @@ export function updateRetailProductLocal(
     if (!stored) throw new Error('Product not found')
     refuseStandIn(db, id)
     const { stockQuantity, ...before } = stored
-    const name = readProductName(input.name)
-    const sku = readProductCode(input.sku)
-    const barcode = readProductCode(input.barcode)
-    const category = readCategoryName(input.category)
+    const labels = readLabels(input)
     // The earliest versions let people type one, such as "Kg" or "L".
     const unit = input.unit === before.unit ? before.unit : normalizeUnit(input.unit)
     const itemType = requireItemType(input.itemType ?? before.itemType)
@@ -187,35 +183,30 @@ export function updateRetailProductLocal(
     if (unit !== before.unit) refuseUnitChange(db, id, before.unit, isUsed)
     refuseTypeChange(before.itemType, itemType, history)
 
-    const place = placeInCatalog(db, category, input.subcategoryId ? asNumber(input.subcategoryId) : null)
-    const costPrice = bookedAmount(input.costPrice)
-    const sellingPrice = itemType === 'stock' ? 0 : bookedAmount(input.sellingPrice)
+    const place = placeInCatalog(db, labels.category, input.subcategoryId ? asNumber(input.subcategoryId) : null)
+    const prices = readPrices(input, itemType)
     const lowStockThreshold = readThreshold(input.lowStockThreshold, unit)
-    if (before.itemType === 'stock' && itemType === 'retail' && sellingPrice === 0)
+    if (before.itemType === 'stock' && itemType === 'retail' && prices.sellingPrice === 0)
       throw new Error('Enter a selling price greater than 0 before changing this raw material to a retail sale item')
     const preferredSupplierId = readPreferredSupplier(db, input.preferredSupplierId)
 
     const product = {
-      name,
-      sku,
-      barcode,
-      category,
+      ...labels,
       subcategoryId: place.subcategoryId,
       itemType,
       unit,
-      costPrice,
-      sellingPrice,
+      ...prices,
       lowStockThreshold,
       preferredSupplierId,
     }
     const columns = { ...productColumns(product, place), updated_at: sqlTime() }
     unlessTaken(codeTaken, () => update(db, 'products', id, columns))
-    if (!isUsed) revalueUncounted(db, id, costPrice)
+    if (!isUsed) revalueUncounted(db, id, prices.costPrice)
     const { lowStockThreshold: _, ...after } = product
     const entry = { user: session.userId, type: 'product', id }
     audit(db, { ...entry, action: 'PRODUCT_UPDATED', details: { before, after } })
     if (itemType !== before.itemType) {
-      const details = { name, from: before.itemType, to: itemType, stockQuantity, history }
+      const details = { name: labels.name, from: before.itemType, to: itemType, stockQuantity, history }
       audit(db, { ...entry, action: 'PRODUCT_TYPE_CHANGED', details })
     }
     return { ok: true }

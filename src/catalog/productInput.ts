@@ -38,9 +38,26 @@ export interface ProductValues {
   readonly preferredSupplierId: number | null
 }
 
+/*
+ * A new product and an edit share these readers. They read the fields in another order, since the first wrong one refuses:
+ * whoever changes the unit of a used item must hear of that first, and not of a threshold that doesn't fit the new one.
+ */
+
 export const readProductName = (value: unknown) => safeText(value, 'Product name')
-export const readProductCode = (value: unknown) => optionalText(value, 80)
-export const readCategoryName = (value: unknown) => asText(value).trim().slice(0, 100) || null
+const readCode = (value: unknown) => optionalText(value, 80)
+
+export const readLabels = (input: Untrusted<ProductInput>) => ({
+  name: readProductName(input.name),
+  sku: readCode(input.sku),
+  barcode: readCode(input.barcode),
+  category: asText(input.category).trim().slice(0, 100) || null,
+})
+
+export const readPrices = (input: Untrusted<ProductInput>, itemType: ItemType) => ({
+  costPrice: bookedAmount(input.costPrice),
+  sellingPrice: itemType === 'stock' ? 0 : bookedAmount(input.sellingPrice),
+})
+
 export const readThreshold = (value: unknown, unit: string) =>
   quantityForUnit(value ?? 0, unit, 'Low-stock threshold', true)
 
@@ -78,23 +95,16 @@ export function readItemType(input: NewProduct): ItemType {
 
 /** Reads a new product field by field; the first wrong one refuses. */
 export function parseProductInput(db: Db, input: NewProduct): ProductValues {
-  const name = readProductName(input.name)
-  const sku = readProductCode(input.sku)
-  const barcode = readProductCode(input.barcode)
-  const category = readCategoryName(input.category)
+  const labels = readLabels(input)
   const subcategoryId = readSubcategory(input.subcategoryId)
   const itemType = readItemType(input)
   const unit = normalizeUnit(input.unit)
   return {
-    name,
-    sku,
-    barcode,
-    category,
+    ...labels,
     subcategoryId,
     itemType,
     unit,
-    costPrice: bookedAmount(input.costPrice),
-    sellingPrice: itemType === 'stock' ? 0 : bookedAmount(input.sellingPrice),
+    ...readPrices(input, itemType),
     openingStock: quantityForUnit(input.openingStock ?? 0, unit, 'Opening stock', true),
     lowStockThreshold: readThreshold(input.lowStockThreshold, unit),
     preferredSupplierId: readPreferredSupplier(db, input.preferredSupplierId),

@@ -1,7 +1,8 @@
 /** What every change of an order works with, and how a request that is sent again is known. */
 import { hash, randomUUID } from 'node:crypto'
-import { type Db, get, insert, type SqlValue } from '../db/sql.ts'
+import { type Db, insert, type SqlValue } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
+import { writtenBefore } from '../gateway/fingerprint.ts'
 import type { AuditAction } from '../shared/auditActions.ts'
 import { canonicalJson } from '../shared/canonicalJson.ts'
 import type { Actor } from '../tenders/rows.ts'
@@ -60,17 +61,11 @@ export interface Command {
 }
 
 export function openCommand({ db, actor }: Omit<AtOrder, 'order'>, table: RequestedTable, sent: Sent): Command {
-  const { name, fingerprintColumn, userColumn } = table
-  const { fingerprint } = sent
-  const key = { ...sent.within, request_id: sent.requestId }
-  const earlier = get<{ id: number; fingerprint: string; userId: number }>(
-    db,
-    `SELECT id, ${fingerprintColumn} AS fingerprint, ${userColumn} AS userId FROM ${name}
-     WHERE ${Object.keys(key).join(' = ? AND ')} = ?`,
-    ...Object.values(key),
-  )
-  if (earlier && (earlier.fingerprint !== fingerprint || earlier.userId !== actor.userId))
-    throw new Error(table.differs)
-  const stamp = { ...key, [fingerprintColumn]: fingerprint, [userColumn]: actor.userId }
-  return { doneBefore: earlier?.id, record: (row) => insert(db, name, { entity_id: randomUUID(), ...stamp, ...row }) }
+  const { name, fingerprintColumn, userColumn, differs } = table
+  const request = { ...sent.within, request_id: sent.requestId }
+  const content = { [fingerprintColumn]: sent.fingerprint, [userColumn]: actor.userId }
+  return {
+    doneBefore: writtenBefore(db, name, request, content, differs),
+    record: (row) => insert(db, name, { entity_id: randomUUID(), ...request, ...content, ...row }),
+  }
 }

@@ -1,9 +1,9 @@
 import { activeRoleOf } from '../../auth/activeRole.ts'
-import { inScope, scopeValues } from '../../business/scope.ts'
+import { scopeColumns } from '../../business/scope.ts'
 import { sqlTime } from '../../db/clock.ts'
-import { all, type Db, get, insert, tx, unlessTaken } from '../../db/sql.ts'
+import { all, type Db, insert, tx, unlessTaken } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { fingerprintOf } from '../../gateway/fingerprint.ts'
+import { fingerprintOf, writtenBefore } from '../../gateway/fingerprint.ts'
 import { asText, isAmong, plausibleAmount } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { openShiftById, recordTillMovement } from '../../sales/till.ts'
@@ -99,20 +99,13 @@ function issue(request: Request, input: IssueInput): void {
   if (input.confirmed !== true) throw new Error('Confirm money was handed to this employee')
   activeRole(db, employeeId)
 
-  const fingerprint = fingerprintOf({ employeeId, value: amount, purpose, reference, method, shiftId })
-  const earlier = get<{ fingerprint: string }>(
-    db,
-    `SELECT fingerprint FROM purchasing_advances_v24 WHERE ${inScope} AND request_id = ?`,
-    ...scopeValues(scope),
-    requestId,
-  )
-  if (earlier?.fingerprint === fingerprint) return
-  if (earlier) throw new Error('Advance request replay differs')
+  const sent = { ...scopeColumns(scope), request_id: requestId }
+  const content = { fingerprint: fingerprintOf({ employeeId, value: amount, purpose, reference, method, shiftId }) }
+  if (writtenBefore(db, 'purchasing_advances_v24', sent, content, 'Advance request replay differs')) return
 
   const row = {
-    business_id: scope.businessId,
-    branch_id: scope.branchId,
-    data_epoch: scope.dataEpoch,
+    ...sent,
+    ...content,
     employee_id: employeeId,
     amount_minor: amount,
     currency_code: base.code,
@@ -120,8 +113,6 @@ function issue(request: Request, input: IssueInput): void {
     purpose,
     method,
     reference,
-    request_id: requestId,
-    fingerprint,
     issued_by: session.userId,
     cash_movement_id: transfer(request, 'OUT', { method, shiftId, amount, reference }),
     created_at: sqlTime(),

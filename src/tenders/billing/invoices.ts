@@ -1,9 +1,9 @@
 /** An invoice is frozen when it is issued. A credit note or a refund is a fact of its own beside it. */
 import { shareHalfUp } from '../../business/money/exact.ts'
 import { sqlTime } from '../../db/clock.ts'
-import { type Db, insert, unlessTaken, update, value } from '../../db/sql.ts'
+import { type Db, insert, unlessTaken, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { fingerprintOf } from '../../gateway/fingerprint.ts'
+import { fingerprintOf, writtenBefore } from '../../gateway/fingerprint.ts'
 import { dateOrNone, isGiven, optionalText, plausibleAmount, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { isMinorAmount } from '../../shared/money.ts'
@@ -98,12 +98,6 @@ function refund(invoice: TenderInvoiceBalance, amount: number): TaxParts {
   return { net: 0, tax: 0, gross: amount }
 }
 
-function isReplay(db: Db, requestId: string, fingerprint: string): boolean {
-  const earlier = value(db, 'SELECT fingerprint FROM tender_invoice_corrections_v24 WHERE request_id = ?', requestId)
-  if (earlier && earlier !== fingerprint) throw new Error('Request already used with different correction values')
-  return earlier !== undefined
-}
-
 export function correctTenderInvoiceV24(db: Db, input: Untrusted<CorrectionDraft>, { userId, role }: Actor): number {
   if (role !== 'owner') throw new Error('Only the Owner can credit or refund a Tender invoice')
   const invoiceId = positiveMinor(input.invoiceId, 'Invoice')
@@ -113,9 +107,11 @@ export function correctTenderInvoiceV24(db: Db, input: Untrusted<CorrectionDraft
   const reason = reqText(input.reason, 'Reason', 500)
   const reference = reqText(input.reference, 'Credit note or bank refund reference', 160)
   const requestId = reqText(input.requestId, 'Request ID', 160)
-  const fingerprint = fingerprintOf({ invoiceId, kind, amount, reason, reference })
+  const request = { request_id: requestId }
+  const content = { fingerprint: fingerprintOf({ invoiceId, kind, amount, reason, reference }) }
   const invoice = tenderInvoiceBalanceV24(db, invoiceId)
-  if (isReplay(db, requestId, fingerprint)) return invoice.tender_id
+  const differs = 'Request already used with different correction values'
+  if (writtenBefore(db, 'tender_invoice_corrections_v24', request, content, differs)) return invoice.tender_id
   if (invoice.status === 'cancelled') throw new Error('Cancelled invoice cannot be corrected')
   const { net, tax, gross } = kind === 'credit' ? credit(invoice, amount) : refund(invoice, amount)
   if (![net, tax, gross].every(isMinorAmount)) throw new Error('Invalid correction amount')
@@ -130,8 +126,8 @@ export function correctTenderInvoiceV24(db: Db, input: Untrusted<CorrectionDraft
       gross_base: gross,
       reason,
       reference,
-      request_id: requestId,
-      fingerprint,
+      ...request,
+      ...content,
       recorded_by: userId,
       created_at: sqlTime(),
     }),

@@ -3,7 +3,7 @@ import { roundBaseQuantityV3 } from '../../business/units/quantities.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, insert, unlessTaken, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { fingerprintOf } from '../../gateway/fingerprint.ts'
+import { fingerprintOf, writtenBefore } from '../../gateway/fingerprint.ts'
 import { idOf, optionalText, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { FRACTION_NOISE } from '../../shared/quantities.ts'
@@ -116,17 +116,6 @@ interface TransitLossDraft {
   readonly requestId: string
 }
 
-function isReplay(db: Db, requestId: string, fingerprint: string, userId: number): boolean {
-  const earlier = get<{ fingerprint: string; userId: number }>(
-    db,
-    'SELECT fingerprint, recorded_by AS userId FROM tender_transit_losses_v24 WHERE request_id = ?',
-    requestId,
-  )
-  if (earlier && (earlier.fingerprint !== fingerprint || earlier.userId !== userId))
-    throw new Error('Loss request replay differs')
-  return earlier !== undefined
-}
-
 /** Lost goods stay out of the stock and keep their cost on the tender; the line can be delivered again. */
 export function recordTenderTransitLossV24(db: Db, input: Untrusted<TransitLossDraft>, { userId }: Actor): number {
   const lineId = positiveMinor(input.deliveryLineId, 'Delivery line')
@@ -134,17 +123,19 @@ export function recordTenderTransitLossV24(db: Db, input: Untrusted<TransitLossD
   const reason = reqText(input.reason, 'Loss reason', 500)
   const reference = reqText(input.reference, 'Carrier or incident reference', 160)
   const requestId = reqText(input.requestId, 'Request ID', 160)
+  const request = { request_id: requestId }
   const loss = { quantity, reason, reference }
-  const fingerprint = fingerprintOf({ lineId, ...loss })
+  const content = { fingerprint: fingerprintOf({ lineId, ...loss }), recorded_by: userId }
   const line = get<SentLine>(db, 'SELECT * FROM tender_delivery_lines WHERE id = ?', lineId)
   if (!line) throw new Error('Delivery line not found')
   const delivery = deliveryRow(db, line.delivery_id)
-  if (isReplay(db, requestId, fingerprint, userId)) return delivery.tender_id
+  if (writtenBefore(db, 'tender_transit_losses_v24', request, content, 'Loss request replay differs'))
+    return delivery.tender_id
   if (delivery.status !== 'dispatched' || !line.stock_mutated)
     throw new Error('Only dispatched warehouse goods can be lost in transit')
   if (quantity > surviving(line) + FRACTION_NOISE) throw new Error('Loss exceeds remaining dispatched quantity')
 
-  const recorded = { request_id: requestId, fingerprint, recorded_by: userId, created_at: sqlTime() }
+  const recorded = { ...request, ...content, created_at: sqlTime() }
   unlessTaken('This reference is already recorded', () =>
     insert(db, 'tender_transit_losses_v24', { delivery_line_id: lineId, ...loss, ...recorded }),
   )
