@@ -4,9 +4,11 @@ import { audit } from '../gateway/audit.ts'
 import { idOf, isAmong, safeText, safeUsername } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
 import { type UserRole, userRoles } from '../shared/roles.ts'
-import { REMOTE_STAFF_USERNAME } from '../sync/inbound/mapping.ts'
 import { hashPassword, type StoredPassword } from './passwords.ts'
 import { destroySessionsForUser } from './sessions.ts'
+
+/** The account that stands for everybody who acted on another device and has none here. */
+export const REMOTE_STAFF_USERNAME = '__v2_remote_staff__'
 
 interface UserAccount {
   readonly id: number

@@ -40,9 +40,16 @@ export function buildCommercialExportV24(document: CommercialDocument, format: s
   return write(blocksFor(document.html), logoFor(document.company.logoDataUrl), document.title)
 }
 
-/** The document's file in any of the five formats: what an export builds. */
-export async function commercialFile(document: CommercialDocument, format: DocumentFormat): Promise<Uint8Array> {
+/**
+ * The document's file in any of the five formats: what an export builds. An office file goes without a logo that can't be
+ * read, unless there is a refusal for it.
+ */
+export async function commercialFile(
+  document: CommercialDocument,
+  format: DocumentFormat,
+  unreadableLogo?: string,
+): Promise<Uint8Array> {
   if (format === 'pdf') return platform().printToPdf(document.html)
-  const company = format === 'csv' ? document.company : await withOfficeLogo(document.company)
+  const company = format === 'csv' ? document.company : await withOfficeLogo(document.company, unreadableLogo)
   return buildCommercialExportV24({ ...document, company }, format)
 }

@@ -9,29 +9,7 @@ import { businessLogoPart } from './noticeLogo.ts'
  * itself, with the names, the brand and the address of that moment.
  */
 
-export const TRANSACTION_EMAIL_KEYS = [
-  'saleCompleted',
-  'saleReturned',
-  'saleVoided',
-  'customerCreditPayment',
-  'stockReceived',
-  'inventoryAdjusted',
-  'stockCountSubmitted',
-  'stockCountReconciled',
-  'expenseRecorded',
-  'expenseCorrected',
-  'expenseVoided',
-  'supplierCreditPayment',
-  'shiftClosed',
-  'businessDayClosed',
-  'serviceOrderSent',
-  'menuBatchPrepared',
-  'preparedMenuSubmitted',
-] as const
-
-type PolicyKey = (typeof TRANSACTION_EMAIL_KEYS)[number]
-export type TransactionEmailPolicy = Readonly<Record<PolicyKey, boolean>>
-
+/** Each kind of notice with the audit action that it tells of, in the order of the policy. */
 const ACTION_POLICY = {
   SALE_COMPLETED: 'saleCompleted',
   SALE_RETURNED: 'saleReturned',
@@ -50,9 +28,12 @@ const ACTION_POLICY = {
   SERVICE_ORDER_SENT: 'serviceOrderSent',
   MENU_BATCH_PREPARED: 'menuBatchPrepared',
   PREPARED_MENU_REPORT_SUBMITTED: 'preparedMenuSubmitted',
-} as const satisfies Readonly<Record<string, PolicyKey>>
+} as const
 
 export type NoticeAction = keyof typeof ACTION_POLICY
+type PolicyKey = (typeof ACTION_POLICY)[NoticeAction]
+export const TRANSACTION_EMAIL_KEYS = Object.values(ACTION_POLICY)
+export type TransactionEmailPolicy = Readonly<Record<PolicyKey, boolean>>
 
 export function isNoticeAction(action: unknown): action is NoticeAction {
   return typeof action === 'string' && Object.hasOwn(ACTION_POLICY, action)

@@ -10,9 +10,12 @@ const numberColumns = { sales: 'sale_number', sale_returns: 'return_number', sto
 
 export type NumberedTable = keyof typeof numberColumns
 
+/** By which a number that two devices gave is told apart. */
+export const endingOf = (globalId: string) => globalId.slice(0, 6)
+
 /** A taken text with the beginning of a global id, and a count where that is taken too: "S-…-000002-4f9c1a-2". */
 export function withFreeEnding(text: string, globalId: string, isTaken: (text: string) => boolean): string {
-  const ended = `${text}-${globalId.slice(0, 6)}`
+  const ended = `${text}-${endingOf(globalId)}`
   let free = ended
   for (let count = 2; isTaken(free); count++) free = `${ended}-${count}`
   return free

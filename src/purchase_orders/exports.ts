@@ -2,7 +2,6 @@
 import { assertTenderCapabilityV24 } from '../business/tenderPolicy.ts'
 import { commercialFile, formatNames } from '../documents/commercial.ts'
 import { exportFile, type OfficeFormat, readOfficeFormat } from '../documents/export.ts'
-import { withOfficeLogo } from '../documents/logo.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import type { DocumentFormat } from '../shared/format/documentFormat.ts'
 import { buildCustomerOrderCommercialDocumentV24, type PaperRequest } from './billing/documents.ts'
@@ -22,12 +21,7 @@ async function savePaper(request: Request, input: Untrusted<PaperRequest>, forma
     fileName: proposed.replace(/pdf$/, format),
     filter: { name: formatNames[format], extension: format, append: !isPdf },
     changed: CHANGED,
-    async build() {
-      const paper = read()
-      if (isPdf || format === 'csv') return commercialFile(paper, format)
-      const company = await withOfficeLogo(paper.company, 'Company logo could not be read')
-      return commercialFile({ ...paper, company }, format)
-    },
+    build: () => commercialFile(read(), format, 'Company logo could not be read'),
     audit: ({ name: fileName }) => ({
       action: 'CUSTOMER_PO_DOCUMENT_EXPORTED',
       type: 'customer_order',

@@ -3,7 +3,7 @@ import { now, sqlTime } from '../../db/clock.ts'
 import { mapId } from '../../db/globalIds.ts'
 import { all, type Db, get, insert, tx, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
-import { REMOTE_STAFF_USERNAME } from '../../sync/inbound/mapping.ts'
+import { REMOTE_STAFF_USERNAME } from '../users.ts'
 import { isCount, type StaffMember } from './packages.ts'
 import type { RecipientState } from './state.ts'
 

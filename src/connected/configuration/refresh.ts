@@ -25,7 +25,7 @@ interface Download {
   readonly key: string
   readonly time: number
   readonly answer: CloudAnswer
-  /** How many milliseconds it stands for the cloud's. */
+  /** For how many milliseconds the cloud isn't asked again: the longer the settings, the longer. Short ones always are. */
   readonly lasts: number
 }
 

@@ -4,6 +4,7 @@ import { all, type Db, insert, tx, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { idOf, safeText } from '../../gateway/input.ts'
 import { type Access, operation, type Request, type Untrusted } from '../../gateway/operation.ts'
+import { endingOf } from '../../journal/numbers.ts'
 import { identity } from '../../journal/outbox.ts'
 import { requireSale, saleView } from '../history/view.ts'
 import { postReturn, type SaleReturnResult } from './post.ts'
@@ -36,7 +37,7 @@ function findSale(db: Db, number: string): number | undefined {
   const exact = withNumber(number)
   if (exact || !given || !ending) return exact
   const sale = withNumber(given)
-  return sale && deviceOf(db, sale).slice(0, 6) === ending ? sale : undefined
+  return sale && endingOf(deviceOf(db, sale)) === ending ? sale : undefined
 }
 
 function deviceOf(db: Db, saleId: number): string {

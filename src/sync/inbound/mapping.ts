@@ -1,13 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import { REMOTE_STAFF_USERNAME } from '../../auth/users.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { localId, mapId } from '../../db/globalIds.ts'
 import { type Db, insert, run, value } from '../../db/sql.ts'
 import { asText } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import type { Row } from './payload.ts'
-
-/** The account that stands for everybody who acted on another device and has none here. */
-export const REMOTE_STAFF_USERNAME = '__v2_remote_staff__'
 
 /** It is inactive, and no password gives its hash. */
 function unresolvedRemoteUser(db: Db): number {

@@ -3,7 +3,6 @@ import { tendersOn } from '../../business/settings/guards.ts'
 import { assertTenderCapabilityV24, tenderAccess } from '../../business/tenderPolicy.ts'
 import { commercialFile, formatNames } from '../../documents/commercial.ts'
 import { exportFile, type OfficeFormat, readOfficeFormat } from '../../documents/export.ts'
-import { withOfficeLogo } from '../../documents/logo.ts'
 import { idOf } from '../../gateway/input.ts'
 import { type Check, operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { readTenderOriginalV24 } from '../../intake/evidence.ts'
@@ -26,12 +25,10 @@ async function save(request: Request, input: Untrusted<PaperRequest>, format: Do
     fileName: paper.fileName.replace(/pdf$/, format),
     filter: { name: formatNames[format], extension: format, append: true },
     changed: CHANGED,
-    async build() {
+    build() {
       // The tender may have changed while the dialog was open.
       paper = buildTenderCommercialDocumentV24(db, input)
-      if (format === 'pdf' || format === 'csv') return commercialFile(paper, format)
-      const company = await withOfficeLogo(paper.company, 'Company logo could not be read')
-      return commercialFile({ ...paper, company }, format)
+      return commercialFile(paper, format, 'Company logo could not be read')
     },
     audit: (file) => ({
       action: 'TENDER_DOCUMENT_EXPORTED',
