@@ -67,7 +67,7 @@ export function Lists() {
     <div className="samples one">
       <Sample
         name="List page: toolbar, table and paging in one panel"
-        code={`<Panel fill>\n  <TableToolbar …/>\n  <DataTable label columns rows={data?.rows} rowKey={(row) => row.id} empty={<EmptyState …/>} />\n  <PaginationBar {...bar} />\n</Panel>`}
+        code={`<Panel fill>\n  <TableToolbar …/>\n  <DataTable label columns rows={data?.rows} outdated={!current} rowKey={(row) => row.id} empty={<EmptyState …/>} />\n  <PaginationBar {...bar} />\n</Panel>`}
       >
         <div className="sample-page">
           <Panel fill>

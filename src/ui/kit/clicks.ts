@@ -38,6 +38,37 @@ export function dropPress(): void {
   leavesRefusal = true
 }
 
+function drop(event: Event): void {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
+/**
+ * A list that doesn't answer yet what was typed or chosen last takes no press, by mouse or by key. Whoever knows that the
+ * first row will be the right one would open the old one: payments went to other customers that way.
+ */
+function guardOutdated(): void {
+  const isOutdated = ({ target }: Event) => (target as Element).closest('[data-outdated]') !== null
+  let isEarly = false
+  window.addEventListener(
+    'mousedown',
+    (event) => {
+      isEarly = isOutdated(event)
+      // The focus stays where it is, too.
+      if (isEarly) drop(event)
+    },
+    true,
+  )
+  window.addEventListener(
+    'click',
+    (event) => {
+      // The answer may have come while the button was held.
+      if ((isEarly && event.detail > 0) || isOutdated(event)) drop(event)
+    },
+    true,
+  )
+}
+
 /**
  * Lets a click count only where it was meant. What a press has brought under the mouse gets neither the second half of a
  * double click nor, where its `data-press` says so, a second press that comes before anybody can have read it: the next
@@ -47,6 +78,7 @@ export function dropPress(): void {
  * - "next", for the command that ends a form or a step: a double click is one press, but whoever knows the way goes on.
  */
 export function guardClicks(): void {
+  guardOutdated()
   /** What a series of quick presses is for, and the engine's count at the press that began it. */
   let first: Element | undefined
   let firstCount = 1
@@ -118,8 +150,7 @@ export function guardClicks(): void {
       if (isMeant(control, detail)) return
       // It would still take the focus along, and the next Enter press what lies there. The dark around a dialog closes it
       // as soon as it hears of a press.
-      event.preventDefault()
-      event.stopImmediatePropagation()
+      drop(event)
     },
     true,
   )
@@ -132,12 +163,8 @@ export function guardClicks(): void {
       // The refusal may have moved the command away from under the mouse. The next Enter must not press it either.
       const isDropped = leavesRefusal && first !== undefined && isCommand(first)
       if (isDropped && left instanceof HTMLElement) left.focus({ preventScroll: true })
-      if (isDropped || !isMeant(control, detail)) {
-        event.preventDefault()
-        event.stopImmediatePropagation()
-      } else {
-        rest = { pressed: control, x, y, under: control, since: performance.now() }
-      }
+      if (isDropped || !isMeant(control, detail)) drop(event)
+      else rest = { pressed: control, x, y, under: control, since: performance.now() }
     },
     true,
   )

@@ -13,7 +13,6 @@ import {
   TableToolbar,
   TwoLines,
   useApi,
-  useDebounced,
   useFields,
   useLoad,
   usePages,
@@ -35,15 +34,15 @@ export function ExpenseHistory({ period, changes, onChanged, ...choices }: Props
   const api = useApi()
   const { t, lang, money } = useSession()
   const { values, field } = useFields({ search: '', categoryId: '' })
-  const search = useDebounced(values.search)
+  const { search } = values
   // A category that was deleted meanwhile would empty the list under "All categories".
   const categoryId = choices.categories.some(({ id }) => String(id) === values.categoryId) ? values.categoryId : ''
   const { page, pageSize, bar } = usePages(25, [period, search, categoryId])
   // Silent: between two typed dates the period is often the wrong way round.
-  const { data } = useLoad(
+  const { data, current } = useLoad(
     () => api.finance.listExpenses({ ...period, search, categoryId, page, pageSize }),
-    [period, search, categoryId, page, pageSize, changes],
-    { silent: true },
+    [period, search, categoryId, page, pageSize],
+    { silent: true, typed: search, again: changes },
   )
   const [task, setTask] = useState<{ readonly open: 'correct' | 'void'; readonly expense: Expense }>()
   const dialog = { onClose: () => setTask(undefined), onChanged }
@@ -103,7 +102,7 @@ export function ExpenseHistory({ period, changes, onChanged, ...choices }: Props
 
   return (
     <Panel title={t('expenseHistory')} actions={data && <Badge>{data.total}</Badge>} flush>
-      <TableToolbar placeholder={t('searchExpenses')} search={values.search} onSearch={field('search').onChange}>
+      <TableToolbar placeholder={t('searchExpenses')} search={search} onSearch={field('search').onChange}>
         <Select
           aria-label={t('allCategories')}
           options={[['', t('allCategories')], ...byName(choices.categories)]}
@@ -114,6 +113,7 @@ export function ExpenseHistory({ period, changes, onChanged, ...choices }: Props
         label={t('expenseHistory')}
         columns={columns}
         rows={data?.rows}
+        outdated={!current}
         rowKey={(expense) => expense.id}
         empty={<EmptyState icon="reports" title={t('noExpenses')} />}
       />

@@ -21,7 +21,7 @@ import { type ListView, useList } from './useList.ts'
 export function ActivityTab({ title, view }: { readonly title: string; readonly view: ListView }) {
   const api = useApi()
   const { t, l, lang, settings } = useSession()
-  const { rows, bar } = useList(view, () => api.audit.list(view.asked))
+  const { rows, outdated, bar } = useList(view, () => api.audit.list(view.asked))
   const [opened, setOpened] = useState<Activity>()
   const activities = rows?.map((entry) => ({ ...entry, ...describeActivity(entry, lang, settings.currency) }))
 
@@ -73,6 +73,7 @@ export function ActivityTab({ title, view }: { readonly title: string; readonly 
         label={title}
         columns={columns}
         rows={activities}
+        outdated={outdated}
         rowKey={({ id }) => id}
         onOpen={setOpened}
         currentKey={opened?.id}

@@ -31,14 +31,14 @@ interface Props {
 export function SuppliersTab({ view, status, onStatus }: Props) {
   const api = useApi()
   const { t, l, settings } = useSession()
-  const { rows, bar, refresh } = useList(view, () => api.suppliers.list({ ...view.asked, status }))
+  const { rows, outdated, bar, reload } = useList(view, () => api.suppliers.list({ ...view.asked, status }))
   const [drawer, setDrawer] = useState<{ readonly supplier?: Supplier }>()
   const [run] = useAction()
   const change = (call: () => Promise<unknown>, done: TextKey) =>
     run(async () => {
       await call()
       toast.success(t(done))
-      await refresh()
+      await reload()
     })
   const toggle = ({ id, isActive }: Supplier) =>
     change(
@@ -109,11 +109,12 @@ export function SuppliersTab({ view, status, onStatus }: Props) {
         label={t('suppliers')}
         columns={columns}
         rows={rows}
+        outdated={outdated}
         rowKey={({ id }) => id}
         empty={<EmptyState icon="supplier" title={t('noSuppliers')} description={t('noSuppliersHelp')} />}
       />
       {bar.total > 0 && <PaginationBar {...bar} />}
-      {drawer && <SupplierDrawer supplier={drawer.supplier} onClose={() => setDrawer(undefined)} onSaved={refresh} />}
+      {drawer && <SupplierDrawer supplier={drawer.supplier} onClose={() => setDrawer(undefined)} onSaved={reload} />}
     </Panel>
   )
 }

@@ -13,7 +13,6 @@ import {
   SearchField,
   Select,
   useApi,
-  useDebounced,
   useLoad,
   usePageError,
   usePages,
@@ -40,12 +39,12 @@ export function LocalBackupsDialog({ folder, work, onClose }: Props) {
   const { setError } = usePageError()
   const { t, l } = useText()
   const [password, setPassword] = useState('')
-  const [typed, setTyped] = useState('')
-  const search = useDebounced(typed)
+  const [search, setSearch] = useState('')
   const { page, bar } = usePages(PAGE_SIZE, search)
-  const { data: list = folder } = useLoad(
+  const { data: list = folder, current } = useLoad(
     () => api.backup.list({ page, pageSize: PAGE_SIZE, search }),
-    [api, page, search, folder],
+    [api, page, search],
+    { typed: search, again: folder },
   )
   const pages = Math.max(1, Math.ceil(list.total / PAGE_SIZE))
   const { onPage } = bar(list.total)
@@ -80,7 +79,7 @@ export function LocalBackupsDialog({ folder, work, onClose }: Props) {
       onClose={onClose}
     >
       <div className="protection-tools">
-        <SearchField placeholder={l('Search backups…', 'Shakisha backup…')} value={typed} onChange={setTyped} />
+        <SearchField placeholder={l('Search backups…', 'Shakisha backup…')} value={search} onChange={setSearch} />
         <span className="muted">{keepLatest}</span>
         <Select
           aria-label={keepLatest}
@@ -102,7 +101,7 @@ export function LocalBackupsDialog({ folder, work, onClose }: Props) {
         value={password}
         onChange={setPassword}
       />
-      <BackupTable files={list.rows} work={work} guard={{ password, passwordMissing }} />
+      <BackupTable files={list.rows} outdated={!current} work={work} guard={{ password, passwordMissing }} />
       <div className="row end">
         <Button size="small" disabled={page <= 1} onClick={() => onPage(page - 1)}>
           {l('Previous', 'Ibanza')}
@@ -120,11 +119,12 @@ export function LocalBackupsDialog({ folder, work, onClose }: Props) {
 
 interface TableProps {
   readonly files: readonly BackupFile[]
+  readonly outdated: boolean
   readonly work: Work
   readonly guard: OwnerGuard
 }
 
-function BackupTable({ files, work, guard }: TableProps) {
+function BackupTable({ files, outdated, work, guard }: TableProps) {
   const api = useApi()
   const { t, l, lang } = useText()
   const { password } = guard
@@ -172,6 +172,7 @@ function BackupTable({ files, work, guard }: TableProps) {
       label="Local backups"
       columns={columns}
       rows={files}
+      outdated={outdated}
       rowKey={({ name }) => name}
       empty={<EmptyState icon="backup" title={t('noData')} />}
     />

@@ -15,30 +15,43 @@ interface Loaded<Data> {
   readonly amend: (change: (data: Data) => Data) => void
 }
 
+interface LoadOptions {
+  /** A failure is not told. */
+  readonly silent?: boolean
+  /** The dependency that is being typed: it is asked for once it stands still, and everything else with it. */
+  readonly typed?: string
+  /** Another value asks the same question again: its answer may have changed. */
+  readonly again?: unknown
+}
+
+/** How long a search stands still before the back end is asked. */
+const SEARCH_WAIT = 180
+
 /**
  * Asks when the screen opens and whenever a dependency changes. Only the latest answer counts, and none after the
- * screen has gone. A failure shows on the page's error line, unless it is to stay silent.
+ * screen has gone. A failure shows on the page's error line.
  */
 export function useLoad<Data>(
   request: () => Promise<Data>,
   dependencies: DependencyList,
-  options?: { silent?: boolean },
+  { silent = false, typed, again }: LoadOptions = {},
 ): Loaded<Data> {
   const { setLoadError } = usePageError()
   const [answer, setAnswer] = useState<{ readonly data: Data; readonly question: DependencyList }>()
   const [loading, setLoading] = useState(true)
   const newest = useRef(0)
-  const asked = useRef({ request, question: dependencies })
-  asked.current = { request, question: dependencies }
+  const asked = useRef({ request, question: dependencies, typed })
+  asked.current = { request, question: dependencies, typed }
+  const lastTyped = useRef(typed)
   const changes = useRef<((data: Data) => Data)[]>([])
-  const silent = options?.silent === true
 
   const reload = useCallback(async () => {
     newest.current += 1
     const turn = newest.current
     changes.current = []
     setLoading(true)
-    const { request, question } = asked.current
+    const { request, question, typed } = asked.current
+    lastTyped.current = typed
     try {
       const data = await request()
       if (turn === newest.current)
@@ -51,11 +64,12 @@ export function useLoad<Data>(
   }, [setLoadError, silent])
 
   useEffect(() => {
-    reload()
+    const timer = typed === lastTyped.current ? void reload() : setTimeout(reload, SEARCH_WAIT)
     return () => {
+      clearTimeout(timer)
       newest.current += 1
     }
-  }, [reload, ...dependencies])
+  }, [reload, typed, again, ...dependencies])
 
   const show = useCallback((data: Data) => {
     newest.current += 1
@@ -100,6 +114,30 @@ export function useAction(): readonly [run: (work: () => Promise<unknown>) => Pr
     [setError, clearError],
   )
   return [run, busy]
+}
+
+/**
+ * Reads a record of a list and shows it. The last press counts: one on another row is a correction, also while the first
+ * record is still on its way. Whoever goes on looking, by another search or filter, wants none of them.
+ */
+export function useOpening<Row, Data>(read: (row: Row) => Promise<Data>, lookedFor?: unknown) {
+  const { clearError } = usePageError()
+  const key = JSON.stringify(lookedFor)
+  const [wanted, setWanted] = useState<{ readonly row: Row; readonly key: string }>()
+  if (wanted && wanted.key !== key) setWanted(undefined)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a record is read the same way at every drawing
+  const { data, current, loading, reload, show } = useLoad(async () => wanted && read(wanted.row), [wanted])
+  return {
+    opened: current ? data : undefined,
+    open(row: Row) {
+      clearError()
+      // Impatient presses on the same row wait for the first one's answer.
+      if (!loading || wanted?.row !== row) setWanted({ row, key })
+    },
+    close: () => setWanted(undefined),
+    reload,
+    show,
+  }
 }
 
 /**

@@ -4,16 +4,20 @@ import { usePageError } from '../hooks/pageError.tsx'
 interface RegisterProps {
   /** A `Panel` with `fill`: its toolbar, `RegisterRows` and paging. */
   readonly list: ReactNode
+  /** As of the rows: the record may not be among those that are looked for. */
+  readonly outdated?: boolean
   /** The panels of the chosen record. */
   readonly children: ReactNode
 }
 
 /** A list, and beside it the record that is chosen. Both fill the height and scroll by themselves. */
-export function Register({ list, children }: RegisterProps) {
+export function Register({ list, outdated, children }: RegisterProps) {
   return (
     <div className="register">
       {list}
-      <div className="register-record">{children}</div>
+      <div className="register-record" data-outdated={outdated || undefined}>
+        {children}
+      </div>
     </div>
   )
 }
@@ -32,6 +36,8 @@ interface RegisterRowsProps<Row> {
   readonly label: string
   /** None while the first answer is awaited. */
   readonly rows: readonly Row[] | undefined
+  /** They don't answer yet what is looked for: they stay in sight, and nothing can be pressed there. */
+  readonly outdated?: boolean
   readonly show: (row: Row) => RegisterRow
   readonly chosen: number | undefined
   readonly onChoose: (id: number) => void
@@ -39,12 +45,17 @@ interface RegisterRowsProps<Row> {
 }
 
 export function RegisterRows<Row extends { readonly id: number }>(props: RegisterRowsProps<Row>) {
-  const { label, rows, show, chosen, onChoose, empty } = props
+  const { label, rows, outdated, show, chosen, onChoose, empty } = props
   const { error } = usePageError()
   const waiting = rows === undefined && error === undefined
   if (rows?.length === 0) return empty
   return (
-    <ul className="register-rows" aria-label={label} aria-busy={waiting || undefined}>
+    <ul
+      className="register-rows"
+      aria-label={label}
+      aria-busy={waiting || outdated || undefined}
+      data-outdated={outdated || undefined}
+    >
       {waiting && [62, 46, 70, 54].map((width) => <li key={width} className="bone" style={{ width: `${width}%` }} />)}
       {rows?.map((row) => {
         const { title, detail, figure, state, dimmed } = show(row)

@@ -75,6 +75,8 @@ interface DataTableProps<Row> {
   readonly columns: readonly Column<Row>[]
   /** None while the first answer is awaited: grey bars stand in for the rows. */
   readonly rows: readonly Row[] | undefined
+  /** They don't answer yet what is looked for: they stay in sight, and nothing can be pressed there. */
+  readonly outdated?: boolean
   readonly rowKey: (row: Row) => string | number
   /** Makes each row a way to its details. */
   readonly onOpen?: (row: Row) => void
@@ -84,18 +86,20 @@ interface DataTableProps<Row> {
   readonly empty: ReactNode
 }
 
-export function DataTable<Row>({ label, columns, rows, rowKey, onOpen, currentKey, empty }: DataTableProps<Row>) {
+export function DataTable<Row>(props: DataTableProps<Row>) {
+  const { label, columns, rows, outdated, rowKey, onOpen, currentKey, empty } = props
   const shown = columns.filter((column) => !column.hidden)
   const { error } = usePageError()
   // After a failure nothing more is on its way.
   const waiting = rows === undefined && error === undefined
+  const busy = waiting || outdated || undefined
 
   if (rows?.length === 0) return empty
   const className = (column: Column<Row>) => (column.actions ? 'row-actions' : column.number ? 'num' : undefined)
   const hasTotals = shown.some((column) => column.total !== undefined)
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: a list that scrolls must scroll by keyboard too
-    <section ref={markWide} className="table-scroll" tabIndex={0} aria-label={label} aria-busy={waiting || undefined}>
+    <section ref={markWide} className="table-scroll" tabIndex={0} aria-label={label} aria-busy={busy}>
       <table className="table">
         <thead>
           <tr>
@@ -106,7 +110,7 @@ export function DataTable<Row>({ label, columns, rows, rowKey, onOpen, currentKe
             ))}
           </tr>
         </thead>
-        <tbody>
+        <tbody data-outdated={outdated || undefined}>
           {waiting &&
             [46, 62, 38, 54, 70, 42].map((width) => (
               <tr key={width}>
@@ -167,8 +171,8 @@ function opens(open: () => void) {
     onClick: (event: React.MouseEvent) => {
       if (!own(event.target)) open()
     },
-    onKeyDown: (event: KeyboardEvent) => {
-      if (event.key === 'Enter' && !own(event.target)) open()
+    onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
+      if (event.key === 'Enter' && !own(event.target)) event.currentTarget.click()
     },
   }
 }

@@ -20,7 +20,7 @@ export function DebtTable<Row>({ list, searchPlaceholder, ...table }: DebtTableP
           {t('total')}: {list.pages.total}
         </span>
       </TableToolbar>
-      <DataTable {...table} rows={list.rows} />
+      <DataTable {...table} rows={list.rows} outdated={list.outdated} />
       {list.pages.total > 0 && <PaginationBar {...list.pages} />}
     </>
   )

@@ -12,7 +12,6 @@ import {
   TableToolbar,
   Tabs,
   useApi,
-  useDebounced,
   useLoad,
   usePages,
   useSession,
@@ -59,14 +58,14 @@ interface OrdersProps extends Props {
   readonly onSearch: (text: string) => void
 }
 
-function Orders({ scope, search: typed, onSearch, onCheckout }: OrdersProps) {
+function Orders({ scope, search, onSearch, onCheckout }: OrdersProps) {
   const api = useApi()
   const { t, lang, money } = useSession()
-  const search = useDebounced(typed)
   const { page, pageSize, bar } = usePages(25, search)
-  const { data, reload } = useLoad(
+  const { data, current, reload } = useLoad(
     () => api.orders.list({ scope, search, page, pageSize }),
     [api, scope, search, page, pageSize],
+    { typed: search },
   )
   const [wanted, setWanted] = useState<number>()
   const chosen = (data?.rows.find(({ id }) => id === wanted) ?? data?.rows[0])?.id
@@ -77,12 +76,14 @@ function Orders({ scope, search: typed, onSearch, onCheckout }: OrdersProps) {
   }
   return (
     <Register
+      outdated={!current}
       list={
         <Panel fill title={t(titles[scope])} actions={data && <Badge>{data.total}</Badge>}>
-          <TableToolbar search={typed} onSearch={onSearch} placeholder={t('searchCommandes')} />
+          <TableToolbar search={search} onSearch={onSearch} placeholder={t('searchCommandes')} />
           <RegisterRows
             label={t(titles[scope])}
             rows={data?.rows}
+            outdated={!current}
             chosen={chosen}
             onChoose={setWanted}
             show={(order) => ({

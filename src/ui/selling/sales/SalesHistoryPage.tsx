@@ -15,15 +15,14 @@ import {
   PeriodFilter,
   SignedAmount,
   TableToolbar,
-  useAction,
   useApi,
-  useDebounced,
   useLoad,
+  useOpening,
   usePageError,
   usePages,
   useSession,
 } from '../../kit/index.ts'
-import { type SaleDetail, SaleDrawer } from './SaleDrawer.tsx'
+import { SaleDrawer } from './SaleDrawer.tsx'
 
 type Sale = Answer<'sales', 'list'>['rows'][number]
 
@@ -34,16 +33,22 @@ export function SalesHistoryPage() {
   const { clearError } = usePageError()
   const [period, setPeriod] = useState(() => ({ from: todayIsoDate(), to: todayIsoDate() }))
   const [applied, setApplied] = useState(period)
-  const [typed, setTyped] = useState('')
-  const search = useDebounced(typed)
+  const [search, setSearch] = useState('')
   const { page, pageSize, bar } = usePages(25, [search, applied])
-  const { data: sales, loading } = useLoad(() => {
-    clearError()
-    return api.sales.list({ ...applied, search, page, pageSize })
-  }, [search, applied, page, pageSize, clearError])
-  const [shown, setShown] = useState<SaleDetail>()
-  const [run] = useAction()
-  const open = ({ id }: Sale) => run(async () => setShown(await api.sales.get(id)))
+  const {
+    data: sales,
+    current,
+    loading,
+  } = useLoad(
+    async () => {
+      clearError()
+      return { ...(await api.sales.list({ ...applied, search, page, pageSize })), search }
+    },
+    [search, applied, page, pageSize, clearError],
+    { typed: search },
+  )
+  const { opened: shown, open, close } = useOpening(({ id }: Sale) => api.sales.get(id), [search, applied])
+  const apply = () => setApplied({ ...period })
 
   const debtState = ({ status, outstanding }: Sale) => {
     if (status === 'voided') return t('voided')
@@ -95,12 +100,18 @@ export function SalesHistoryPage() {
     <Page
       eyebrow={t('ownerOnly')}
       title={t('sales')}
-      actions={
-        <PeriodFilter period={period} onChange={setPeriod} onApply={() => setApplied({ ...period })} busy={loading} />
-      }
+      actions={<PeriodFilter period={period} onChange={setPeriod} onApply={apply} busy={loading} />}
     >
       <Panel fill>
-        <TableToolbar search={typed} onSearch={setTyped} placeholder={t('searchSales')}>
+        <TableToolbar
+          search={search}
+          onSearch={(text) => {
+            setSearch(text)
+            // Nobody presses "Apply" for the days that he reads beside his search.
+            apply()
+          }}
+          placeholder={t('searchSales')}
+        >
           <span className="end row">
             {t('sales')} <Badge>{formatQuantity(sales?.total)}</Badge>
           </span>
@@ -109,11 +120,12 @@ export function SalesHistoryPage() {
           label={t('sales')}
           columns={columns}
           rows={sales?.rows}
+          outdated={!current}
           rowKey={({ id }) => id}
           onOpen={open}
           currentKey={shown?.id}
           empty={
-            search ? (
+            sales?.search ? (
               <EmptyState icon="search" title={t('noMatchingRows')} />
             ) : (
               <EmptyState icon="sales" title={t('noSalesYet')} description={t('noSalesYetHelp')} />
@@ -122,7 +134,7 @@ export function SalesHistoryPage() {
         />
         {sales && sales.total > 0 && <PaginationBar {...bar(sales.total)} />}
       </Panel>
-      {shown && <SaleDrawer sale={shown} onClose={() => setShown(undefined)} />}
+      {shown && <SaleDrawer sale={shown} onClose={close} />}
     </Page>
   )
 }

@@ -38,7 +38,7 @@ export function QuotationsPage() {
   const [run, busy] = useAction()
   const loadChoices = useDraftChoices()
   const { page, pageSize, bar } = usePages()
-  const { data, reload } = useLoad(
+  const { data, current, reload } = useLoad(
     async () => (await api.quotations.list({ page, pageSize })) as QuotationPage,
     [api, page, pageSize],
   )
@@ -83,6 +83,7 @@ export function QuotationsPage() {
         <>
           <Counters counts={data?.counts} />
           <Register
+            outdated={!current}
             list={
               <Panel
                 fill
@@ -90,7 +91,7 @@ export function QuotationsPage() {
                 title={l('Quotations', 'Devis')}
                 actions={data && <Badge>{`${data.total}${l(' records', ' inyandiko')}`}</Badge>}
               >
-                <Rows rows={data?.rows} chosen={chosen} onChoose={setWanted} />
+                <Rows rows={data?.rows} outdated={!current} chosen={chosen} onChoose={setWanted} />
                 {data && <Pager {...bar(data.total)} />}
               </Panel>
             }
@@ -166,17 +167,19 @@ function Counters({ counts }: { readonly counts: QuotationPage['counts'] | undef
 
 interface RowsProps {
   readonly rows: readonly ListedQuotation[] | undefined
+  readonly outdated: boolean
   readonly chosen: ListedQuotation | undefined
   readonly onChoose: (entityId: string | undefined) => void
 }
 
-function Rows({ rows, chosen, onChoose }: RowsProps) {
+function Rows({ rows, outdated, chosen, onChoose }: RowsProps) {
   const { l } = useSession()
   return (
     <RegisterRows
       label={l('Quotations', 'Devis')}
       // Another device's quotation has no id here.
       rows={rows?.map((quotation, place) => ({ ...quotation, id: place }))}
+      outdated={outdated}
       chosen={chosen && rows?.indexOf(chosen)}
       onChoose={(place) => onChoose(rows?.[place]?.entityId)}
       show={({ quoteNumber, payload, status, local }) => ({

@@ -1,5 +1,4 @@
-import { useState } from 'react'
-import type { CreditSale, OpenedCreditSale } from '../../../../sales/credit/payments.ts'
+import type { CreditSale } from '../../../../sales/credit/payments.ts'
 import { formatDay } from '../../../kit/format/dates.ts'
 import { debtState, debtTones } from '../../../kit/format/debts.ts'
 import {
@@ -8,8 +7,8 @@ import {
   type Column,
   EmptyState,
   TwoLines,
-  useAction,
   useApi,
+  useOpening,
   usePaymentMethod,
   useSession,
 } from '../../../kit/index.ts'
@@ -32,10 +31,8 @@ export function CreditSalesPanel() {
   const { t, money } = useSession()
   const list = useDebtList((input) => api.credit.list(input))
   const method = usePaymentMethod()
-  const [sale, setSale] = useState<OpenedCreditSale>()
-  const [run] = useAction()
-  const show = async (saleId: number) => setSale(await api.credit.get(saleId))
-  const open = ({ saleId }: CreditSale) => run(() => show(saleId))
+  const read = ({ saleId }: CreditSale) => api.credit.get(saleId)
+  const { opened: sale, open, reload, close } = useOpening(read, [list.search, list.scope])
 
   const columns: Column<CreditSale>[] = [
     // Two facts to a column, here and below: side by side they would push the state out of a small window.
@@ -81,8 +78,8 @@ export function CreditSalesPanel() {
         <CreditSaleDialog
           sale={sale}
           method={method}
-          onPaid={() => Promise.all([show(sale.saleId), list.reload()])}
-          onClose={() => setSale(undefined)}
+          onPaid={() => Promise.all([reload(), list.reload()])}
+          onClose={close}
         />
       )}
     </>

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { AccountBalance, OpenedAccount } from '../../../../sales/credit/accounts.ts'
+import type { AccountBalance } from '../../../../sales/credit/accounts.ts'
 import type { DocumentFormat } from '../../../../shared/format/documentFormat.ts'
 import {
   Button,
@@ -12,6 +12,7 @@ import {
   TwoLines,
   useAction,
   useApi,
+  useOpening,
   usePaymentMethod,
   useSession,
 } from '../../../kit/index.ts'
@@ -24,10 +25,10 @@ export function CustomerAccountsPanel() {
   const list = useDebtList((input) => api.credit.accounts(input))
   // Both choices outlast the dialog: the next customer mostly wants the same.
   const method = usePaymentMethod()
+  const [run] = useAction()
   const [format, setFormat] = useState<DocumentFormat>('pdf')
-  const [account, setAccount] = useState<OpenedAccount>()
-  const [run, busy] = useAction()
-  const open = ({ accountId }: AccountBalance) => run(async () => setAccount(await api.credit.account(accountId)))
+  const read = ({ accountId }: AccountBalance) => api.credit.account(accountId)
+  const { opened: account, open, show, close } = useOpening(read, [list.search, list.scope])
   const overdue = l('Overdue', 'Yarengeje igihe')
 
   const columns: Column<AccountBalance>[] = [
@@ -41,9 +42,8 @@ export function CustomerAccountsPanel() {
     },
     {
       actions: true,
-      // Not disabled while one opens: the focus has to come back here when it closes.
       cell: (row) => (
-        <Button look="text" aria-disabled={busy} onClick={() => open(row)}>
+        <Button look="text" onClick={() => open(row)}>
           {l('Open account', 'Fungura konti')}
         </Button>
       ),
@@ -76,6 +76,7 @@ export function CustomerAccountsPanel() {
         label={l('Customer accounts', 'Konti z’abakiriya')}
         columns={columns}
         rows={list.rows}
+        outdated={list.outdated}
         rowKey={({ accountId }) => accountId}
         onOpen={open}
         empty={
@@ -106,10 +107,10 @@ export function CustomerAccountsPanel() {
           method={method}
           format={{ value: format, onChange: setFormat }}
           onCollected={(fresh) => {
-            setAccount(fresh)
+            show(fresh)
             return list.reload()
           }}
-          onClose={() => setAccount(undefined)}
+          onClose={close}
         />
       )}
     </>

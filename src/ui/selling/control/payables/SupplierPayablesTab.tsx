@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import type { Answer } from '../../../bridge.ts'
 import { formatDay } from '../../../kit/format/dates.ts'
 import {
@@ -8,8 +7,8 @@ import {
   EmptyState,
   Panel,
   TwoLines,
-  useAction,
   useApi,
+  useOpening,
   useSession,
 } from '../../../kit/index.ts'
 import { DeliveryName, foreignTotal } from '../../purchases/invoice.tsx'
@@ -17,7 +16,6 @@ import { usePurchaseChoices } from '../../purchases/usePurchaseChoices.ts'
 import { DebtTable } from '../DebtTable.tsx'
 import { useDebtList } from '../useDebtList.ts'
 import { PayableDialog } from './PayableDialog.tsx'
-import type { Payable } from './payment.ts'
 
 type Row = Answer<'payables', 'list'>['rows'][number]
 
@@ -25,16 +23,11 @@ type Row = Answer<'payables', 'list'>['rows'][number]
 export function SupplierPayablesTab() {
   const api = useApi()
   const { t, money } = useSession()
-  const [run] = useAction()
   const list = useDebtList(api.payables.list)
   const { choices, reload: reloadChoices } = usePurchaseChoices()
-  const [payable, setPayable] = useState<Payable>()
+  const read = async ({ receiptId }: Row) => (await Promise.all([api.payables.get(receiptId), reloadChoices()]))[0]
+  const { opened: payable, open, show, close } = useOpening(read, [list.search, list.scope])
 
-  const open = ({ receiptId }: Row) =>
-    run(async () => {
-      const [detail] = await Promise.all([api.payables.get(receiptId), reloadChoices()])
-      setPayable(detail)
-    })
   const columns: Column<Row>[] = [
     { title: t('supplier'), cell: (row) => <DeliveryName {...row} /> },
     {
@@ -86,9 +79,9 @@ export function SupplierPayablesTab() {
         <PayableDialog
           payable={payable}
           choices={choices}
-          onClose={() => setPayable(undefined)}
+          onClose={close}
           onPaid={(after) => {
-            setPayable(after)
+            show(after)
             return list.reload()
           }}
         />

@@ -1,0 +1,168 @@
+import assert from 'node:assert/strict'
+import { copyFileSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { password } from '../support/business.ts'
+import { itemsOf, openCafe } from '../support/cafe.ts'
+import { signIn } from '../support/signIn.ts'
+import { openWindow } from '../support/window.ts'
+
+// In every list Alice stands above Bosco.
+const now = new Date(2026, 4, 14, 12)
+const [shop, { milk, tea }] = await openCafe({ now })
+shop.sql('UPDATE business_settings SET debts_enabled = 1')
+for (const [name, quantity] of [
+  ['Bosco', 1],
+  ['Alice', 2],
+] as const) {
+  const debt = { customerCredit: true, creditCustomerName: name, payments: [] }
+  await shop.asOwner('sales', 'complete', { items: itemsOf([milk, quantity / 10]), ...debt })
+  const { id: supplierId } = await shop.asOwner('suppliers', 'create', { name })
+  const items = [{ productId: milk, quantity, unitCost: 800 }]
+  await shop.asOwner('control', 'createReceipt', { supplierId, items, paymentMode: 'debt' })
+  const expense = { categoryId: 2, amount: 900, paymentMethod: 'cash', description: name }
+  await shop.asOwner('finance', 'createExpense', expense)
+  await shop.asOwner('orders', 'create', { note: name, items: itemsOf([tea, 1]) })
+}
+await shop.asOwner('backup', 'create')
+const { folder, rows } = await shop.asOwner('backup', 'list', {})
+for (const [name, day] of [
+  ['Alice', 20],
+  ['Bosco', 10],
+] as const) {
+  const copy = join(folder, rows[0].name.replace('.db', `-${name}.db`))
+  copyFileSync(join(folder, rows[0].name), copy)
+  utimesSync(copy, now, new Date(2026, 3, day))
+}
+
+const { page, hold, close } = await openWindow(shop, { width: 1100, height: 700 })
+after(async () => {
+  await close()
+  await shop.stop()
+})
+await page.clock.setFixedTime(now)
+await signIn(page, 'owner')
+
+const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click()
+const tab = (name: string) => page.getByRole('tab', { name }).click()
+const search = page.getByRole('searchbox').last()
+const layers = page.locator('[aria-modal]')
+/** What lies on top, with what stands in its fields. */
+const opened = () =>
+  layers
+    .last()
+    .evaluate((layer) => [layer.textContent, ...[...layer.querySelectorAll('input')].map((i) => i.value)].join(' '))
+
+const row = (name: string) => page.getByRole('row', { name }).first()
+
+interface List {
+  readonly open: () => Promise<void>
+  readonly asks: readonly [group: string, method: string]
+  readonly action: string
+  /** What reads a record before it is shown. */
+  readonly reads?: string
+}
+async function openControl(name: string) {
+  await press('Control')
+  await tab(name)
+}
+const lists: Record<string, List> = {
+  'customer accounts': {
+    open: () => openControl('Customer credit'),
+    asks: ['credit', 'accounts'],
+    action: 'Open account',
+    reads: 'account',
+  },
+  'credit sales': {
+    async open() {
+      await openControl('Customer credit')
+      await press('Individual credit sales')
+    },
+    asks: ['credit', 'list'],
+    action: 'View',
+    reads: 'get',
+  },
+  'supplier payables': {
+    open: () => openControl('Supplier payables'),
+    asks: ['payables', 'list'],
+    action: 'View',
+    reads: 'get',
+  },
+  sales: { open: () => press('Sales'), asks: ['sales', 'list'], action: 'View', reads: 'get' },
+  expenses: { open: () => press('Finance'), asks: ['finance', 'listExpenses'], action: 'Correct' },
+  suppliers: { open: () => press('Management'), asks: ['suppliers', 'list'], action: 'Edit' },
+  activities: {
+    async open() {
+      await press('Management')
+      await tab('Business activity')
+    },
+    asks: ['audit', 'list'],
+    action: 'View',
+  },
+  'local backups': {
+    async open() {
+      await press('Settings')
+      await search.fill('continuity')
+      await press('Manage')
+      await page.getByLabel('Owner password').fill(password)
+    },
+    asks: ['backup', 'list'],
+    action: 'Delete',
+  },
+}
+
+for (const [name, { open, asks, action, reads }] of Object.entries(lists))
+  test(`${name}: a press on the old rows opens nothing, and the next one counts`, async () => {
+    await open()
+    const present = await layers.count()
+    const pressAt = (name: string) => row(name).getByRole('button', { name: action, exact: true }).click()
+    if (reads) {
+      const answer = hold(asks[0], reads)
+      await pressAt('Alice')
+      await pressAt('Bosco')
+      answer()
+      await layers.waitFor()
+      assert.match(await opened(), /Bosco/, 'the last press counts')
+      await page.keyboard.press('Escape')
+    }
+
+    const answer = hold(...asks)
+    await search.fill('bosco')
+    await pressAt('Alice')
+    assert.ok(await search.evaluate((field) => field === document.activeElement), 'the focus stays')
+    await row('Alice').getByRole('button', { name: action }).press('Enter')
+    await row('Alice').press('Enter')
+    assert.equal(await layers.count(), present)
+    answer()
+    await row('Alice').waitFor({ state: 'detached' })
+    await press(action)
+    await layers.nth(present).waitFor()
+    assert.match(await opened(), /Bosco/)
+    await page.keyboard.press('Escape')
+  })
+
+test('a filter that is still unanswered holds the rows, too, and takes back what was pressed before', async () => {
+  await page.reload()
+  await signIn(page, 'owner')
+  await lists['supplier payables']?.open()
+  const [list, record] = [hold('payables', 'list'), hold('payables', 'get')]
+  await press('View')
+  await press('All')
+  await press('View')
+  record()
+  list()
+  await page.locator('[data-outdated]').waitFor({ state: 'detached' })
+  assert.equal(await layers.count(), 0)
+})
+
+test('the order beside the list waits for the search as well', async () => {
+  await press('Commandes')
+  const checkout = 'Checkout Commande'
+  const answer = hold('orders', 'list')
+  await search.fill('bosco')
+  await press(checkout)
+  answer()
+  await page.getByText('Alice').first().waitFor({ state: 'detached' })
+  await press(checkout)
+  await page.getByText(`${checkout}: CMD-000001`).waitFor()
+})
