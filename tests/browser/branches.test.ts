@@ -8,6 +8,7 @@ import { issueCommand } from '../support/cloud/ownerCommands.ts'
 import { approveRecovery } from '../support/cloud/recovery.ts'
 import { faults } from '../support/cloud.ts'
 import { faultsInSight } from '../support/look.ts'
+import { scan, typeByHand } from '../support/scanner.ts'
 import { signIn } from '../support/signIn.ts'
 import { backUpToVault } from '../support/vault.ts'
 import { openWindow } from '../support/window.ts'
@@ -74,6 +75,33 @@ test('one branch sends Soda, and the other takes it in as its Cola, after a wron
   await button('Receive').click()
   await sees('Transfer received')
   assert.deepEqual([a, b].map(stockAt), [{ Soda: 14 }, { Soap: 0, Cola: 15 }])
+})
+
+test('a transfer waits for the goods that were scanned and not found', async () => {
+  a.sql("UPDATE products SET barcode = '6001001000008' WHERE name = 'Soda'")
+  await sitAt(a, 'Inventory')
+  await page.getByRole('tab', { name: 'Transfers' }).click()
+  await button('New transfer').click()
+  await field('Destination branch').selectOption('Huye')
+  for (const [code, quantity] of [
+    ['6001001000008', '3'],
+    ['4006381333931', '5'],
+  ] as const) {
+    await scan(page, code)
+    await typeByHand(page, quantity)
+    await page.keyboard.press('Enter')
+  }
+  await button('Create transfer').click()
+  await button('Cancel').click()
+  await button('New transfer').click()
+  await sees('No product in use has this name or code.')
+  await sound()
+  await button('Create transfer').click()
+  assert.equal(await field('Product').and(page.locator(':focus')).inputValue(), '4006381333931')
+  await page.getByRole('button', { name: 'Remove line' }).nth(1).click()
+  await button('Create transfer').click()
+  await sees('Stock transfer created')
+  await page.getByRole('row', { name: /Soda · 3 pcs/ }).waitFor()
 })
 
 test('the owner finds a request without asking for it, approves it, and forgets the connection', async (context) => {

@@ -8,17 +8,20 @@ async function typeAt(page: Page, keys: readonly string[], gap: number): Promise
   const driver = await page.context().newCDPSession(page)
   // Nobody takes up the scanner sooner. Times before the page was opened would all count as its first moment.
   let time = Math.max(Date.now(), last + 1000)
+  // Sent at once: a busy machine must not make pauses between them.
+  const sent: Promise<unknown>[] = []
   for (const key of keys) {
     const written = key === 'Enter' ? '\r' : key === 'Tab' ? undefined : key
     // Only letters and digits have their own character's code: that of a point is the key Delete.
     const ownCode = /^[a-z\d]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0
     const windowsVirtualKeyCode = key === 'Enter' ? 13 : key === 'Tab' ? 9 : ownCode
     const event = { key, windowsVirtualKeyCode, timestamp: time / 1000 }
-    await driver.send('Input.dispatchKeyEvent', { ...event, type: 'keyDown', ...(written && { text: written }) })
-    await driver.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' })
+    sent.push(driver.send('Input.dispatchKeyEvent', { ...event, type: 'keyDown', ...(written && { text: written }) }))
+    sent.push(driver.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' }))
     last = time
     time += gap
   }
+  await Promise.all(sent)
   await driver.detach()
 }
 

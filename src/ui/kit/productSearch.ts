@@ -1,9 +1,12 @@
-/** What a product is found by. */
-export interface Findable {
-  readonly id: number
-  readonly name: string
+export interface Coded {
   readonly sku?: string | null
   readonly barcode?: string | null
+}
+
+/** What a product is found by. */
+export interface Findable extends Coded {
+  readonly id: number
+  readonly name: string
 }
 
 /** Made at the first key and kept with the list: the pickers of a long form share one. */
@@ -40,4 +43,21 @@ export function findProducts<Product extends Findable>(
     if (rank.length < most) rank.push(products[place] as Product)
   }
   return { first: ranks.flat().slice(0, most), total }
+}
+
+const withoutZeros = (code: string) => code.toLowerCase().replace(/^0+(?=.)/, '')
+
+/**
+ * The product of a scanned code, which counts only as a whole: the barcode of honey may hold the code of bread. What the
+ * goods carry themselves comes first. Zeros at the front may differ, since spreadsheets drop them.
+ */
+export function findByCode<Product extends Coded>(products: readonly Product[], code: string): Product | undefined {
+  const wanted = code.trim().toLowerCase()
+  if (!wanted) return undefined
+  const bare = withoutZeros(wanted)
+  return (
+    products.find(({ barcode }) => barcode?.toLowerCase() === wanted) ??
+    products.find(({ sku }) => sku?.toLowerCase() === wanted) ??
+    products.find(({ barcode, sku }) => [barcode, sku].some((own) => own && withoutZeros(own) === bare))
+  )
 }

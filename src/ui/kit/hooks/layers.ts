@@ -28,6 +28,9 @@ export function openLayer(layer: Layer): () => void {
   }
 }
 
+/** Whether nothing lies above what is in this layer. */
+export const isOnTop = (layer: Layer | undefined): boolean => open.at(-1) === layer
+
 /**
  * A key for the whole window, such as "F2" or "Escape". Silent while an overlay lies above the caller, and when
  * something nearer to the focus has used the key already.
@@ -39,7 +42,7 @@ export function useHotkey(key: string, run: () => void): void {
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       if (event.key !== key || event.repeat || event.isComposing || event.defaultPrevented) return
-      if (open.at(-1) !== layer || listIsOpen()) return
+      if (!isOnTop(layer) || listIsOpen()) return
       event.preventDefault()
       latest.current()
     }

@@ -2,6 +2,7 @@ import {
   type ComponentProps,
   type KeyboardEvent,
   type MouseEvent,
+  useEffectEvent,
   useId,
   useLayoutEffect,
   useMemo,
@@ -11,7 +12,7 @@ import {
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { useText } from '../hooks/text.tsx'
 import { keepAtControl } from '../popover.ts'
-import { type Findable, findProducts } from '../productSearch.ts'
+import { type Findable, findByCode, findProducts } from '../productSearch.ts'
 import { FieldFrame, type FrameProps, inputClass, split } from './fields.tsx'
 
 interface PickerProps<Product extends Findable>
@@ -20,7 +21,12 @@ interface PickerProps<Product extends Findable>
   readonly products: readonly Product[]
   /** The chosen product's id as text, as a select holds it; empty for none. */
   readonly value: string
-  readonly onChange: (value: string, product: Product | undefined) => void
+  readonly onChange: (value: string, product: Product | undefined, sought: string) => void
+  /**
+   * For a form that must not go without what was typed or scanned here: it keeps the words that found no product, and
+   * gives them back. A whole code becomes its product, also when that is listed only later.
+   */
+  readonly sought?: string
   /** A row's words, which the closed field shows too. The name, unless given. */
   readonly words?: (product: Product) => string
   /** The words for choosing none, which stand first in the list. An emptied field means none too. */
@@ -34,6 +40,7 @@ export function ProductPicker<Product extends Findable>({
   products,
   value,
   onChange,
+  sought,
   words = ({ name }) => name,
   emptyChoice,
   placeholder,
@@ -85,9 +92,17 @@ export function ProductPicker<Product extends Findable>({
   }
   const choose = (product: Product | undefined) => {
     const id = product ? String(product.id) : ''
+    const lost = product || sought === undefined ? '' : (typed?.trim() ?? '')
     close()
-    if (id !== value) onChange(id, product)
+    if (id !== value || lost !== (sought ?? '')) onChange(id, product, lost)
   }
+  const found = useMemo(() => (sought && !value ? findByCode(products, sought) : undefined), [products, sought, value])
+  const take = useEffectEvent(choose)
+  // What was begun here before a scan is no longer meant.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new words of the form end it, too
+  useLayoutEffect(() => (found ? take(found) : close()), [found, sought])
+  const objection = useObjectionTo(sought)
+  useLayoutEffect(() => field.current?.setCustomValidity(objection), [objection])
   // The next scan replaces the words of the last choice.
   useLayoutEffect(() => {
     if (!open && document.activeElement === field.current) field.current?.select()
@@ -119,7 +134,7 @@ export function ProductPicker<Product extends Findable>({
     else close()
   }
 
-  const shown = chosen ? words(chosen) : ''
+  const shown = chosen ? words(chosen) : (sought ?? '')
   return (
     <span className="picker">
       <input
@@ -144,7 +159,8 @@ export function ProductPicker<Product extends Findable>({
         onChange={({ target }) => {
           setTyped(target.value)
           setActive(target.value.trim() || emptyChoice !== undefined ? 0 : -1)
-          setAimed(true)
+          // The words of the choice are there again when a scan was taken out of the field.
+          setAimed(target.value !== shown)
           setOpen(true)
         }}
         onClick={show}
@@ -192,8 +208,19 @@ export function ProductPicker<Product extends Findable>({
   )
 }
 
+function useObjectionTo(sought: string | undefined): string {
+  const { l } = useText()
+  if (!sought) return ''
+  return l('No product in use has this name or code.', 'Nta gicuruzwa gikoreshwa gifite iri zina cyangwa iyi code.')
+}
+
 /** The same under a label: `<ProductField label={t('productName')} products={products} {...field('productId')} />`. */
 export function ProductField<Product extends Findable>(props: FrameProps & Omit<PickerProps<Product>, 'id'>) {
   const [frame, picker] = split(props)
-  return <FieldFrame {...frame}>{(ids) => <ProductPicker {...picker} {...ids} />}</FieldFrame>
+  const error = useObjectionTo(props.sought)
+  return (
+    <FieldFrame {...frame} {...(error && { error })}>
+      {(ids) => <ProductPicker {...picker} {...ids} />}
+    </FieldFrame>
+  )
 }

@@ -152,7 +152,9 @@ export function TransfersTab({ transfers, products, reloadStock }: Props) {
         />
         {list && list.rows.length > 0 && <PaginationBar {...paged.bar} />}
       </Panel>
-      {creating && <NewTransferDialog transfers={transfers} products={active} onClose={() => setCreating(false)} />}
+      {creating && (
+        <NewTransferDialog transfers={transfers} products={products ?? []} onClose={() => setCreating(false)} />
+      )}
     </div>
   )
 }

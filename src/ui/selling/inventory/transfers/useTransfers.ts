@@ -1,15 +1,25 @@
 import { useState } from 'react'
-import { useApi, useLoad, useUnsaved } from '../../../kit/index.ts'
+import { type ProductChoice, useApi, useLoad, useUnsaved } from '../../../kit/index.ts'
 
-export interface NewTransferLine {
+export interface NewTransferLine extends ProductChoice {
   readonly key: number
-  readonly productId: string
   readonly quantity: string
 }
 
-export const newLine = (key: number): NewTransferLine => ({ key, productId: '', quantity: '1' })
+export const newLine = (key: number): NewTransferLine => ({ key, productId: '', sought: '', quantity: '1' })
 
-export const emptyDraft = { destination: '', lines: [newLine(0)] }
+export interface TransferDraft {
+  readonly destination: string
+  readonly lines: readonly NewTransferLine[]
+}
+
+const emptyDraft: TransferDraft = { destination: '', lines: [newLine(0)] }
+
+/** What was entered since a transfer with these lines was sent. */
+export function withoutSent(draft: TransferDraft, sent: readonly NewTransferLine[]): TransferDraft {
+  const lines = draft.lines.filter((line) => !sent.includes(line))
+  return lines.length === 0 ? emptyDraft : { destination: '', lines }
+}
 
 /** The lists and what was entered: held by the page, so that a look at another tab doesn't lose them. */
 export function useTransfers(shown: boolean) {

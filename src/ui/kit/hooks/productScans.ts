@@ -1,0 +1,65 @@
+import { type KeyboardEvent, type RefObject, useRef } from 'react'
+import { flushSync } from 'react-dom'
+import type { Coded } from '../productSearch.ts'
+import { isFigureField, useScans } from './scannerKeys.ts'
+
+/**
+ * For a form with product fields and a figure behind each: the cursor goes to the figure of what was scanned, also for a
+ * hand that types at once. `take` gets the code and the number of the product field that has the cursor, -1 for none. It
+ * answers which one holds the code now, or nothing where the scan is refused: the cursor then stands nowhere, so that
+ * what is typed behind it joins no figure. Give what comes back as `ref` to any element in the form.
+ */
+export function useProductScans(
+  products: readonly Coded[],
+  take: (code: string, at: number) => number | undefined,
+): RefObject<HTMLDivElement | null> {
+  const inForm = useRef<HTMLDivElement>(null)
+  const inputs = (): (Element | null)[] => [...(inForm.current?.closest('form')?.querySelectorAll('input') ?? [])]
+  const pickers = () => inputs().filter((input) => input?.role === 'combobox')
+  useScans(products, (code, place) => {
+    const at = pickers().indexOf(place)
+    const filled = flushSync(() => take(code, at))
+    if (filled === undefined) return (document.activeElement as HTMLElement).blur()
+    const behind = inputs().slice(inputs().indexOf(pickers()[filled] ?? null))
+    behind.find(isFigureField)?.focus()
+  })
+  return inForm
+}
+
+/** For a form that is sent by its button alone: Enter sends nothing. Behind a figure it goes on, as Tab does. */
+export function endFigure(event: KeyboardEvent<HTMLElement>): void {
+  const { key, target } = event
+  if (key !== 'Enter' || !(target instanceof HTMLInputElement)) return
+  event.preventDefault()
+  if (!isFigureField(target)) return
+  const controls = [...(target.form?.elements ?? [])] as HTMLElement[]
+  const next = controls
+    .slice(controls.indexOf(target) + 1)
+    .find((control) => control.matches(':is(.input, .button):enabled') && control.checkVisibility())
+  next?.focus()
+}
+
+/** What a form holds of a product field. */
+export interface ProductChoice {
+  readonly productId: string
+  /** What was typed or scanned for a product and found none. */
+  readonly sought: string
+}
+
+/**
+ * For a form of many lines: a scan fills the one whose product field has the cursor, else the first without a product,
+ * else a new one.
+ */
+export function useLineScans<Line extends ProductChoice>(
+  products: readonly Coded[],
+  lines: readonly Line[],
+  onChange: (lines: readonly Line[]) => void,
+  newLine: () => Line,
+): RefObject<HTMLDivElement | null> {
+  return useProductScans(products, (code, at) => {
+    const free = at < 0 ? lines.findIndex(({ productId, sought }) => !productId && !sought) : at
+    const place = free < 0 ? lines.length : free
+    onChange(lines.toSpliced(place, 1, { ...(lines[place] ?? newLine()), productId: '', sought: code }))
+    return place
+  })
+}

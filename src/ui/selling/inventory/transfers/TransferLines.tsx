@@ -1,0 +1,59 @@
+import { useMemo } from 'react'
+import { formatQuantity } from '../../../../shared/format/numbers.ts'
+import { Button, endFigure, IconButton, NumberField, ProductField, useLineScans } from '../../../kit/index.ts'
+import type { Product } from '../products.ts'
+import { type NewTransferLine, newLine } from './useTransfers.ts'
+
+interface Props {
+  readonly lines: readonly NewTransferLine[]
+  readonly onChange: (change: (lines: readonly NewTransferLine[]) => readonly NewTransferLine[]) => void
+  /** Archived ones too. */
+  readonly products: readonly Product[]
+}
+
+export function TransferLines({ lines, onChange, products }: Props) {
+  const change = ({ key }: NewTransferLine, changes: Partial<NewTransferLine>) =>
+    onChange((now) => now.map((line) => (line.key === key ? { ...line, ...changes } : line)))
+  const nextLine = () => newLine((lines.at(-1)?.key ?? 0) + 1)
+  const inForm = useLineScans(products, lines, (lines) => onChange(() => lines), nextLine)
+  const offered = useMemo(() => products.filter(({ isActive }) => isActive), [products])
+  return (
+    <>
+      {lines.map((line, index) => (
+        <div key={line.key} className="transfer-entry">
+          <ProductField
+            label="Product"
+            labelHidden={index > 0}
+            emptyChoice="Choose product…"
+            products={offered}
+            words={({ name, stockQuantity, unit }) => `${name} · ${formatQuantity(stockQuantity)} ${unit}`}
+            value={line.productId}
+            sought={line.sought}
+            onChange={(productId, _, sought) => change(line, { productId, sought })}
+          />
+          <NumberField
+            label="Quantity"
+            labelHidden={index > 0}
+            min={0.001}
+            step={0.001}
+            value={line.quantity}
+            onChange={(quantity) => change(line, { quantity })}
+            onKeyDown={endFigure}
+          />
+          {lines.length > 1 && (
+            <IconButton
+              icon="close"
+              label="Remove line"
+              onClick={() => onChange((now) => now.filter(({ key }) => key !== line.key))}
+            />
+          )}
+        </div>
+      ))}
+      <div ref={inForm} className="below-fields">
+        <Button look="text" once={false} onClick={() => onChange((now) => [...now, nextLine()])}>
+          + Add product
+        </Button>
+      </div>
+    </>
+  )
+}
