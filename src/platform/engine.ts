@@ -78,7 +78,7 @@ export function engineArguments(options: { profile: string; headless: boolean; s
     ...quiet,
     `--user-data-dir=${options.profile}`,
     '--remote-debugging-pipe',
-    ...(options.headless ? ['--headless', '--hide-scrollbars', '--mute-audio', '--disable-dev-shm-usage'] : []),
+    ...(options.headless ? ['--headless', '--mute-audio', '--disable-dev-shm-usage'] : []),
     ...(options.sandbox ? [] : ['--no-sandbox']),
   ]
 }

@@ -14,7 +14,7 @@ let underWay = 0
 let idle: NodeJS.Timeout | undefined
 
 function startPrinter(): Engine {
-  const engine = startEngine({ headless: true, args: ['--host-resolver-rules=MAP * ~NOTFOUND'] })
+  const engine = startEngine({ headless: true, args: ['--hide-scrollbars', '--host-resolver-rules=MAP * ~NOTFOUND'] })
   void engine.ended.then(() => {
     if (printer === engine) printer = undefined
   })

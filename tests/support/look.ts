@@ -51,6 +51,10 @@ function findFaults(): string[] {
     if (element.matches('main') && wider) faults.add('the main area scrolls sideways')
     if (element.matches('.dialog') && element.offsetLeft + element.offsetWidth > innerWidth)
       faults.add('the dialog reaches out of the window')
+    // An ordinary mouse has no other way to what lies beside it.
+    const underside = element.offsetHeight - element.clientTop - element.clientHeight
+    if (wider && isScroller && underside === Number.parseFloat(style.borderBottomWidth))
+      faults.add(`scrolls sideways without a bar: ${name(element)}`)
     const hasText = [...element.childNodes].some((node) => node.nodeType === Node.TEXT_NODE && node.textContent?.trim())
     if (wider && !isScroller && (hasText || element.matches('button')) && !element.title) {
       faults.add(`cut: ${name(element)}`)
