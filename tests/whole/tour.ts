@@ -25,6 +25,8 @@ export async function openTour(app: Pick<TestApp, 'call'>) {
     },
   })
   const { page } = window
+  // Another one may wait, hidden, with something unsaved.
+  const shown = page.locator('main .page:visible')
   const complaints: string[] = []
   page.on('pageerror', (error) => complaints.push(error.message))
   page.on('console', (message) => complaints.push(message.text()))
@@ -89,19 +91,19 @@ export async function openTour(app: Pick<TestApp, 'call'>) {
     },
     async visit(item: Locator, look: Look): Promise<void> {
       await press(item)
-      await throughTabs(page.locator('main'), await item.innerText(), look)
+      await throughTabs(shown, await item.innerText(), look)
     },
     /** Also presses the buttons that are commands: the business should be one that can't be written to. */
     async visitDialogs(item: Locator, look: Look): Promise<void> {
       const tried: string[] = []
       await this.visit(item, async (place) => {
-        const chosenTabs = page.locator('main [data-tab][aria-selected="true"]')
+        const chosenTabs = shown.locator('[data-tab][aria-selected="true"]:visible')
         const way = await chosenTabs.evaluateAll((tabs) => tabs.map((tab) => tab.dataset.tab))
         // A button may lead to another page.
         await throughDialogs(place, tried, look, async () => {
           if (await item.getAttribute('aria-current')) return
           await press(item)
-          for (const name of way) await press(page.locator(`main [data-tab="${name}"]`).first())
+          for (const name of way) await press(shown.locator(`[data-tab="${name}"]:visible`).first())
         })
       })
     },
@@ -110,19 +112,20 @@ export async function openTour(app: Pick<TestApp, 'call'>) {
 
 /** Runs in the page. */
 async function isDrawn(): Promise<boolean> {
+  const busy = () => [...document.querySelectorAll('[aria-busy="true"]:not([inert] *)')]
   do await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
-  while (document.querySelector('[aria-busy="true"]:not([inert] *)'))
+  while (busy().some((element) => element.checkVisibility()))
   return true
 }
 
-/** Runs in the page. Also reaches what stands in a menu. Answers the words of what it pressed. */
+/** Runs in the page. Also reaches what stands in a menu, but nothing that waits hidden. Answers the words of what it pressed. */
 function pressUntried(tried: string[]): string | undefined {
   const controls = 'main :is([data-opens], .button:enabled:not([popovertarget], [type="submit"]))'
   for (const control of document.querySelectorAll<HTMLElement>(controls)) {
     const words = control.matches('tr') ? control.closest('section')?.ariaLabel : control.textContent
     // Buttons that differ only in a figure do the same.
     const label = words?.replace(/[\d.,]+/g, '#')
-    if (!label || tried.includes(label)) continue
+    if (!label || tried.includes(label) || !control.closest('.tab-panel, .page')?.checkVisibility()) continue
     control.click()
     return label
   }

@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { SESSION_EXPIRED } from '../../../shared/session.ts'
 import { REFUSAL_EVENT, toast } from '../toast.ts'
 import { messageOf } from '../widgets/Notice.tsx'
 
@@ -52,7 +53,8 @@ export function PageErrorProvider({ toasted = false, children }: ProviderProps) 
   }, [])
   const setLoadError = useCallback(
     (error: unknown) => {
-      if (hasGone.current) return
+      // The sign-in screen says it. Said late, it would stand before somebody who has signed in again.
+      if (hasGone.current || messageOf(error) === SESSION_EXPIRED) return
       if (toasted) return toast.error(messageOf(error))
       show(error)
       window.dispatchEvent(new Event(REFUSAL_EVENT))

@@ -5,6 +5,7 @@ import {
   Button,
   EmptyState,
   Facts,
+  Kept,
   Page,
   PaginationBar,
   Panel,
@@ -88,11 +89,13 @@ export function MenuPage() {
       >
         {chosen ? (
           // Anew for each item, so that one item's recipe or price is never saved onto another.
-          <div key={chosen.id} className="stack">
-            <ItemHead item={chosen} onEdit={() => setTask('edit')} onChanged={reload} />
-            {chosen.isActive === 1 && <RecipeEditor itemId={chosen.id} products={ingredients} onSaved={reload} />}
-            <MenuPricePanel item={chosen} onSaved={reload} />
-          </div>
+          <Kept shown={String(chosen.id)}>
+            <div className="stack">
+              <ItemHead item={chosen} onEdit={() => setTask('edit')} onChanged={reload} />
+              {chosen.isActive === 1 && <RecipeEditor itemId={chosen.id} products={ingredients} onSaved={reload} />}
+              <MenuPricePanel item={chosen} onSaved={reload} />
+            </div>
+          </Kept>
         ) : (
           <Panel fill>
             <EmptyState

@@ -1,6 +1,6 @@
 import '../lineForm.css'
 import './orders.css'
-import { useState } from 'react'
+import { useEffectEvent, useState } from 'react'
 import { type TenderAccess, tenderAccessV24 } from '../../../shared/tenders/access.ts'
 import { formatDay } from '../../kit/format/dates.ts'
 import {
@@ -45,6 +45,13 @@ function CustomerOrdersRegister({ access, onOpenTender }: Props & { readonly acc
   const [chosen, setChosen] = useState<ListedOrder['id']>()
   // Asked only when the form opens: they hold the catalogue and every open offer.
   const [sources, setSources] = useState<OrderSources>()
+  // Back in sight, the form offers what there is by now.
+  const offerAnew = useEffectEvent(async () => {
+    if (!sources) return
+    const present = await api.customerOrders.sources()
+    setSources((old) => old && present)
+  })
+  useLoad(() => offerAnew(), [])
 
   const show = (id?: ListedOrder['id']) => {
     clearError()
