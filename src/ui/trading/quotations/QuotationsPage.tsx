@@ -1,6 +1,6 @@
 import '../lineForm.css'
 import './quotations.css'
-import { useState } from 'react'
+import { useEffectEvent, useState } from 'react'
 import type { QuotationView } from '../../../quotations/originals.ts'
 import type { ListedQuotation, QuotationPage } from '../../../quotations/register.ts'
 import { dotted } from '../../../shared/format/joined.ts'
@@ -44,6 +44,13 @@ export function QuotationsPage() {
   )
   const [wanted, setWanted] = useState<string>()
   const [editing, setEditing] = useState<Editing>()
+  // Back in sight, the editor offers what there is by now.
+  const offerAnew = useEffectEvent(async () => {
+    if (!editing) return
+    const choices = await loadChoices()
+    setEditing((now) => now && { ...now, choices })
+  })
+  useLoad(() => offerAnew(), [])
   const chosen = data?.rows.find(({ entityId }) => entityId === wanted) ?? data?.rows[0]
 
   const edit = (chosen?: OwnQuotation) =>
