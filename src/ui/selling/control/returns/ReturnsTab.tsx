@@ -1,5 +1,5 @@
 import '../cashControl.css'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { formatDateTime } from '../../../kit/format/dates.ts'
 import { Button, EmptyState, Panel, SearchField, TwoLines, useSession } from '../../../kit/index.ts'
 import { SaleCard } from './SaleCard.tsx'
@@ -11,14 +11,26 @@ export function ReturnsTab() {
   const desk = useReturnDesk()
   const { sale } = desk
   const [number, setNumber] = useState('')
-  const find = () => desk.run(() => desk.lookUp(number))
+  const search = useRef<HTMLInputElement>(null)
+  const find = () => {
+    desk.lookUp(number)
+    // The next receipt that is scanned takes the place of this one.
+    search.current?.select()
+  }
   return (
     <div className="desk return-desk">
       <div className="stack">
         <Panel title={t('findTransaction')} description={t('returnHelp')}>
           <div className="row">
-            <SearchField autoFocus placeholder="S-20260819-000001" value={number} onChange={setNumber} onEnter={find} />
-            <Button look={sale ? 'plain' : 'primary'} disabled={desk.busy || !number.trim()} onClick={find}>
+            <SearchField
+              ref={search}
+              autoFocus
+              placeholder="S-20260819-000001"
+              value={number}
+              onChange={setNumber}
+              onEnter={find}
+            />
+            <Button look={sale ? 'plain' : 'primary'} disabled={!number.trim()} onClick={find}>
               {t('find')}
             </Button>
           </div>

@@ -81,12 +81,7 @@ function Namesakes({ sale, desk }: Props) {
       <Icon name="alert" />
       <span>{l('Another till gave the same number:', 'Hari indi till yatanze iyi nimero:')}</span>
       {sale.namesakes.map(({ saleNumber, total, createdAt }) => (
-        <Button
-          key={saleNumber}
-          size="small"
-          disabled={desk.busy}
-          onClick={() => desk.run(() => desk.lookUp(saleNumber))}
-        >
+        <Button key={saleNumber} size="small" disabled={desk.busy} onClick={() => desk.lookUp(saleNumber)}>
           {money(total)} · {formatDateTime(createdAt, lang)}
         </Button>
       ))}

@@ -13,7 +13,7 @@ export function VoidSale({ sale, desk }: { readonly sale: FoundSale; readonly de
       await api.control.voidSale({ saleId: sale.id, ...values })
       toast.success(t('saleVoided'))
       setAsking(false)
-      await desk.lookUp(sale.saleNumber)
+      await desk.reload()
     })
   return (
     <>

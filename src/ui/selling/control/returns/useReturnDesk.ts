@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { Answer } from '../../../bridge.ts'
-import { toast, useAction, useApi, useFields, useLoad, useSession } from '../../../kit/index.ts'
+import { toast, useAction, useApi, useFields, useLoad, useOpening, useSession } from '../../../kit/index.ts'
 import { noApproval } from '../../checkout/form.ts'
 
 export type FoundSale = Answer<'control', 'saleLookup'>
@@ -20,9 +20,10 @@ export function useReturnDesk() {
   const api = useApi()
   const { t, money } = useSession()
   const [run, busy] = useAction()
-  const [sale, setSale] = useState<FoundSale>()
+  const found = useOpening((saleNumber: string) => api.control.saleLookup({ saleNumber }), undefined)
+  const { opened: sale, reload } = found
   const [entries, setEntries] = useState<Readonly<Record<number, Entry>>>({})
-  const { values, field, set } = useFields({
+  const { values, field, set, renew } = useFields({
     reason: '',
     ...noApproval,
     refundMethod: 'cash' as (typeof refundMethods)[number],
@@ -42,15 +43,9 @@ export function useReturnDesk() {
     .filter(({ quantity }) => quantity !== 0)
   const preview = useRefundPreview(sale, items)
 
-  const lookUp = async (saleNumber: string) => {
-    try {
-      setSale(await api.control.saleLookup({ saleNumber }))
-    } catch (error) {
-      setSale(undefined)
-      throw error
-    } finally {
-      replaceEntries({})
-    }
+  const lookUp = (saleNumber: string) => {
+    replaceEntries({})
+    found.open(saleNumber)
   }
   const { reason, refundMethod, username, password } = values
   const ready = sale?.status === 'completed' && preview?.refund !== undefined && reason.trim() !== ''
@@ -62,10 +57,12 @@ export function useReturnDesk() {
       const paid = money(made.cashRefundAmount)
       const outcome = made.creditAdjustment > 0 ? `${t('paidBack')}: ${paid}` : paid
       toast.success(`${t('returnRecorded')} · ${made.returnNumber} · ${outcome}`)
-      set({ reason: '' })
-      await lookUp(sale.saleNumber)
+      // The next receipt may have been asked for meanwhile.
+      setEntries((now) => (now === entries ? {} : now))
+      renew({ reason: '', ...noApproval })
+      await reload()
     })
-  return { sale, entryOf, enter, field, preview, ready, submit, lookUp, run, busy }
+  return { sale, entryOf, enter, field, preview, ready, submit, lookUp, reload, run, busy }
 }
 
 interface Preview {
