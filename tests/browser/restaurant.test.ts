@@ -5,6 +5,7 @@ import { type TextKey, translator } from '../../src/ui/text/index.ts'
 import { password, type TestShop } from '../support/business.ts'
 import { itemsOf, type Kitchen, openCafe } from '../support/cafe.ts'
 import { faultsInSight } from '../support/look.ts'
+import { scan } from '../support/scanner.ts'
 import { signIn } from '../support/signIn.ts'
 import { openWindow, type TestWindow } from '../support/window.ts'
 
@@ -49,6 +50,16 @@ for (const language of ['rw', 'en'] as const)
     await open('pos')
     for (const name of ['Milk tea', 'Milk tea', 'Samosa', 'Samosa', 'Samosa', 'Samosa']) await card(name).click()
     await button('sendCommande').click()
+    // The guest would get what the till doesn't know without paying.
+    const answer = window.hold('catalog', 'listSellable')
+    await scan(page, '5449000000996')
+    await dialog().getByRole('status').waitFor()
+    assert.ok(await button('sendToPreparation', dialog()).isDisabled())
+    answer()
+    await dialog()
+      .getByRole('alert')
+      .getByText(`${t('barcodeNotFound')} 5449000000996`)
+      .waitFor()
     await dialog().getByLabel('Milk tea').fill('No sugar')
     await page.keyboard.press('Enter')
     await page.keyboard.type('Hot')

@@ -96,7 +96,7 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
   await receipt.waitFor()
   // The next customer's first items must not press a button of this one, and the cashier must know that they aren't sold.
   await scan(soda)
-  await receipt.getByText('Not added: Soda.').waitFor()
+  await receipt.getByText('Not added. Scan again after “New sale”: Soda').waitFor()
 
   // What the printer would get: the sheet is taken away again once it is printed.
   await page.evaluate(() => {
@@ -125,18 +125,18 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
   await keyboard.press('Tab')
   // By the books the last customer took all of the milk.
   for (const code of [soda, milk]) await scan(code)
-  await receipt.getByText('Not added: 2 × Soda, Oil, Milk.').waitFor()
+  await receipt.getByText('“New sale”: 2 × Soda, Oil, Milk').waitFor()
   await keyboard.press('Enter')
   await cart().getByText('Cart is empty').waitFor()
   await page.getByRole('button', { name: 'Soda Food · 238 pcs' }).waitFor()
   // Each is named until the cart has it.
   await scan(soda)
   await cart().getByText('500 RWF × 1').waitFor()
-  await cart().getByText('Not added yet: Oil, Soda, Milk.').waitFor()
+  await cart().getByText('Not added yet. Scan again: Oil, Soda, Milk').waitFor()
   for (const code of [milk, oil]) await scan(code)
-  await page.getByText('Milk: Out of stock').waitFor()
   await cart().getByRole('button', { name: '+' }).first().click()
-  await cart().getByText('Not added yet: Milk.').waitFor()
+  await cart().getByText('Not added yet').waitFor({ state: 'hidden' })
+  await cart().getByText('Out of stock Milk').waitFor()
   assert.deepEqual(noise, ['printed'])
 })
 
@@ -243,12 +243,12 @@ test('impatience, typing errors and free items each make one right sale', async 
   await page.getByRole('button', { name: 'Record sale' }).dblclick()
   // Scanned too early: it must not vanish into the sale that is being recorded, nor without a word.
   await scan(oil)
-  await cart().getByText('Not added: Oil.').waitFor()
+  await cart().getByText('Not added. Scan again after “New sale”: Oil').waitFor()
   answer()
-  await page.getByRole('dialog').getByText('Not added: Oil.').waitFor()
+  await page.getByRole('dialog').getByText('“New sale”: Oil').waitFor()
   await page.getByRole('button', { name: 'New sale' }).click()
   assert.deepEqual(salesSoFar(), { sales: sales + 1, last: 500 })
-  await cart().getByText('Not added yet: Oil.').waitFor()
+  await cart().getByText('Scan again: Oil').waitFor()
 
   await page.getByRole('button', { name: 'Sample' }).click()
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
@@ -277,12 +277,12 @@ test('impatience, typing errors and free items each make one right sale', async 
   await page.getByText('Bread: only 1 pcs available').waitFor()
   // The refusal takes nobody's letters.
   await page.keyboard.type(' Mugabo')
-  await cart().getByText('Not added: Oil. Scan again after “New sale”.').waitFor()
+  await cart().getByText('Scan again after “New sale”: Oil').waitFor()
   window.fail('sales', 'complete')
   await page.getByRole('button', { name: 'Record sale' }).click()
   await page.getByRole('dialog').getByText('Amount due').waitFor()
   // It came while the sale was sent for the first time, and lies there for the next customer.
-  await page.getByRole('dialog').getByText('Not added: Oil.').waitFor()
+  await page.getByRole('dialog').getByText('“New sale”: Oil').waitFor()
   assert.deepEqual(
     shop.sql(
       'SELECT credit_customer_name AS debtor, total, settlement_status AS status FROM sales ORDER BY id DESC LIMIT 1',
@@ -365,12 +365,12 @@ test('what one customer chose holds for no other, also when he leaves without bu
   await page.getByRole('button', { name: 'Record sale' }).click()
   await scan(oil)
   answer()
-  await cart().getByText('Not added: Oil.').waitFor()
+  await cart().getByText('“New sale”: Oil').waitFor()
   await page.getByText('The disk is busy').waitFor()
   window.fail('sales', 'complete')
   await page.getByRole('button', { name: 'Back to sale' }).click()
   await cart().getByRole('button', { name: '−' }).click()
-  await cart().getByText('Not added yet: Oil. Scan again.').waitFor()
+  await cart().getByText('Not added yet. Scan again: Oil').waitFor()
   await scan(soda)
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await cart().getByText('VAT 18%').waitFor()
@@ -481,11 +481,11 @@ test('what other computers have added and received meanwhile is sold without a s
   await page.keyboard.type('samp')
   const sample = page.getByRole('button', { name: 'Sample' })
   await sample.click({ force: true })
-  await page.getByText('Sample: Out of stock').waitFor()
+  await page.getByText('Out of stock Sample').waitFor()
   setStock('Sample', 5)
   await sample.press('Enter')
   await cart().getByText('Sample').waitFor()
-  await page.getByText('Sample: Out of stock').waitFor({ state: 'hidden' })
+  await page.getByText('Out of stock Sample').waitFor({ state: 'hidden' })
   // The cashier has scrolled to the card that she looks for.
   const cards = page.locator('.cards')
   await cards.evaluate((list: HTMLElement) => {
@@ -496,6 +496,94 @@ test('what other computers have added and received meanwhile is sold without a s
   await page.keyboard.press('Enter')
   await page.getByText('Quantity cannot exceed the available limit (50).').waitFor()
   assert.equal(await cards.evaluate((list) => list.scrollTop), 90)
+})
+
+test('whatever stays out of the cart is named until the cart has it or its customer has gone', async () => {
+  const { keyboard } = page
+  const setStock = (name: string, stock: number) =>
+    shop.sql('UPDATE products SET stock_quantity = ? WHERE name = ?', stock, name)
+  const leftOut = async (...expected: string[]) => {
+    const lines = cart().locator('.left-out p')
+    for (const line of expected) await lines.filter({ hasText: line }).waitFor()
+    assert.deepEqual(await lines.allInnerTexts(), expected)
+  }
+  const typeQuantity = async (name: string, quantity: string) => {
+    await cart().getByLabel(`Quantity: ${name}`).fill(quantity)
+    await keyboard.press('Enter')
+  }
+  for (const [name, stock] of [
+    ['Soda', 40],
+    ['Oil', 30],
+    ['Milk', 0],
+    ['Bread', 20],
+  ] as const)
+    setStock(name, stock)
+  await openTill()
+  for (const code of [soda, '5449000000996', milk, oil]) await scan(code)
+  for (const name of ['Soda', 'Oil']) await typeQuantity(name, '999')
+  const refused = [
+    'No item matches that barcode or SKU. 5449000000996',
+    'Out of stock Milk',
+    'Quantity cannot exceed the available limit (40). Soda',
+    'Quantity cannot exceed the available limit (30). Oil',
+  ]
+  await leftOut(...refused)
+  // One more is not what was typed, and a price no quantity.
+  await scan(soda)
+  await page.getByRole('button', { name: 'Change sale price' }).first().click()
+  await page.getByRole('button', { name: 'Apply price' }).click()
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await cart().getByText('600 RWF × 2').waitFor()
+  await leftOut(...refused)
+  await page.getByRole('button', { name: 'Back to sale' }).click()
+
+  await typeQuantity('Soda', '3')
+  await cart().getByRole('button', { name: '−' }).last().click()
+  setStock('Milk', 5)
+  await scan(milk)
+  await cart().getByText('1 litre').waitFor()
+  // A name is no code, nor is one that was first written wrong.
+  for (const text of ['braed', 'brea']) {
+    await keyboard.type(text)
+    await keyboard.press('Enter')
+    await cart().getByText(text).waitFor()
+  }
+  await page.getByRole('button', { name: 'Bread' }).click()
+  await cart().getByText('800 RWF × 1').waitFor()
+  await leftOut('No item matches that barcode or SKU. 5449000000996')
+  for (const name of ['Review & complete sale', 'Record sale', 'New sale'])
+    await page.getByRole('button', { name, exact: true }).click()
+  await leftOut()
+})
+
+test('a database that is locked for a moment costs nobody an item, and no good sale tells of it', async () => {
+  const code = '6003334445556'
+  const juice = { name: 'Juice', barcode: code, category: 'Food', costPrice: 0, sellingPrice: 700, openingStock: 9 }
+  await shop.asOwner('products', 'create', juice)
+  window.fail('catalog', 'listSellable', 'database is locked')
+  for (const _ of ['once', 'twice']) await scan(code)
+  await cart().getByText(`database is locked ${code}`).waitFor()
+  window.fail('catalog', 'listSellable')
+  const answer = window.hold('catalog', 'listSellable')
+  await scan(code)
+  await scan(soda)
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await cart().getByText('Looking up an item…').waitFor()
+  answer()
+  await cart().getByText('700 RWF × 1').waitFor()
+  // The list is old enough to be read again.
+  await page.evaluate(() => {
+    const { now } = Date
+    Date.now = () => now() + 6 * 60_000
+  })
+  window.fail('catalog', 'listSellable', 'database is locked')
+  await page.getByRole('button', { name: 'Record sale' }).click()
+  await page.getByRole('dialog', { name: 'Sales receipt' }).waitFor()
+  await page.getByRole('button', { name: 'New sale' }).click()
+  await scan(soda)
+  await cart().getByText('600 RWF × 1').waitFor()
+  assert.equal(await page.getByText('database is locked').count(), 0)
+  window.fail('catalog', 'listSellable')
 })
 
 test('without its tax profiles the till says what to do, however often they fail', async () => {
@@ -533,6 +621,34 @@ test('a long catalogue shows its first cards ahead, and a code from its end is s
   for (const name of ['Review & complete sale', 'Record sale', 'New sale'])
     await page.getByRole('button', { name, exact: true }).click()
   assert.ok(await page.getByRole('button', { name: 'Apple 11' }).isVisible())
+})
+
+test('an ordinary mouse finds every one of many categories', async () => {
+  for (let number = 10; number < 22; number++)
+    await shop.asOwner('products', 'create', {
+      name: 'Any',
+      category: `Kind of ${number}`,
+      costPrice: 0,
+      sellingPrice: 1,
+    })
+  await openTill()
+  const categories = page.getByRole('group', { name: 'Category' })
+  const inSight = () =>
+    categories.evaluate((group) => {
+      const { top, bottom } = group.getBoundingClientRect()
+      const isIn = (box: DOMRect) => box.top >= top && box.bottom <= bottom
+      return [...group.children].filter((chip) => isIn(chip.getBoundingClientRect())).map((chip) => chip.textContent)
+    })
+  await page.getByRole('button', { name: 'Kind of 10' }).hover()
+  const found = new Set(await inSight())
+  assert.ok(!found.has('Tools'))
+  assert.deepEqual(await faultsInSight(page), [])
+  await page.mouse.wheel(0, 100)
+  for (let seen: (string | null)[] = []; !seen.includes('Tools'); ) {
+    seen = await inSight()
+    for (const category of seen) found.add(category)
+  }
+  assert.equal(found.size, await categories.getByRole('button').count())
 })
 
 test('away from the till no scan counts as a figure, whatever it ends with', async () => {

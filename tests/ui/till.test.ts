@@ -13,6 +13,7 @@ import {
   withUnit,
 } from '../../src/ui/selling/checkout/cart.ts'
 import { categoriesOf, matching, refreshed, scanned, scannedBehind } from '../../src/ui/selling/checkout/catalogue.ts'
+import { withoutOne } from '../../src/ui/selling/checkout/leftOut.ts'
 import { formatLineUnitPrice, formatOriginalMoney, netMoney } from '../../src/ui/selling/checkout/receipt.ts'
 import {
   customerTotal,
@@ -155,6 +156,24 @@ test('the catalogue is searched by name, code and scanner', () => {
   assert.equal(matching(Array(100).fill(goods[0]), 'all', '', '').length, 60)
   const sold = refreshed(goods, [2, 3], [product({ id: 3, stockQuantity: 2 }), product({ id: 4, available: false })])
   assert.deepEqual([ids(sold), sold[1]?.stockQuantity, sold[2]?.available], [[1, 3, 4], 2, false])
+})
+
+test('a text that led to nothing has become the product that has it as its code or name', () => {
+  const bread = product({ name: 'Brown bread 500 g', barcode: '6001234567890' })
+  const cases: [text: string, search: string, isMet: boolean][] = [
+    ['6001234567890', '', true],
+    ['BREAD', '', true],
+    ['500', '', false], // a shop's own code
+    ['7890', '', false],
+    ['7890', '7890', true],
+    ['braed', '', false],
+    ['braed', 'bread', true],
+    ['5449000000996', 'bread', false],
+  ]
+  for (const [what, search, isMet] of cases) {
+    const entry = { what, reason: 'Not found', byHand: false, isNext: false }
+    assert.equal(withoutOne([entry], bread, search).length, isMet ? 0 : 1, `${what}, ${search}`)
+  }
 })
 
 test('a scanner’s code is told from what a hand has typed', () => {

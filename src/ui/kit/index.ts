@@ -52,7 +52,7 @@ export {
   TwoLines,
 } from './widgets/lists.tsx'
 export { Menu } from './widgets/Menu.tsx'
-export { messageOf, Notice } from './widgets/Notice.tsx'
+export { messageOf, Notice, useFailureText } from './widgets/Notice.tsx'
 export { Overlay } from './widgets/Overlay.tsx'
 export { showRefused } from './widgets/objections.ts'
 export { PagedTable, Pager } from './widgets/PagedTable.tsx'

@@ -7,7 +7,7 @@ export interface CartActions {
   readonly less: (line: CartLine) => void
   readonly more: (line: CartLine) => void
   readonly typeQuantity: (line: CartLine, text: string) => void
-  readonly setUnit: (productId: number, unitId: number | null) => void
+  readonly setUnit: (line: CartLine, unitId: number | null) => void
   readonly changePrice: (line: CartLine) => void
   readonly focusSearch: () => void
 }
@@ -80,7 +80,7 @@ function UnitAndPrice({ line, actions }: ControlProps) {
         <Select
           aria-label={`${t('unit')}: ${product.name}`}
           value={String(unitId ?? '')}
-          onChange={(chosen) => actions.setUnit(product.id, chosen === '' ? null : Number(chosen))}
+          onChange={(chosen) => actions.setUnit(line, chosen === '' ? null : Number(chosen))}
           options={product.unitOptions.map((unit) => [
             String(unit.unitId ?? ''),
             `${unit.displayUnit} · 1 = ${formatQuantity(unit.factorToBase)} ${unit.baseUnit}`,

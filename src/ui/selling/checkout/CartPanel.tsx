@@ -2,6 +2,7 @@ import type { MouseEvent } from 'react'
 import { Badge, Button, EmptyState, Field, Notice, showRefused, useSession } from '../../kit/index.ts'
 import { type CartActions, CartLines } from './CartLines.tsx'
 import { hasChangedPrice } from './cart.ts'
+import { LeftOutNotice } from './LeftOutNotice.tsx'
 import { PaymentFields } from './PaymentFields.tsx'
 import { OwnerApprovalFields } from './PriceDialog.tsx'
 import { SaleDetails } from './SaleDetails.tsx'
@@ -23,6 +24,7 @@ export function CartPanel({ actions, ...props }: CartPanelProps) {
   const { t } = useSession()
   const { sale, settle, focusSearch } = props
   const { cart, settling, order } = sale
+  const { lines } = cart
   return (
     <section className="panel cart" aria-label={t('currentSale')}>
       {settling ? (
@@ -36,19 +38,19 @@ export function CartPanel({ actions, ...props }: CartPanelProps) {
         <header>
           <h2 className="grow">{order ? `${t('commande')} ${order.number}` : t('currentSale')}</h2>
           <Badge>
-            {cart.length} {t('items')}
+            {lines.length} {t('items')}
           </Badge>
         </header>
       )}
       <div className="cart-body">
-        {cart.length === 0 && <EmptyState icon="pos" title={t('cartEmpty')} description={order ? '' : t('search')} />}
+        {lines.length === 0 && <EmptyState icon="pos" title={t('cartEmpty')} description={order ? '' : t('search')} />}
         {settling ? (
           <>
-            <CartLines lines={cart} />
+            <CartLines lines={lines} />
             <SettlementFields sale={sale} focusSearch={focusSearch} />
           </>
         ) : (
-          <CartLines lines={cart} {...(!order && { actions })} />
+          <CartLines lines={lines} {...(!order && { actions })} />
         )}
       </div>
       <Foot {...props} />
@@ -64,7 +66,7 @@ function SettlementFields({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | '
     sale.order !== undefined &&
     user.role === 'salesperson' &&
     settings.salespersonPriceOverridePolicy === 'owner_approval' &&
-    hasChangedPrice(sale.cart)
+    hasChangedPrice(sale.cart.lines)
   return (
     <>
       {settings.askCustomerNameOnReceipt && !form.credit && (
@@ -85,13 +87,14 @@ function SettlementFields({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | '
         methods={sale.methods}
         total={sale.totals.gross}
         check={sale.check}
+        leftOut={sale.cart.leftOut}
         focusSearch={focusSearch}
       />
       {needsApproval && (
         <section className="sale-block">
           <OwnerApprovalFields
-            approval={sale.approval}
-            onApproval={sale.setApproval}
+            approval={sale.cart.approval}
+            onApproval={sale.cart.setApproval}
             help={t('commandeOwnerApprovalHelp')}
           />
         </section>
@@ -105,7 +108,7 @@ function Foot({ sale, settle, focusSearch, sendOrder }: Omit<CartPanelProps, 'ac
   const { cart, totals, settling, busy } = sale
   return (
     <footer>
-      <Notice type="warning" message={sale.missed} />
+      <LeftOutNotice cart={cart} />
       {settling && <Objections sale={sale} />}
       {settling && <Breakdown sale={sale} />}
       <div className="total">
@@ -120,7 +123,7 @@ function Foot({ sale, settle, focusSearch, sendOrder }: Omit<CartPanelProps, 'ac
           look="primary"
           size="huge"
           full
-          disabled={cart.length === 0 || busy}
+          disabled={cart.lines.length === 0 || busy}
           data-press="next"
           onClick={() => settle(true)}
         >
@@ -150,7 +153,7 @@ function OrderButton({ sale, focusSearch, sendOrder }: Omit<CartPanelProps, 'act
       size="large"
       icon="kitchen"
       full
-      disabled={sale.cart.length === 0 || sale.busy}
+      disabled={sale.cart.lines.length === 0 || sale.busy}
       data-press="next"
       onClick={sendOrder}
     >
@@ -162,13 +165,14 @@ function OrderButton({ sale, focusSearch, sendOrder }: Omit<CartPanelProps, 'act
 /** What holds the sale up, said beside its button, wherever the fields have been scrolled to. */
 function Objections({ sale }: { sale: Sale }) {
   const { t } = useSession()
-  const { taxPreview, check } = sale
+  const { cart, taxPreview, check } = sale
   // This one is said beside what remains to be paid: here it would come and go while the cashier types.
   const problem = check.problem === 'paymentMustMatchTotal' ? undefined : check.problem
   return (
     <>
       <Notice message={taxPreview.error} />
       {problem && <Notice type="warning" message={t(problem)} />}
+      {cart.waitsFor && <p className="muted small late">{cart.waitsFor}</p>}
       {taxPreview.loading && <p className="muted small late">Confirming product tax amounts…</p>}
     </>
   )

@@ -77,7 +77,6 @@ export function Catalogue({ products, first, search, onSearch, onScan, searchFie
       </div>
       {categories.length > 0 && (
         <Chips
-          oneLine
           label={t('category')}
           value={category}
           onChange={setCategory}

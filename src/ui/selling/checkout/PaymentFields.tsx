@@ -21,6 +21,7 @@ import {
   withNextPayment,
   withSplit,
 } from './settlement.ts'
+import type { Cart } from './useCart.ts'
 
 interface PaymentFieldsProps {
   readonly form: SettlementForm
@@ -28,6 +29,8 @@ interface PaymentFieldsProps {
   readonly methods: readonly PaymentMethod[]
   readonly total: number
   readonly check: SettlementCheck
+  /** It is named below, which takes room from the payment. */
+  readonly leftOut: Cart['leftOut']
   /** After a choice that needs no typing the scanner is next. */
   readonly focusSearch: () => void
 }
@@ -41,13 +44,13 @@ const methodIcons: Readonly<Record<PaymentMethodCode, IconName>> = {
 
 export function PaymentFields(props: PaymentFieldsProps) {
   const { t, money, settings } = useSession()
-  const { form, set, methods, total, check, focusSearch } = props
+  const { form, set, methods, total, check, leftOut, focusSearch } = props
   const { split, credit } = form
   const block = useRef<HTMLElement>(null)
-  // Behind a long cart the payment would begin below the fold.
+  // Behind a long cart the payment would begin below the fold, or go there when more is left out.
   useEffect(() => {
     block.current?.scrollIntoView({ block: 'nearest' })
-  }, [])
+  }, [leftOut])
   return (
     <section ref={block} className="sale-block" aria-label={t('payment')}>
       <header>

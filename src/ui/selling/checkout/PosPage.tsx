@@ -59,12 +59,12 @@ export function PosPage(handedOver: HandedOver) {
   }
   const add = async (product: SellableProduct) => {
     focusSearch()
-    if (!(await sale.add(product))) return
+    if (!(await sale.cart.add(product, search.trim()))) return
     showLine(product.id)
     endSearch()
   }
   const sellCode = async (code: string) => {
-    const product = await sale.scan(code)
+    const product = await sale.cart.scan(code)
     if (product) showLine(product.id)
     return product !== undefined
   }
@@ -93,7 +93,7 @@ export function PosPage(handedOver: HandedOver) {
   const leaveStepper = () => {
     if (!document.activeElement?.matches(':focus-visible')) focusSearch()
   }
-  const priced = sale.cart.find((line) => line.product.id === pricing)
+  const priced = sale.cart.lines.find((line) => line.product.id === pricing)
   const closePricing = () => {
     setPricing(undefined)
     focusSearch()
@@ -124,16 +124,16 @@ export function PosPage(handedOver: HandedOver) {
           sendOrder={() => setSending(true)}
           actions={{
             less(line) {
-              sale.less(line)
+              sale.cart.less(line)
               leaveStepper()
             },
             more(line) {
-              sale.add(line.product)
+              sale.cart.more(line)
               leaveStepper()
             },
-            typeQuantity: sale.typeQuantity,
-            setUnit(productId, unitId) {
-              sale.setUnit(productId, unitId)
+            typeQuantity: sale.cart.typeQuantity,
+            setUnit(line, unitId) {
+              sale.cart.setUnit(line, unitId)
               focusSearch()
             },
             changePrice: (line) => setPricing(line.product.id),
@@ -155,14 +155,14 @@ export function PosPage(handedOver: HandedOver) {
       {priced && (
         <PriceDialog
           line={priced}
-          approval={sale.approval}
-          onApproval={sale.setApproval}
+          approval={sale.cart.approval}
+          onApproval={sale.cart.setApproval}
           onApply={(price, reason) => {
-            sale.setPrice(priced.product.id, price, reason)
+            sale.cart.setPrice(priced.product.id, price, reason)
             closePricing()
           }}
           onClose={() => {
-            sale.setApproval(noApproval)
+            sale.cart.setApproval(noApproval)
             closePricing()
           }}
         />
@@ -179,7 +179,7 @@ export function PosPage(handedOver: HandedOver) {
       {sale.receipt && (
         <ReceiptOverlay
           sale={sale.receipt}
-          missed={sale.missed}
+          cart={sale.cart}
           onNewSale={() => {
             sale.startNew()
             clearSearch()

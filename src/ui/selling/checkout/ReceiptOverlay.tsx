@@ -1,12 +1,14 @@
 import { useRef } from 'react'
-import { Button, Notice, Overlay, printOnly, usePageError, useSession } from '../../kit/index.ts'
+import { Button, Overlay, printOnly, useSession } from '../../kit/index.ts'
 import { CustomerReceipt } from './CustomerReceipt.tsx'
+import { LeftOutNotice } from './LeftOutNotice.tsx'
 import type { ReceiptSale } from './receipt.ts'
+import type { Cart } from './useCart.ts'
 
 interface ReceiptOverlayProps {
   readonly sale: ReceiptSale
   /** Names what was scanned too early for the next one. */
-  readonly missed: string
+  readonly cart: Cart
   readonly onNewSale: () => void
 }
 
@@ -14,9 +16,8 @@ interface ReceiptOverlayProps {
  * The paper after a sale; only "New sale" leaves it. The focus lies on the paper, not on a button: a scanner's Enter
  * would open the next sale and lose its first item, or print once more.
  */
-export function ReceiptOverlay({ sale, missed, onNewSale }: ReceiptOverlayProps) {
+export function ReceiptOverlay({ sale, cart, onNewSale }: ReceiptOverlayProps) {
   const { t } = useSession()
-  const { error } = usePageError()
   const paper = useRef<HTMLDivElement>(null)
   const print = async () => {
     const receipt = paper.current?.firstElementChild
@@ -29,8 +30,7 @@ export function ReceiptOverlay({ sale, missed, onNewSale }: ReceiptOverlayProps)
         <div ref={paper} className="dialog-body" tabIndex={-1} data-focus>
           <CustomerReceipt sale={sale} />
         </div>
-        <Notice message={error} />
-        <Notice type="warning" message={missed} />
+        <LeftOutNotice cart={cart} />
         <footer className="dialog-foot">
           <Button look="primary" size="large" once onClick={onNewSale}>
             {t('newSale')}

@@ -1,8 +1,10 @@
+import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { lineTotal } from '../../../shared/lineTotal.ts'
 import { isMeasured } from '../../../shared/units.ts'
 import type { Answer } from '../../bridge.ts'
 import { readFigure } from '../../kit/format/figures.ts'
 import { isCountUnit } from '../../kit/format/units.ts'
+import { checkout } from '../../text/checkout.ts'
 import type { Bilingual } from '../../text/texts.ts'
 
 export type SellableProduct = Answer<'catalog', 'listSellable'>[number]
@@ -115,6 +117,55 @@ export function withUnit(cart: readonly CartLine[], productId: number, unitId: n
     const quantity = goesByTenths(product, unit.displayUnit) ? line.quantity : Math.max(1, Math.trunc(line.quantity))
     return limit > 0 ? { ...line, ...standardPrice(unit), quantity: Math.min(quantity, limit) } : line
   })
+}
+
+/** What becomes of the cart, and why not all that was asked for. By `news`, where the books were asked about the product. */
+export type CartChange = (
+  cart: readonly CartLine[],
+  news?: readonly SellableProduct[],
+) => readonly [next: readonly CartLine[], reason?: Bilingual]
+
+const overLimit = (limit: number): Bilingual => [
+  `Quantity cannot exceed the available limit (${formatQuantity(limit)}).`,
+  `Ingano ntishobora kurenga ${formatQuantity(limit)}.`,
+]
+
+/** That much more of the product, or its step. */
+export function adding(known: SellableProduct, quantity?: number): CartChange {
+  return (cart, news) => {
+    const product = news ? news.find(({ id }) => id === known.id) : known
+    if (!product?.available) return [cart, checkout.outOfStock]
+    const next = withProduct(cart, product, quantity)
+    const inCart = quantityIn(next, product.id)
+    const added = Math.round((inCart - quantityIn(cart, product.id)) * 1000) / 1000
+    // Without a word the cashier would hand out more than is paid.
+    return added < (quantity ?? 0.001) ? [next, overLimit(inCart)] : [next]
+  }
+}
+
+/** Nothing where the line has gone meanwhile, or is sold in another unit. */
+export function settingQuantity({ product, unitId }: CartLine, quantity: number): CartChange {
+  return (cart) => {
+    const line = cart.find((one) => one.product.id === product.id && one.unitId === unitId)
+    if (!line) return [cart]
+    const limit = sellableLimit(line.product, line)
+    return quantity > limit ? [cart, overLimit(limit)] : [withQuantity(cart, product.id, quantity)]
+  }
+}
+
+export function takingAway({ product: { id } }: CartLine): CartChange {
+  return (cart) => {
+    const line = cart.find(({ product }) => product.id === id)
+    return [line ? withQuantity(cart, id, line.quantity - quantityStep(line)) : cart]
+  }
+}
+
+export function settingUnit(productId: number, unitId: number | null): CartChange {
+  return (cart) => {
+    const next = withUnit(cart, productId, unitId)
+    const isTaken = next.some((line) => line.product.id === productId && line.unitId === unitId)
+    return isTaken ? [next] : [cart, overLimit(0)]
+  }
 }
 
 /** The cart with as much of its products as there is now, at the prices that the customer has seen. */

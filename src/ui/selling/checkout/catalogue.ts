@@ -64,6 +64,12 @@ export function scanned(catalogue: readonly SellableProduct[], code: string): Se
   )
 }
 
+/** Whether the text is the product's code, or stands in its name. The 500 of a shop's own code is no "Soda 500 ml". */
+export function isCalled(product: SellableProduct, text: string): boolean {
+  const isInName = /\p{L}/u.test(text) && wordsOf(product).name.includes(text.toLowerCase())
+  return isInName || scanned([product], text) !== undefined
+}
+
 export interface Scan {
   readonly code: string
   /** The first of its keys. */

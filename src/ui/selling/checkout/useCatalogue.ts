@@ -23,13 +23,18 @@ export function useCatalogue() {
   const [before, setBefore] = useState(lastSeen?.token === token ? lastSeen.products : undefined)
   const readAt = useRef(0)
   const { data, amend, reload } = useLoad(async () => {
+    const isOpening = readAt.current === 0
     readAt.current = Date.now()
     if (lastSeen?.token !== token) {
       const some = await api.catalog.listSellable({ mostGoods: MOST_CARDS })
       if (some.length < MOST_CARDS) return some
       setFirst(some)
     }
-    return api.catalog.listSellable()
+    return api.catalog.listSellable().catch((error) => {
+      // The till sells by the list that it has. That it could not be read again is no news for the cashier.
+      if (!isOpening && lastSeen?.token === token) return lastSeen.products
+      throw error
+    })
   }, [api, token, settings.salespersonShowStock])
   const products = data ?? before
   useEffect(() => {

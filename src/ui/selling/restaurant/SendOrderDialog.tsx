@@ -2,6 +2,7 @@ import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { unitLabel } from '../../kit/format/units.ts'
 import { Dialog, Field, Notice, useSession } from '../../kit/index.ts'
 import { hasChangedPrice } from '../checkout/cart.ts'
+import { LeftOutNotice } from '../checkout/LeftOutNotice.tsx'
 import type { Sale } from '../checkout/useSale.ts'
 import { noteInput } from './notes.ts'
 
@@ -14,6 +15,7 @@ interface Props {
 export function SendOrderDialog({ sale, onClose }: Props) {
   const { t, l, lang, settings } = useSession()
   const { cart, form, change } = sale
+  const { lines } = cart
   return (
     <Dialog
       title={t('sendCommande')}
@@ -21,12 +23,14 @@ export function SendOrderDialog({ sale, onClose }: Props) {
       onClose={onClose}
       onSubmit={async () => (await sale.sendOrder()) && onClose()}
       submitLabel={t('sendToPreparation')}
-      submitDisabled={cart.length === 0 || sale.isAsking}
+      submitDisabled={lines.length === 0}
+      submitWaitsFor={cart.waitsFor}
       busy={sale.busy}
       busyLabel={t('processing')}
     >
+      <LeftOutNotice cart={cart} />
       {/* Also for the owner's own price: whoever takes the payment answers for it. */}
-      {hasChangedPrice(cart) && settings.salespersonPriceOverridePolicy !== 'within_range' && (
+      {hasChangedPrice(lines) && settings.salespersonPriceOverridePolicy !== 'within_range' && (
         <Notice
           type="warning"
           message={l(
@@ -35,7 +39,7 @@ export function SendOrderDialog({ sale, onClose }: Props) {
           )}
         />
       )}
-      {cart.map(({ product, quantity, displayUnit }) => (
+      {lines.map(({ product, quantity, displayUnit }) => (
         <Field
           {...noteInput}
           key={product.id}

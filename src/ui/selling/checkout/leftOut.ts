@@ -1,0 +1,61 @@
+import type { Session } from '../../kit/index.ts'
+import type { SellableProduct } from './cart.ts'
+import { isCalled } from './catalogue.ts'
+
+/** What was to come into the cart and isn't there. The cashier may not have looked, and its customer takes it along. */
+export interface LeftOut {
+  /** A product, or the code that none has. */
+  readonly what: SellableProduct | string
+  /** None for what was scanned while the cart was closed. Of that, two of a product stand there twice. */
+  readonly reason?: string
+  /** For what was typed or chosen in the cart's line: one more of the product doesn't make up for it. */
+  readonly byHand: boolean
+  /** Scanned before the sale at hand was over: it lies there for the next customer. */
+  readonly isNext: boolean
+}
+
+type List = readonly LeftOut[]
+
+/** Whether the product is what this was to be. `search` has led to its card, and so have earlier tries to write a name. */
+function isMeant({ what }: LeftOut, product: SellableProduct, search = ''): boolean {
+  if (typeof what !== 'string') return what.id === product.id
+  return isCalled(product, what) || (search !== '' && (what === search || !/\d/.test(what)))
+}
+
+/** A new reason takes the place of what was said of the same thing. */
+export function withLeftOut(list: List, entry: LeftOut): List {
+  const { what, reason } = entry
+  if (!reason) return [...list, entry]
+  const isSame = (old: LeftOut) => (typeof what === 'string' ? old.what === what : isMeant(old, what))
+  return [...list.filter((old) => !isSame(old)), entry]
+}
+
+/** The cart has got one more of the product. */
+export function withoutOne(list: List, product: SellableProduct, search?: string): List {
+  const isMet = (entry: LeftOut) => !entry.byHand && isMeant(entry, product, search)
+  const first = list.findIndex((entry) => !entry.reason && isMet(entry))
+  return list.filter((entry, place) => place !== first && !(entry.reason && isMet(entry)))
+}
+
+/** Whoever has changed the product's line by hand has seen what is in it. */
+export function withoutAll(list: List, product: SellableProduct): List {
+  return list.filter((entry) => !isMeant(entry, product))
+}
+
+export function ofNextCustomer(list: List): List {
+  return list.filter(({ isNext }) => isNext).map((entry) => ({ ...entry, isNext: false }))
+}
+
+/** The names by their reasons, in the order in which they came. */
+export function byReason(list: List, isClosed: boolean, { t, l }: Pick<Session, 't' | 'l'>) {
+  const scanAgain = l('Not added yet. Scan again:', 'Ntibirongerwaho. Ongera ubisome:')
+  const scanLater = l(
+    `Not added. Scan again after “${t('newSale')}”:`,
+    `Ntibyongeweho. Ongera ubisome nyuma ya “${t('newSale')}”:`,
+  )
+  const reasons = Map.groupBy(list, ({ reason, isNext }) => reason ?? (isClosed || isNext ? scanLater : scanAgain))
+  return [...reasons].map(([reason, entries]) => {
+    const names = Map.groupBy(entries, ({ what }) => (typeof what === 'string' ? what : what.name))
+    return [reason, [...names].map(([name, { length }]) => (length > 1 ? `${length} × ${name}` : name))] as const
+  })
+}

@@ -1,0 +1,172 @@
+import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { dropPress, useFailureText, usePageError, useSession } from '../../kit/index.ts'
+import {
+  adding,
+  type CartChange,
+  type CartLine,
+  hasChangedPrice,
+  type SellableProduct,
+  settingQuantity,
+  settingUnit,
+  takingAway,
+  typedQuantity,
+  withNews,
+  withPrice,
+  withStock,
+} from './cart.ts'
+import { scanned } from './catalogue.ts'
+import { noApproval } from './form.ts'
+import { type LeftOut, ofNextCustomer, withLeftOut, withoutAll, withoutOne } from './leftOut.ts'
+import type { Products, useCatalogue } from './useCatalogue.ts'
+import { useTurns } from './useTurns.ts'
+
+interface Till {
+  readonly catalogue: ReturnType<typeof useCatalogue>
+  /** The lines of a service order that is paid here. Nothing changes them. */
+  readonly orderLines: readonly CartLine[] | undefined
+  /** The cart is being booked or sent. */
+  readonly isBusy: boolean
+  /** It is paid, and the receipt in sight. */
+  readonly isSold: boolean
+  /** The cart is empty again. */
+  readonly onNextCustomer: () => void
+}
+
+/**
+ * What is being sold, and what was to be and isn't. `scan` finds the product of a code, and `attempt` tries to do what was
+ * scanned, pressed or typed. It ends in the lines or, with the reason, among what was left out.
+ */
+export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer }: Till) {
+  const { t, l } = useSession()
+  const { clearError } = usePageError()
+  const failureText = useFailureText()
+  const takeTurn = useTurns()
+  const [lines, setLines] = useState<readonly CartLine[]>([])
+  const [leftOut, setLeftOut] = useState<readonly LeftOut[]>([])
+  /** The owner's, for changed prices. */
+  const [approval, setApproval] = useState(noApproval)
+  /** How many answers of the books are awaited. */
+  const [asking, setAsking] = useState(0)
+
+  /** What was added would vanish or go unseen. */
+  const isClosed = isBusy || isSold || orderLines !== undefined
+  /** For what has waited for its turn or for an answer: by then the cart is another one. */
+  const latest = useRef({ lines, isClosed, isSold })
+  latest.current = { lines, isClosed, isSold }
+
+  const scan = (code: string) =>
+    inTurn(code, async () => {
+      const product = scanned(catalogue.products ?? [], code) ?? scanned(await ask({ code }), code)
+      if (!product) leaveOut(code, t('barcodeNotFound'))
+      return product && (await attempt(product, adding(product, 1))) ? product : undefined
+    })
+
+  /** The till refuses nothing before it has asked the books: another computer may have added or received it. */
+  const attempt = (product: SellableProduct, change: CartChange, { byHand = false, search = '' } = {}) => {
+    const tryWith = async (news?: Products): Promise<boolean> => {
+      const { lines, isClosed } = latest.current
+      if (isClosed) return leaveOut(product)
+      const [next, reason] = change(lines, news)
+      if (reason && !news) {
+        // By the answer, the press that has left a quantity would have gone on with the old one.
+        dropPress()
+        return tryWith(await ask({ productIds: [product.id] }))
+      }
+      // The line has gone while this waited.
+      if (next === lines && !reason) return false
+      // At once: the next change must find the cart that this one has left.
+      flushSync(() => {
+        setLines(next)
+        if (reason) leaveOut(product, l(...reason), byHand)
+        else if (byHand) lookedAt(product, next)
+        else setLeftOut((list) => withoutOne(list, product, search))
+      })
+      return next !== lines
+    }
+    return inTurn(product, tryWith, byHand)
+  }
+
+  const leaveOut = (what: LeftOut['what'], reason?: string, byHand = false): false => {
+    const { isClosed, isSold } = latest.current
+    const entry = { what, byHand, isNext: isClosed && !isSold, ...(reason && { reason }) }
+    setLeftOut((list) => withLeftOut(list, entry))
+    return false
+  }
+
+  /** Whoever changes a line by hand has seen what was refused there, and for what the sale was. */
+  const lookedAt = (product: SellableProduct, next: readonly CartLine[]) => {
+    setLeftOut((list) => withoutAll(list, product))
+    clearError()
+    forgetApproval(next)
+    if (next.length === 0) empty()
+  }
+
+  /** The owner has approved changed prices. Once none is left, the next one needs her again. */
+  const forgetApproval = (next: readonly CartLine[]) => {
+    if (!hasChangedPrice(next)) setApproval(noApproval)
+  }
+
+  /** The next customer's turn: what was scanned too early for her is named now. */
+  const empty = () => {
+    setLines([])
+    setLeftOut(ofNextCustomer)
+    setApproval(noApproval)
+    onNextCustomer()
+  }
+
+  const ask = async (wanted: Parameters<typeof catalogue.refresh>[0]): Promise<Products> => {
+    setAsking((count) => count + 1)
+    try {
+      const news = await catalogue.refresh(wanted)
+      flushSync(() => setLines((lines) => withStock(lines, news)))
+      return news
+    } finally {
+      setAsking((count) => count - 1)
+    }
+  }
+
+  /** A scan behind a typed quantity comes on top of that. Other products don't wait for it. */
+  const inTurn = <Result>(what: LeftOut['what'], work: () => Promise<Result>, byHand?: boolean) =>
+    takeTurn(typeof what === 'string' ? what : what.id, () =>
+      work().catch((error) => leaveOut(what, failureText(error), byHand)),
+    )
+
+  return {
+    lines: orderLines ?? lines,
+    leftOut,
+    isClosed,
+    /** What may still come into the cart, and must before it is paid or sent. */
+    waitsFor: asking > 0 ? l('Looking up an item…', 'Turashaka igicuruzwa…') : undefined,
+    approval,
+    setApproval,
+    /** Answers the product of the code, if the cart took it. */
+    scan,
+    /** From its card, to which `search` may have led. Answers whether the cart took it. */
+    add: (product: SellableProduct, search: string) => attempt(product, adding(product), { search }),
+    more: ({ product }: CartLine) => attempt(product, adding(product), { byHand: true }),
+    less: (line: CartLine) => attempt(line.product, takingAway(line), { byHand: true }),
+    typeQuantity(line: CartLine, text: string) {
+      const quantity = typedQuantity(text, line)
+      if (typeof quantity === 'number') return attempt(line.product, settingQuantity(line, quantity), { byHand: true })
+      dropPress()
+      return leaveOut(line.product, l(...quantity), true)
+    },
+    setUnit: ({ product }: CartLine, unitId: number | null) =>
+      attempt(product, settingUnit(product.id, unitId), { byHand: true }),
+    setPrice(productId: number, price: number, reason: string) {
+      const next = withPrice(lines, productId, price, reason)
+      setLines(next)
+      forgetApproval(next)
+    },
+    /** Brings the products up to date, and has the taxes asked for again. Answers the new lines. */
+    renew(news: Products) {
+      const next = withNews(lines, news)
+      setLines(next)
+      return next
+    },
+    empty,
+  }
+}
+
+export type Cart = ReturnType<typeof useCart>
