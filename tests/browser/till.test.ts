@@ -640,14 +640,15 @@ test('an ordinary mouse finds every one of many categories', async () => {
       return [...group.children].filter((chip) => isIn(chip.getBoundingClientRect())).map((chip) => chip.textContent)
     })
   await page.getByRole('button', { name: 'Kind of 10' }).hover()
-  const found = new Set(await inSight())
-  assert.ok(!found.has('Tools'))
+  const first = await inSight()
+  assert.ok(!first.includes('Tools'))
   assert.deepEqual(await faultsInSight(page), [])
   await page.mouse.wheel(0, 100)
-  for (let seen: (string | null)[] = []; !seen.includes('Tools'); ) {
-    seen = await inSight()
-    for (const category of seen) found.add(category)
-  }
+  await page.waitForFunction(
+    (group) => group && group.scrollTop + group.clientHeight === group.scrollHeight,
+    await categories.elementHandle(),
+  )
+  const found = new Set([...first, ...(await inSight())])
   assert.equal(found.size, await categories.getByRole('button').count())
 })
 

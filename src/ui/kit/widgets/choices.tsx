@@ -28,17 +28,11 @@ export function Segmented<Value extends string>({
   )
 }
 
-/** One of many, such as the categories on the till. `oneLine` scrolls sideways in place of growing. */
-export function Chips<Value extends string>({
-  label,
-  options,
-  value,
-  onChange,
-  oneLine = false,
-}: ChoiceProps<Value> & { readonly oneLine?: boolean }) {
+/** One of many, such as the categories on the till: at most three lines are in sight at once. */
+export function Chips<Value extends string>({ label, options, value, onChange }: ChoiceProps<Value>) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out in a toolbar
-    <div role="group" aria-label={label} className={oneLine ? 'chips one-line' : 'chips'}>
+    <div role="group" aria-label={label} className="chips three-lines">
       <Buttons options={options} isOn={(option) => option === value} onPress={onChange} />
     </div>
   )
