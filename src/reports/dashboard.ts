@@ -7,7 +7,7 @@ import { cashDifferences, lossValue, stockVarianceValue } from '../sales/figures
 import { isLow, isStocked, stockValue } from '../sales/figures/stock.ts'
 import { sums } from '../sales/figures/sums.ts'
 import { tradingFigures, voidCount } from '../sales/figures/trading.ts'
-import { isBackupDue } from '../services/backups/state.ts'
+import { continuityRow, isBackupDue } from '../services/backups/state.ts'
 import { reportSettings } from '../services/mail/record.ts'
 import { tenderPaymentSummaryV24 } from '../tenders/billing/payments.ts'
 import { auditEntries } from './auditList.ts'
@@ -53,6 +53,7 @@ export function dashboardData(db: Db) {
     performance: bestSellers(db, today),
     activity: latestActivity(db),
     trend: salesTrend(db, today),
+    isBackupOn: Boolean(reportSettings(db).backup_enabled || continuityRow(db)?.enabled),
     ...mailedBackupsStopped(db),
   }
 }

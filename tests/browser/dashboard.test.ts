@@ -62,6 +62,21 @@ test('only a failure of the day’s own figures is told, and they can be asked f
   assert.equal(await page.getByText('Operating expense watch').count(), 0)
 })
 
+test('the data are called protected only while some backup is switched on', async () => {
+  shop.sql('UPDATE online_services SET backup_enabled = 0')
+  for (const [language, vault, words] of [
+    ['rw', 0, 'Nta backup ifunguye'],
+    ['en', 0, 'No backup is switched on'],
+    ['en', 1, 'Business data protected on this device'],
+  ]) {
+    shop.sql('UPDATE business_settings SET language = ?', language)
+    shop.sql('UPDATE cloud_continuity SET enabled = ?', vault)
+    await page.reload()
+    await signIn(page, 'owner')
+    assert.equal(await page.locator('.page-head .badge').innerText(), words)
+  }
+})
+
 test('a salesperson has the report mailed to the owner, and is told when that can’t be done', async () => {
   await button('Logout').click()
   await signIn(page, 'grace')

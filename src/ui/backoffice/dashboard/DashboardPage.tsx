@@ -6,7 +6,7 @@ import { TenderPaymentsPanel } from '../../trading/tenders/dashboard/TenderPayme
 import { PulsePanel } from './PulsePanel.tsx'
 import { BusinessHealth, InventoryHealth, RecentActivity, SalesPerformance, SalesTrend } from './panels.tsx'
 import { QuickActions } from './QuickActions.tsx'
-import type { Navigate } from './records.ts'
+import type { DashboardSnapshot, Navigate } from './records.ts'
 import { TodayTiles } from './TodayTiles.tsx'
 import { CreditWatch, ExpenseWatch, useExpenseWatch } from './watches.tsx'
 
@@ -25,24 +25,13 @@ export function DashboardPage({ navigate }: { readonly navigate: Navigate }) {
   }, [api, clearError])
   const expenses = useExpenseWatch()
   const { today, pulse } = data ?? {}
-  const stopped = today?.noBackupMailedSince
 
   return (
     <Page
       eyebrow={formatDayHeading(new Date(), lang)}
       title={t('dashboard')}
       subtitle={t('dashboardSubtitle')}
-      actions={
-        stopped ? (
-          <Badge tone="warn" icon="alert">
-            {l('No mailed backup since', 'Nta backup yoherejwe kuri email kuva')} {formatDay(stopped)}
-          </Badge>
-        ) : (
-          <Badge tone="good" icon="check">
-            {t('localDatabase')}
-          </Badge>
-        )
-      }
+      actions={today && <BackupBadge today={today} />}
     >
       <div className="long-page">
         {!today && !loading && (
@@ -75,5 +64,22 @@ export function DashboardPage({ navigate }: { readonly navigate: Navigate }) {
         )}
       </div>
     </Page>
+  )
+}
+
+/** Whether a copy outlives the computer. Without any it is no alarm: the owner may copy the data by hand. */
+function BackupBadge({ today: { isBackupOn, noBackupMailedSince } }: { readonly today: DashboardSnapshot }) {
+  const { t, l } = useSession()
+  if (!isBackupOn) return <Badge>{l('No backup is switched on', 'Nta backup ifunguye')}</Badge>
+  if (noBackupMailedSince)
+    return (
+      <Badge tone="warn" icon="alert">
+        {l('No mailed backup since', 'Nta backup yoherejwe kuri email kuva')} {formatDay(noBackupMailedSince)}
+      </Badge>
+    )
+  return (
+    <Badge tone="good" icon="check">
+      {t('localDatabase')}
+    </Badge>
   )
 }
