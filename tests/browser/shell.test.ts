@@ -183,9 +183,9 @@ test('a session that ends under an open dialog leads to a sign-in screen that wo
     shop.at(new Date(now.getTime() + 13 * 3600_000))
     await dialog.locator('button[type="submit"]').click()
     await page.getByText('Your session has expired. Sign in again to continue.').waitFor()
-    assert.equal(await dialog.count(), 0)
+    // It holds a password.
+    await page.locator('.dialog').waitFor({ state: 'detached' })
     await signIn(page, 'owner')
-    // Back on her page, but not in the dialog, which holds a password.
     assert.equal(await page.locator('.sidebar [aria-current="page"]').textContent(), 'Staff')
     assert.equal(await dialog.count(), 0)
   })

@@ -43,6 +43,8 @@ interface Visit {
   readonly places: readonly Place[]
 }
 
+const waiting = (places: readonly Place[]) => places.filter(({ unsaved }) => unsaved.size > 0)
+
 let lastId = 0
 
 interface KeptProps {
@@ -57,14 +59,14 @@ export function Kept({ shown, children }: KeptProps) {
   const around = useContext(PlaceContext)
   const [{ at, places }, setVisit] = useState<Visit>({ places: [] })
   if (at !== shown) {
-    const waiting = places.filter(({ unsaved }) => unsaved.size > 0)
-    const isNew = shown !== undefined && waiting.every(({ name }) => name !== shown)
+    const kept = waiting(places)
+    const isNew = shown !== undefined && kept.every(({ name }) => name !== shown)
     if (isNew) lastId += 1
     const opened = isNew ? [{ id: lastId, name: shown, unsaved: new Set<object>(), around }] : []
-    setVisit({ at: shown, places: [...waiting, ...opened] })
+    setVisit({ at: shown, places: [...kept, ...opened] })
   }
-  // With the page around it hidden, its own tab was left too.
-  useLayoutEffect(() => () => setVisit(({ places }) => ({ places })), [])
+  // When the page around it is hidden, its own tab is left too.
+  useLayoutEffect(() => () => setVisit(({ places }) => ({ places: waiting(places) })), [])
   return places.map((place) => (
     <PlaceContext key={place.id} value={place}>
       <Hideable shown={place.name === shown}>{children}</Hideable>
