@@ -8,7 +8,7 @@ import { signIn } from '../support/signIn.ts'
 import { openWindow } from '../support/window.ts'
 
 // One day in one firm: each test goes on where the last one ended.
-const { shop, asOwner } = await openQuotingFirm()
+const { shop, asOwner, product, paper, tenPaper } = await openQuotingFirm()
 const window = await openWindow(shop, { width: 1100, height: 700 })
 after(() => window.close())
 const { page } = window
@@ -167,10 +167,12 @@ test('a draft that another window has saved is read anew when it opens, and repl
   await press('Edit draft')
   await page.locator('textarea', { hasText: 'Chair' }).waitFor()
   await field('Notes').fill('Paid within 30 days')
-  await asOwner('updateDraft', { quotationId, lines: [line('Desk'), line('Chair'), line('Toner')] })
+  const dollars = { customerCurrency: 'USD', exchangeRate: 1000 }
+  await asOwner('updateDraft', { quotationId, ...dollars, lines: [line('Desk'), line('Toner'), line('Paper')] })
   const question = page.getByRole('alertdialog')
   await press('Save draft')
-  await question.getByText('New there: Toner (1 pcs, 9,000 RWF)').waitFor()
+  const news = 'New there: Toner (1 pcs, 9,000 RWF) Paper (1 pcs, 9,000 RWF) Total: USD 31.86'
+  await question.getByText(`${news} No longer there: Chair (1 pcs, 9,000 RWF) Total: RWF 21,240`).waitFor()
   await sound()
   await question.getByRole('button', { name: 'Back' }).click()
   assert.equal((await saved(quotationId)).payload.lines.length, 3)
@@ -179,6 +181,21 @@ test('a draft that another window has saved is read anew when it opens, and repl
   await sees('Draft quotation updated')
   const { payload } = await saved(quotationId)
   assert.deepEqual([payload.notes, payload.lines.length], ['Paid within 30 days', 2])
+})
+
+test('a salesperson sees which price of an old draft is no longer the catalogue’s, and saves today’s', async () => {
+  const lines = [{ productId: await product('Box', { costPrice: 1, sellingPrice: 900 }), quantity: 1 }, tenPaper]
+  const { id } = await asOwner('create', { lines })
+  shop.sql('UPDATE products SET selling_price = 6500 WHERE id = ?', paper)
+  await enter('grace')
+  await press('Edit draft')
+  await sees('In the catalogue: 6,500')
+  assert.equal(await page.getByText('In the catalogue').count(), 1)
+  await sound()
+  await field('Unit price (RWF)').last().fill('6500')
+  await press('Save draft')
+  await sees('Draft quotation updated')
+  assert.deepEqual(amountsOf((await saved(id)).payload), [65_900, 11_862, 77_762])
 })
 
 test('another device’s quotation can only be looked at, however little it says', async () => {

@@ -1,7 +1,8 @@
 import { useState } from 'react'
-import type { QuotationLine } from '../../../quotations/content.ts'
+import type { QuotationPayload } from '../../../quotations/content.ts'
 import type { QuotationView } from '../../../quotations/originals.ts'
 import type { OriginalSource } from '../../../shared/intake/files.ts'
+import { formatDay } from '../../kit/format/dates.ts'
 import {
   askConfirm,
   Button,
@@ -32,6 +33,7 @@ import {
   withLinesImported,
 } from './draft.ts'
 import { QuotationItemMatcher } from './QuotationItemMatcher.tsx'
+import { formatOriginalAmount } from './words.tsx'
 
 interface Props {
   /** None for a new quotation. */
@@ -50,21 +52,37 @@ export type DraftFields = ReturnType<typeof useFields<QuotationDraftForm>>
 function useReplaceQuestion() {
   const api = useApi()
   const { t, l, money } = useSession()
-  const asWords = ({ product_name, quantity, unit, unit_price_money_snapshot: price }: QuotationLine) =>
-    `${product_name} (${quantity} ${unit}, ${money(price.base_amount_minor)})`
+  const inWords = ({ lines, customer_name, valid_until, notes, gross_money_snapshot: gross }: QuotationPayload) => [
+    ...lines.map(
+      ({ product_name, quantity, unit, unit_price_money_snapshot: price }) =>
+        `${product_name} (${quantity} ${unit}, ${money(price.base_amount_minor)})`,
+    ),
+    customer_name,
+    valid_until && `${l('Valid until', 'Ifite agaciro kugeza')} ${formatDay(valid_until)}`,
+    notes,
+    // It tells of another currency, rate or tax, too.
+    `${t('total')}: ${formatOriginalAmount(gross)}`,
+  ]
   return async ({ id: quotationId, quoteNumber, revision, payload }: QuotationView): Promise<boolean> => {
     const stored = await api.quotations.get({ quotationId })
     // The back end refuses one that is no longer a draft.
     if (stored.revision === revision || !stored.editable) return true
-    const known = payload.lines.map(asWords)
-    const news = stored.payload.lines.map(asWords).filter((line) => !known.includes(line))
-    const replaced = l(
-      'It was saved in another window after you opened it here. Your version would take its place.',
-      'Yabitswe mu rindi dirishya nyuma y’uko uyifungura hano. Ibyo wanditse byasimbura ibyo.',
-    )
+    const [before, now] = [inWords(payload), inWords(stored.payload)]
+    const onlyIn = (words: typeof now, others: typeof now, heading: string) => {
+      const own = words.filter((word) => word && !others.includes(word))
+      return own.length > 0 ? ['', heading, ...own] : []
+    }
+    const message = [
+      l(
+        'It was saved in another window after you opened it here. Your version would take its place.',
+        'Yabitswe mu rindi dirishya nyuma y’uko uyifungura hano. Ibyo wanditse byasimbura ibyo.',
+      ),
+      ...onlyIn(now, before, l('New there:', 'Ibishya birimo:')),
+      ...onlyIn(before, now, l('No longer there:', 'Ibitakirimo:')),
+    ]
     return askConfirm({
       title: `${quoteNumber} ${l('has changed', 'yahindutse')}`,
-      message: news.length > 0 ? `${replaced} ${l('New there:', 'Ibishya birimo:')} ${news.join(', ')}` : replaced,
+      message: message.join('\n'),
       confirmLabel: l('Replace it', 'Yisimbure'),
       cancelLabel: t('back'),
       danger: true,
