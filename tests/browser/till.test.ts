@@ -556,6 +556,29 @@ test('whatever stays out of the cart is named until the cart has it or its custo
   await leftOut()
 })
 
+test('however much was left out can be read beside the payment, which stays in sight', async () => {
+  await page.setViewportSize({ width: 1366, height: 690 })
+  await scan(soda)
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  const search = page.getByRole('searchbox')
+  for (let size = 1; size <= 8; size++) {
+    await search.fill(`Sunflower cooking oil, refined, jerrycan of ${size} L`)
+    await search.press('Enter')
+    await cart().getByText(`${size} L`).waitFor()
+  }
+  const hidden = await cart().evaluate((panel) =>
+    [...panel.querySelectorAll('.left-out span, .pay-tiles button, footer .primary')]
+      .filter((element) => {
+        const { left, right, top, bottom } = element.getBoundingClientRect()
+        const isSeen = (y: number) => element.contains(document.elementFromPoint((left + right) / 2, y))
+        return !isSeen(top + 2) || !isSeen(bottom - 2)
+      })
+      .map((element) => element.textContent),
+  )
+  await page.setViewportSize({ width: 1100, height: 700 })
+  assert.deepEqual(hidden, [])
+})
+
 test('a database that is locked for a moment costs nobody an item, and no good sale tells of it', async () => {
   const code = '6003334445556'
   const juice = { name: 'Juice', barcode: code, category: 'Food', costPrice: 0, sellingPrice: 700, openingStock: 9 }

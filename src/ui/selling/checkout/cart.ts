@@ -153,13 +153,6 @@ export function settingQuantity({ product, unitId }: CartLine, quantity: number)
   }
 }
 
-export function takingAway({ product: { id } }: CartLine): CartChange {
-  return (cart) => {
-    const line = cart.find(({ product }) => product.id === id)
-    return [line ? withQuantity(cart, id, line.quantity - quantityStep(line)) : cart]
-  }
-}
-
 export function settingUnit(productId: number, unitId: number | null): CartChange {
   return (cart) => {
     const next = withUnit(cart, productId, unitId)

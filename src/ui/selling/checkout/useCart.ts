@@ -6,13 +6,14 @@ import {
   type CartChange,
   type CartLine,
   hasChangedPrice,
+  quantityStep,
   type SellableProduct,
   settingQuantity,
   settingUnit,
-  takingAway,
   typedQuantity,
   withNews,
   withPrice,
+  withQuantity,
   withStock,
 } from './cart.ts'
 import { scanned } from './catalogue.ts'
@@ -145,7 +146,11 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     /** From its card, to which `search` may have led. Answers whether the cart took it. */
     add: (product: SellableProduct, search: string) => attempt(product, adding(product), { search }),
     more: ({ product }: CartLine) => attempt(product, adding(product), { byHand: true }),
-    less: (line: CartLine) => attempt(line.product, takingAway(line), { byHand: true }),
+    less(line: CartLine) {
+      const next = withQuantity(lines, line.product.id, line.quantity - quantityStep(line))
+      setLines(next)
+      lookedAt(line.product, next)
+    },
     typeQuantity(line: CartLine, text: string) {
       const quantity = typedQuantity(text, line)
       if (typeof quantity === 'number') return attempt(line.product, settingQuantity(line, quantity), { byHand: true })
