@@ -1,4 +1,5 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useMemo } from 'react'
+import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { longestTexts } from '../../../shared/intake/rows.ts'
 import {
   Button,
@@ -89,6 +90,13 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
     price: `${l('Unit price', 'Igiciro kuri kimwe')} (${baseCurrency})`,
     reason: l('Override reason', 'Impamvu y’ihinduka ry’igiciro'),
   }
+  const prices = useMemo(() => new Map(products.map(({ id, sellingPrice }) => [String(id), sellingPrice])), [products])
+  /** A salesperson may be refused over a price that was the catalogue's when the draft was saved. */
+  const otherPrice = ({ productId, unitPrice }: QuotationDraftLine) => {
+    const price = prices.get(productId)
+    if (price === undefined || !unitPrice || Number(unitPrice) === price) return
+    return `${l('In the catalogue:', 'Muri kataloge:')} ${formatQuantity(price)}`
+  }
   const item = (row: Row) => (
     <div className="line-item quotation-item">
       <Select
@@ -146,7 +154,9 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
     {
       title: titles.price,
       number: true,
-      cell: (row) => <NumberField min="0" step="1" {...field(row, 'unitPrice', titles.price)} />,
+      cell: (row) => (
+        <NumberField min="0" step="1" help={otherPrice(row.line)} {...field(row, 'unitPrice', titles.price)} />
+      ),
     },
     {
       title: titles.reason,
