@@ -7,15 +7,6 @@ const TREMBLING = 4
 /** And no finger finds its spot again to the point. */
 const FINGERTIP = 15
 
-/** The last press, for as long as the mouse rests there, nobody scrolls and no key is pressed. */
-interface Rest {
-  readonly pressed: Element
-  readonly x: number
-  readonly y: number
-  under: Element
-  since: number
-}
-
 function controlUnder({ target }: Event): Element {
   const element = target as Element
   const control = element.closest('button, a, input, select, textarea, summary, label') ?? element
@@ -28,14 +19,9 @@ function isCommand(control: Element): boolean {
   return press === 'once' || press === 'next'
 }
 
-let leavesRefusal = false
-
-/**
- * For a field that refuses, when it is left, what was typed there. The command whose press has left it would go on with
- * the old figure before anybody has read why, so it doesn't get this press. Every other control does, such as a card.
- */
-export function dropPress(): void {
-  leavesRefusal = true
+/** Hears it before the page does. */
+function hear<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void): void {
+  window.addEventListener(type, listener, true)
 }
 
 function drop(event: Event): void {
@@ -50,23 +36,104 @@ function drop(event: Event): void {
 function guardOutdated(): void {
   const isOutdated = ({ target }: Event) => (target as Element).closest('[data-outdated]') !== null
   let isEarly = false
-  window.addEventListener(
-    'mousedown',
-    (event) => {
-      isEarly = isOutdated(event)
-      // The focus stays where it is, too.
-      if (isEarly) drop(event)
+  hear('mousedown', (event) => {
+    isEarly = isOutdated(event)
+    // The focus stays where it is, too.
+    if (isEarly) drop(event)
+  })
+  hear('click', (event) => {
+    // The answer may have come while the button was held.
+    if ((isEarly && event.detail > 0) || isOutdated(event)) drop(event)
+  })
+}
+
+/** Tells whether a press comes from the spring of a worn switch. */
+function watchSwitch(): () => boolean {
+  let releasedAt = 0
+  let isRebound = false
+  hear('mouseup', ({ timeStamp }) => {
+    releasedAt = timeStamp
+  })
+  hear('mousedown', ({ detail, timeStamp }) => {
+    // By the events' own times: a slow computer may hear of two honest presses at once.
+    isRebound = detail > 1 && timeStamp - releasedAt < REBOUND
+  })
+  return () => isRebound
+}
+
+/** Tells whether a press is but the second half of a double click: on something else than the first one, or on a command. */
+function watchDoubleClicks(): (control: Element, detail: number) => boolean {
+  /** What a series of quick presses is for, and the engine's count at the press that began it. */
+  let first: Element | undefined
+  let firstCount = 1
+  /** When it was pressed last. */
+  let pressedAt = 0
+  hear('mousedown', (event) => {
+    const { detail } = event
+    const control = controlUnder(event)
+    const now = performance.now()
+    // Who presses on and on means what lies there by now: the engine counts all of it as one double click.
+    if (detail === 1 || (detail > 2 && control !== first && now - pressedAt >= WAIT)) {
+      first = control
+      firstCount = detail
+    }
+    if (control === first) pressedAt = now
+  })
+  return (control, detail) => detail > 1 && detail !== firstCount && (control !== first || isCommand(control))
+}
+
+/** The last press, for as long as the mouse rests there, nobody scrolls and no key is pressed. */
+interface Rest {
+  readonly pressed: Element
+  readonly x: number
+  readonly y: number
+  under: Element
+  since: number
+}
+
+/** Tells whether a press has brought the control under the resting mouse, so lately that nobody can have read it. */
+function watchRest() {
+  let rest: Rest | undefined
+  let isFinger = false
+  hear('pointerdown', ({ pointerType }) => {
+    isFinger = pointerType === 'touch'
+  })
+  /** Of a finger the engine tells only with its next tap what lies there: that counts as there since the last press. */
+  const notice = (under: Element) => {
+    if (rest && rest.under !== under) Object.assign(rest, { under, since: isFinger ? rest.since : performance.now() })
+  }
+  hear('mousemove', ({ screenX, screenY }) => {
+    if (rest && Math.hypot(screenX - rest.x, screenY - rest.y) > (isFinger ? FINGERTIP : TREMBLING)) rest = undefined
+  })
+  // Whoever types or scrolls looks for what comes: the first card that a search finds lies where the last one was pressed.
+  const forget = () => {
+    rest = undefined
+  }
+  hear('keydown', forget)
+  hear('wheel', forget)
+  // The engine also tells when something else comes to lie under a mouse that rests.
+  hear('mouseover', (event) => notice(controlUnder(event)))
+  return {
+    isUnread(control: Element): boolean {
+      notice(control)
+      const press = control.getAttribute('data-press')
+      const waits = press === 'often' || press === 'once'
+      return waits && rest !== undefined && control !== rest.pressed && performance.now() - rest.since < WAIT
     },
-    true,
-  )
-  window.addEventListener(
-    'click',
-    (event) => {
-      // The answer may have come while the button was held.
-      if ((isEarly && event.detail > 0) || isOutdated(event)) drop(event)
+    begin(pressed: Element, { screenX: x, screenY: y }: MouseEvent): void {
+      rest = { pressed, x, y, under: pressed, since: performance.now() }
     },
-    true,
-  )
+  }
+}
+
+let leavesRefusal = false
+
+/**
+ * For a field that refuses, when it is left, what was typed there. The command whose press has left it would go on with
+ * the old figure before anybody has read why, so it doesn't get this press. Every other control does, such as a card.
+ */
+export function dropPress(): void {
+  leavesRefusal = true
 }
 
 /**
@@ -79,93 +146,30 @@ function guardOutdated(): void {
  */
 export function guardClicks(): void {
   guardOutdated()
-  /** What a series of quick presses is for, and the engine's count at the press that began it. */
-  let first: Element | undefined
-  let firstCount = 1
-  /** When it was pressed last. */
-  let pressedAt = 0
-  let releasedAt = 0
-  let isRebound = false
-  let left: Element | null = null
-  let rest: Rest | undefined
-  let isFinger = false
+  // Each hears of a press before it is asked.
+  const isRebound = watchSwitch()
+  const isSecondHalf = watchDoubleClicks()
+  const rest = watchRest()
+  const isMeant = (control: Element, detail: number) =>
+    !isRebound() && !isSecondHalf(control, detail) && !rest.isUnread(control)
 
-  window.addEventListener(
-    'pointerdown',
-    ({ pointerType }) => {
-      isFinger = pointerType === 'touch'
-    },
-    true,
-  )
-  /** Of a finger the engine tells only with its next tap what lies there: that counts as there since the last press. */
-  const notice = (under: Element) => {
-    if (rest && rest.under !== under) Object.assign(rest, { under, since: isFinger ? rest.since : performance.now() })
-  }
-  window.addEventListener(
-    'mousemove',
-    ({ screenX, screenY }) => {
-      if (rest && Math.hypot(screenX - rest.x, screenY - rest.y) > (isFinger ? FINGERTIP : TREMBLING)) rest = undefined
-    },
-    true,
-  )
-  // Whoever types or scrolls looks for what comes: the first card that a search finds lies where the last one was pressed.
-  const forget = () => {
-    rest = undefined
-  }
-  window.addEventListener('keydown', forget, true)
-  window.addEventListener('wheel', forget, true)
-  // The engine also tells when something else comes to lie under a mouse that rests.
-  window.addEventListener('mouseover', (event) => notice(controlUnder(event)), true)
-  window.addEventListener(
-    'mouseup',
-    ({ timeStamp }) => {
-      releasedAt = timeStamp
-    },
-    true,
-  )
-  const isMeant = (control: Element, detail: number): boolean => {
-    if (isRebound) return false
-    if (detail > 1 && detail !== firstCount && (control !== first || isCommand(control))) return false
-    notice(control)
-    const press = control.getAttribute('data-press')
-    const waits = press === 'often' || press === 'once'
-    return !waits || !rest || control === rest.pressed || performance.now() - rest.since >= WAIT
-  }
-  window.addEventListener(
-    'mousedown',
-    (event) => {
-      const { detail, timeStamp } = event
-      const control = controlUnder(event)
-      const now = performance.now()
-      // By the events' own times: a slow computer may hear of two honest presses at once.
-      isRebound = detail > 1 && timeStamp - releasedAt < REBOUND
-      leavesRefusal = false
-      left = document.activeElement
-      // Who presses on and on means what lies there by now: the engine counts all of it as one double click.
-      if (detail === 1 || (detail > 2 && control !== first && now - pressedAt >= WAIT)) {
-        first = control
-        firstCount = detail
-      }
-      if (control === first) pressedAt = now
-      if (isMeant(control, detail)) return
-      // It would still take the focus along, and the next Enter press what lies there. The dark around a dialog closes it
-      // as soon as it hears of a press.
-      drop(event)
-    },
-    true,
-  )
-  window.addEventListener(
-    'click',
-    (event) => {
-      const { detail, screenX: x, screenY: y } = event
-      if (detail === 0) return
-      const control = controlUnder(event)
-      // The refusal may have moved the command away from under the mouse. The next Enter must not press it either.
-      const isDropped = leavesRefusal && first !== undefined && isCommand(first)
-      if (isDropped && left instanceof HTMLElement) left.focus({ preventScroll: true })
-      if (isDropped || !isMeant(control, detail)) drop(event)
-      else rest = { pressed: control, x, y, under: control, since: performance.now() }
-    },
-    true,
-  )
+  let pressed: Element | undefined
+  let left: Element | null = null
+  hear('mousedown', (event) => {
+    pressed = controlUnder(event)
+    left = document.activeElement
+    leavesRefusal = false
+    // It would still take the focus along, and the next Enter press what lies there. The dark around a dialog closes it as
+    // soon as it hears of a press.
+    if (!isMeant(pressed, event.detail)) drop(event)
+  })
+  hear('click', (event) => {
+    if (event.detail === 0) return
+    const control = controlUnder(event)
+    // The refusal may have moved the command away from under the mouse. The next Enter must not press it either.
+    const isDropped = leavesRefusal && pressed !== undefined && isCommand(pressed)
+    if (isDropped && left instanceof HTMLElement) left.focus({ preventScroll: true })
+    if (isDropped || !isMeant(control, event.detail)) drop(event)
+    else rest.begin(control, event)
+  })
 }
