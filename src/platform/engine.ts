@@ -117,7 +117,8 @@ export function startEngine(options: { profile?: string; headless: boolean; args
     throw new EngineEnded(messageOf(error))
   }
   const engine = speak(child, async (reason) => {
-    // Of engines that broke down side by side one counts, or a choice would be passed over untried.
+    // Each breakdown leads to the next choice of browser. Where the window's engine and the one that prints break down
+    // together, one counts, or that choice would be passed over.
     if (reason instanceof EngineEnded && breakdowns === before) breakdowns++
     if (!kept) await removeProfile(profile)
     running.delete(engine)
@@ -151,7 +152,7 @@ export async function despiteBreakdowns<T>(work: () => Promise<T>): Promise<T> {
 /** An engine that hangs while it ends would keep the application running unseen, with the window's data locked. */
 const PATIENCE = 10_000
 
-/** `tidy` follows the engine's end, for the same reason that later requests are given. */
+/** Calls `tidy` once the engine has ended, with the error that every later request gets. */
 function speak(child: ChildProcess, tidy: (reason: Error) => Promise<void>): Engine {
   const [, , , input, output] = child.stdio as unknown as [null, null, Readable, Writable, Readable]
   const waiting = new Map<number, { resolve(result: Fields): void; reject(error: Error): void }>()
