@@ -1,6 +1,7 @@
 /** Everything that a screen is made of. See it side by side: `npx vite`, then /gallery.html in a browser. */
 export { printOnly, reloadPageSoon, saveExport } from './actions.ts'
 export { dropPress } from './clicks.ts'
+export { type EntryForm, useEntries } from './hooks/entries.tsx'
 export { useHotkey } from './hooks/layers.ts'
 export { PageErrorProvider, usePageError } from './hooks/pageError.tsx'
 export { type PaymentMethodChoice, usePaymentMethod } from './hooks/paymentMethod.ts'

@@ -6,7 +6,7 @@ import {
   PageErrorProvider,
   PeriodFilter,
   useApi,
-  useFields,
+  useEntries,
   useLoad,
   usePageError,
   useSession,
@@ -33,7 +33,7 @@ export function FinancePage() {
   // Counts the changes of the ledger: all that is made of expenses loads anew after each.
   const [changes, setChanges] = useState(0)
   const changed = () => setChanges((count) => count + 1)
-  const form = useFields(emptyExpenseForm)
+  const form = useEntries(emptyExpenseForm)
 
   const { data: summary } = useLoad(() => api.finance.summary(applied), [applied, changes])
   const { data: methods = [] } = useLoad(() => api.payments.list(false), [], { silent: true })
@@ -67,9 +67,7 @@ export function FinancePage() {
         <TenderPaymentsPanel summary={summary?.tenderPayments} />
         <CustomerAccountsFigures changes={changes} />
         <div className="finance-pair">
-          <PageErrorProvider>
-            <RecordExpensePanel form={form} {...choices} changes={changes} onRecorded={changed} />
-          </PageErrorProvider>
+          <RecordExpensePanel form={form} {...choices} changes={changes} onRecorded={changed} />
           <PageErrorProvider>
             <CategoriesPanel
               categories={categories}

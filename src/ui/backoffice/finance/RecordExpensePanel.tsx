@@ -4,44 +4,45 @@ import { formatDateTime, formatDay } from '../../kit/format/dates.ts'
 import {
   Button,
   Checkbox,
+  type EntryForm,
   Panel,
   SelectField,
   toast,
-  useAction,
   useApi,
-  type useFields,
   useLoad,
   useSession,
 } from '../../kit/index.ts'
 import { type ExpenseChoices, ExpenseFields } from './ExpenseFields.tsx'
 import { type ExpenseForm, emptyExpenseForm } from './forms.ts'
-import { PanelError } from './PanelError.tsx'
 
 interface Props extends ExpenseChoices {
   /** The page holds it, so that a category that was just added can be put in. */
-  readonly form: ReturnType<typeof useFields<ExpenseForm>>
+  readonly form: EntryForm<ExpenseForm>
   readonly changes: number
   readonly onRecorded: () => void
 }
 
-export function RecordExpensePanel({ form: { values, field, set }, changes, onRecorded, ...choices }: Props) {
+export function RecordExpensePanel({ form, changes, onRecorded, ...choices }: Props) {
   const api = useApi()
-  const { t, lang } = useSession()
-  const [run, busy] = useAction()
+  const { t, lang, money } = useSession()
+  const { values, field, set, send, refusals } = form
+  const isEmpty = JSON.stringify(values) === JSON.stringify(emptyExpenseForm())
   const { data: tills = [] } = useLoad(() => api.control.listShifts({ status: 'open' }), [changes], { silent: true })
-  const record = (event: FormEvent) => {
-    event.preventDefault()
-    run(async () => {
-      await api.finance.createExpense(values)
-      // The list below may show another month: without the day, it would seem lost and be entered again.
-      toast.success(dotted(t('expenseRecorded'), formatDay(values.expenseDate)))
-      set(emptyExpenseForm())
-      onRecorded()
+  const record = (event: FormEvent<HTMLFormElement>) => {
+    const category = choices.activeCategories.find(({ id }) => String(id) === values.categoryId)
+    send(event, {
+      values,
+      name: [dotted(category?.name, values.description), money(Number(values.amount))],
+      record: () => api.finance.createExpense(values),
+      recorded() {
+        // The list below may show another month: without the day, it would seem lost and be entered again.
+        toast.success(dotted(t('expenseRecorded'), formatDay(values.expenseDate)))
+        onRecorded()
+      },
     })
   }
   return (
     <Panel title={t('recordExpense')} description={t('expenseHelp')} flush>
-      <PanelError />
       <form className="panel-body fields" onSubmit={record}>
         <ExpenseFields field={field} {...choices} />
         {/* While it is ticked it stays in sight, whatever the method: else nobody could untick it. */}
@@ -71,10 +72,11 @@ export function RecordExpensePanel({ form: { values, field, set }, changes, onRe
           />
         )}
         <div className="wide row">
-          <Button type="submit" look="primary" className="end" busy={busy}>
+          <Button type="submit" look="primary" className="end" disabled={isEmpty}>
             {t('recordExpense')}
           </Button>
         </div>
+        {refusals}
       </form>
     </Panel>
   )

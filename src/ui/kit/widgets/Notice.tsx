@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { adviceFor } from '../format/advice.ts'
 import { useText } from '../hooks/text.tsx'
+import { IconButton } from './Button.tsx'
 import { Icon } from './Icon.tsx'
 
 /** A failure in the user's words: without the marks of the request channel, of errors and of the database. */
@@ -27,9 +28,12 @@ const signs = { error: 'alert', warning: 'alert', success: 'check', info: 'info'
 interface NoticeProps {
   readonly message: unknown
   readonly type?: keyof typeof signs
+  /** For one that stays until somebody has seen to it. */
+  readonly onClose?: () => void
 }
 
-export function Notice({ message, type = 'error' }: NoticeProps) {
+export function Notice({ message, type = 'error', onClose }: NoticeProps) {
+  const { t } = useText()
   const element = useRef<HTMLDivElement>(null)
   const text = useFailureText()(message)
   // A failure below the fold would look like a button that does nothing.
@@ -41,6 +45,7 @@ export function Notice({ message, type = 'error' }: NoticeProps) {
     <div ref={element} className={`notice ${type}`} role={type === 'error' ? 'alert' : 'status'}>
       <Icon name={signs[type]} />
       <div>{text}</div>
+      {onClose && <IconButton small icon="close" label={t('close')} onClick={onClose} />}
     </div>
   )
 }

@@ -1,5 +1,6 @@
 import './cashControl.css'
 import { type FormEvent, useState } from 'react'
+import { dotted } from '../../../shared/format/joined.ts'
 import type { Answer } from '../../bridge.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import {
@@ -7,6 +8,7 @@ import {
   Button,
   type Column,
   EmptyState,
+  type EntryForm,
   Facts,
   Field,
   MetricCard,
@@ -18,6 +20,7 @@ import {
   toast,
   useAction,
   useApi,
+  useEntries,
   useFields,
   useLoad,
   useSession,
@@ -54,12 +57,7 @@ export function CashierShiftsTab() {
   return (
     <>
       {data?.till === null && <OpenShift {...commands} />}
-      {data?.till && (
-        <div className="desk">
-          <ActiveShift till={data.till} {...commands} />
-          <CloseShift till={data.till} {...commands} />
-        </div>
-      )}
+      {data?.till && <OpenTill till={data.till} reload={reload} {...commands} />}
       <RecentShifts shifts={data?.shifts} {...commands} />
     </>
   )
@@ -89,17 +87,47 @@ function OpenShift({ send, busy }: Commands) {
   )
 }
 
-const tillFigures = ['openingFloat', 'cashSales', 'cashIn', 'cashOut', 'cashRefunds', 'expectedCash'] as const
-const noMovement = { movementType: 'OUT' as 'OUT' | 'IN', amount: '', reason: '' }
+const emptyMovement = () => ({ movementType: 'OUT' as 'OUT' | 'IN', amount: '', reason: '' })
 
-function ActiveShift({ till, send, busy }: Commands & { readonly till: Till }) {
+interface OpenTillProps extends Commands {
+  readonly till: Till
+  readonly reload: () => Promise<void>
+}
+
+function OpenTill({ till, reload, send, busy }: OpenTillProps) {
+  const movement = useEntries(emptyMovement)
+  return (
+    <div className="desk">
+      <ActiveShift {...{ till, movement, reload }} />
+      {/* Before the last movement is booked, nobody knows what the till should hold. */}
+      <CloseShift {...{ till, send }} busy={busy || movement.busy} />
+    </div>
+  )
+}
+
+const tillFigures = ['openingFloat', 'cashSales', 'cashIn', 'cashOut', 'cashRefunds', 'expectedCash'] as const
+
+interface ActiveShiftProps extends Omit<OpenTillProps, keyof Commands> {
+  readonly movement: EntryForm<ReturnType<typeof emptyMovement>>
+}
+
+function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
   const api = useApi()
   const { t, l, money } = useSession()
-  const { values, field, set } = useFields(noMovement)
-  const record = send('cashMovementRecorded', async () => {
-    await api.control.cashMovement({ ...values, amount: Number(values.amount) })
-    set(noMovement)
-  })
+  const { values, field, send, refusals } = movement
+  const record = (event: FormEvent<HTMLFormElement>) => {
+    const { movementType, reason } = values
+    const amount = Number(values.amount)
+    send(event, {
+      values,
+      name: [dotted(t(movementType === 'IN' ? 'cashIn' : 'cashOut'), reason), money(amount)],
+      record: () => api.control.cashMovement({ movementType, amount, reason }),
+      recorded() {
+        toast.success(t('cashMovementRecorded'))
+        return reload()
+      },
+    })
+  }
   const collected = money(till.creditCashCollections)
   return (
     <Panel eyebrow={t('activeShift')} title={till.userName} actions={<Badge tone="good">{t('open')}</Badge>}>
@@ -129,10 +157,11 @@ function ActiveShift({ till, send, busy }: Commands & { readonly till: Till }) {
           />
           <NumberField label={t('amount')} min={1} step={1} {...field('amount')} />
           <Field wide label={t('reason')} {...field('reason')} />
-          <Button type="submit" disabled={busy || !values.amount || !values.reason}>
+          <Button type="submit" disabled={!values.amount || !values.reason}>
             {t('record')}
           </Button>
         </form>
+        {refusals}
       </div>
     </Panel>
   )

@@ -20,7 +20,7 @@ import {
   useSession,
   useUnsaved,
 } from '../../kit/index.ts'
-import { BatchesPanel, ProductionPanel, useBatchFields } from './batches.tsx'
+import { BatchesPanel, ProductionPanel, useBatchForm } from './batches.tsx'
 import { CountPanel } from './CountPanel.tsx'
 import { type CountedLine, countedLines, type PreparedDay, type TypedCounts } from './preparedDay.ts'
 
@@ -33,7 +33,7 @@ export function PreparedMenuClosingTab() {
   const [typed, setTyped] = useState<TypedCounts>({})
   const [typedNotes, setTypedNotes] = useState<string>()
   // Kept here, so that a batch that is being typed at midnight goes along to the new day.
-  const batch = useBatchFields()
+  const batch = useBatchForm()
   const { data, current, reload } = useLoad(() => api.preparedMenu.get({ date }), [api, date])
   // The last answer stays while another day is asked for: its counts must not be saved under that one.
   const day = current ? data : undefined
@@ -84,7 +84,7 @@ export function PreparedMenuClosingTab() {
       {day && lines && (
         <>
           {date === today && day.status !== 'submitted' && <ForgottenCount today={today} />}
-          <ProductionPanel day={day} fields={batch} onRecorded={reload} />
+          <ProductionPanel day={day} form={batch} onRecorded={reload} />
           {day.productions.length > 0 && <BatchesPanel day={day} />}
           <CountPanel
             day={day}

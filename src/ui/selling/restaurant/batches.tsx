@@ -12,22 +12,23 @@ import {
   Panel,
   SelectField,
   toast,
-  useAction,
   useApi,
-  useFields,
+  useEntries,
   useSession,
 } from '../../kit/index.ts'
 import type { PreparedDay } from './preparedDay.ts'
 
-export const useBatchFields = () => useFields({ item: '', quantity: '', note: '' })
+const emptyBatch = () => ({ item: '', quantity: '', note: '' })
+
+export const useBatchForm = () => useEntries(emptyBatch, ['item'])
 
 interface Props {
   readonly day: PreparedDay
-  readonly fields: ReturnType<typeof useBatchFields>
+  readonly form: ReturnType<typeof useBatchForm>
   readonly onRecorded: () => Promise<void>
 }
 
-export function ProductionPanel({ day, fields, onRecorded }: Props) {
+export function ProductionPanel({ day, form, onRecorded }: Props) {
   const { l } = useSession()
   return (
     <section className="panel">
@@ -44,7 +45,7 @@ export function ProductionPanel({ day, fields, onRecorded }: Props) {
         </div>
       </header>
       {day.lines.length > 0 ? (
-        <BatchForm day={day} fields={fields} onRecorded={onRecorded} />
+        <BatchForm day={day} form={form} onRecorded={onRecorded} />
       ) : (
         <NoBatchItems
           description={l(
@@ -64,28 +65,28 @@ export function NoBatchItems(help: { readonly description?: string }) {
   )
 }
 
-function BatchForm({ day, fields: { values, field, set }, onRecorded }: Props) {
+function BatchForm({ day, form: { values, field, send, refusals }, onRecorded }: Props) {
   const api = useApi()
-  const { l } = useSession()
-  const [run, busy] = useAction()
-  const menuItemId =
-    (day.lines.find((line) => String(line.menuItemId) === values.item) ?? day.lines[0])?.menuItemId ?? 0
+  const { l, lang } = useSession()
+  const dish = day.lines.find((line) => String(line.menuItemId) === values.item) ?? day.lines[0]
+  const menuItemId = dish?.menuItemId ?? 0
   const quantity = Number(values.quantity)
-  const isOpen = day.businessDate === todayIsoDate()
-  const record = (event: FormEvent) => {
-    event.preventDefault()
-    run(async () => {
-      const { businessDate } = day
-      const batch = await api.preparedMenu.produce({ businessDate, menuItemId, quantity, note: values.note })
-      const done = l('Batch prepared and ingredients consumed', 'Batch yateguwe kandi ingredients zagabanutse')
-      toast.success(`${done} · ${batch.menuItemName} × ${formatQuantity(batch.quantity)}`)
-      set({ quantity: '', note: '' })
-      await onRecorded()
+  const { businessDate } = day
+  const isOpen = businessDate === todayIsoDate()
+  const record = (event: FormEvent<HTMLFormElement>) =>
+    send(event, {
+      values: { ...values, item: String(menuItemId) },
+      name: [dish?.name ?? '', `${formatQuantity(quantity)} ${unitLabel(dish?.unit ?? '', quantity, lang)}`],
+      record: () => api.preparedMenu.produce({ businessDate, menuItemId, quantity, note: values.note }),
+      recorded(batch) {
+        const done = l('Batch prepared and ingredients consumed', 'Batch yateguwe kandi ingredients zagabanutse')
+        toast.success(`${done} · ${batch.menuItemName} × ${formatQuantity(batch.quantity)}`)
+        return onRecorded()
+      },
     })
-  }
   return (
     <form onSubmit={record}>
-      <fieldset className="fields three" disabled={!isOpen || busy}>
+      <fieldset className="fields three" disabled={!isOpen}>
         <SelectField
           label={l('Batch-prepared item', 'Icyateguwe')}
           {...field('item')}
@@ -108,11 +109,12 @@ function BatchForm({ day, fields: { values, field, set }, onRecorded }: Props) {
               'Urugero: recipe ya cupcake = ifu + amagi + isukari + amavuta. Andika cupcakes 40 hano; ORVANTA ihita igabanya ibigize 40. Hagurishijwe 27 gusa, izindi 13 zikomeza kugaragara mu ibarura ryo gusoza umunsi.',
             )}
           </p>
-          <Button type="submit" look="primary" disabled={!(quantity > 0)} busy={busy}>
+          <Button type="submit" look="primary" disabled={!(quantity > 0)}>
             {l('Record production batch', 'Andika batch yateguwe')}
           </Button>
         </footer>
       )}
+      {refusals}
     </form>
   )
 }

@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react'
+import { dotted } from '../../../../shared/format/joined.ts'
 import { todayIsoDate } from '../../../kit/format/dates.ts'
 import {
   Button,
@@ -11,8 +12,7 @@ import {
   toast,
   useAction,
   useApi,
-  useFields,
-  useRequestId,
+  useEntries,
   useSession,
 } from '../../../kit/index.ts'
 import { byName, type StaffOptions, type StaffRequest } from '../records.ts'
@@ -23,33 +23,32 @@ interface Props {
   readonly reload: () => Promise<void>
 }
 
-const emptyDetails = { amount: '', description: '', reference: '' }
+const emptyForm = () => ({ categoryId: '', paymentMethod: '', amount: '', description: '', reference: '' })
 
 /** Where an employee records an expense, or asks the owner first. */
 export function StaffExpenseForm({ options, requests, reload }: Props) {
   const api = useApi()
-  const { l, settings } = useSession()
-  const [run, busy] = useAction()
-  const { values, field, set } = useFields({ categoryId: '', paymentMethod: '', ...emptyDetails })
+  const { l, money, settings } = useSession()
+  const { values, field, set, send, refusals } = useEntries(emptyForm, ['categoryId', 'paymentMethod'])
   const { categories, paymentMethods, mode, requireReference } = options
   // A choice stays while it is offered; else the first one stands in.
   const category = categories.find(({ id }) => String(id) === values.categoryId) ?? categories[0]
   const paymentMethod = paymentMethods.find((code) => code === values.paymentMethod) ?? paymentMethods[0]
-  const spending = { ...values, categoryId: category?.id ?? 0, amount: Number(values.amount), paymentMethod }
-  const key = useRequestId(spending)
 
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    run(async () => {
-      const { status } = await api.staffOperating.record({ requestKey: key.id, ...spending })
-      toast.success(
-        status === 'pending'
-          ? l('Sent to Owner for approval; no payment posted.', 'Byoherejwe kuri Owner; nta bwishyu bwanditswe.')
-          : l('Expense recorded in Finance.', 'Amafaranga yanditswe muri Imari.'),
-      )
-      set(emptyDetails)
-      key.renew()
-      await reload()
+  const submit = (event: FormEvent<HTMLFormElement>) => {
+    const spending = { categoryId: category?.id ?? 0, amount: Number(values.amount), paymentMethod }
+    send(event, {
+      values: { ...values, categoryId: String(spending.categoryId), paymentMethod: paymentMethod ?? '' },
+      name: [dotted(category?.name, values.description), money(spending.amount)],
+      record: (requestKey) => api.staffOperating.record({ requestKey, ...values, ...spending }),
+      recorded({ status }) {
+        toast.success(
+          status === 'pending'
+            ? l('Sent to Owner for approval; no payment posted.', 'Byoherejwe kuri Owner; nta bwishyu bwanditswe.')
+            : l('Expense recorded in Finance.', 'Amafaranga yanditswe muri Imari.'),
+        )
+        return reload()
+      },
     })
   }
   const sources = {
@@ -112,19 +111,13 @@ export function StaffExpenseForm({ options, requests, reload }: Props) {
         )}
         <div className="wide row">
           <ModeHelp options={options} />
-          <Button
-            type="submit"
-            look="primary"
-            className="end"
-            disabled={!options.canPost || !values.amount}
-            busy={busy}
-            busyLabel={l('Working…', 'Birakorwa…')}
-          >
+          <Button type="submit" look="primary" className="end" disabled={!options.canPost || !values.amount}>
             {mode === 'approval'
               ? l('Request Owner approval', 'Saba Owner kwemeza')
               : l('Record expense', 'Andika amafaranga')}
           </Button>
         </div>
+        {refusals}
       </form>
       <div className="stack">
         <Allowance options={options} requests={requests} />

@@ -1,0 +1,124 @@
+import { type FormEvent, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { dotted, joined } from '../../../shared/format/joined.ts'
+import { SESSION_EXPIRED } from '../../../shared/session.ts'
+import { newRequestId } from '../requestId.ts'
+import { REFUSAL_EVENT } from '../toast.ts'
+import { useUnsaved } from '../widgets/Kept.tsx'
+import { messageOf, Notice, useFailureText } from '../widgets/Notice.tsx'
+import { usePageError } from './pageError.tsx'
+import { useText } from './text.tsx'
+import { useFields } from './values.ts'
+
+/** By which a person knows an entry: what it is for, and how much. */
+type Name = readonly [what: string, figure: string]
+
+interface Entry<Values, Answer> {
+  /** What comes back into the form when it is refused. */
+  readonly values: Values
+  readonly name: Name
+  readonly record: (requestId: string) => Promise<Answer>
+  /** What follows once it is recorded. */
+  readonly recorded: (answer: Answer) => unknown
+}
+
+interface Refused<Values> extends Pick<Entry<Values, never>, 'values' | 'name'> {
+  readonly requestId: string
+  /** As it is told. */
+  readonly reason: string
+  /** It stands in the form again, to be mended there. */
+  readonly isBack: boolean
+}
+
+export type EntryForm<Values extends object> = ReturnType<typeof useEntries<Values>>
+
+const isSame = (one: object, other: object) => JSON.stringify(one) === JSON.stringify(other)
+
+/**
+ * The fields of a form that is filled again and again. It is emptied as soon as its entry is sent, but for the fields
+ * that are `kept`: whoever knows the keys types on without waiting for the answer. The back end records the entries one
+ * after the other, as they were sent. A refused one comes back into the form, unless the next one has been begun there,
+ * and is named in `refusals` until it is entered again.
+ */
+export function useEntries<Values extends object>(empty: () => Values, kept: readonly (keyof Values)[] = []) {
+  const { l } = useText()
+  const failureText = useFailureText()
+  const { setError } = usePageError()
+  const { values: present, field, set } = useFields(empty)
+  const [onTheWay, setOnTheWay] = useState(0)
+  const [refused, setRefused] = useState<readonly Refused<Values>[]>([])
+  const typed = useRef(present)
+  typed.current = present
+  /** The form as the last entry has left it. */
+  const left = useRef(present)
+  const isInSight = useRef(false)
+  useLayoutEffect(() => {
+    isInSight.current = true
+    return () => {
+      isInSight.current = false
+    }
+  }, [])
+  // What may yet be refused, or waits to be entered again, must not go with its page or with the session.
+  useUnsaved(onTheWay > 0 || refused.length > 0)
+
+  const refusalOf = (reason: string, entries: readonly { readonly name: Name }[]) => {
+    const names = entries.map(({ name }) => dotted(...name)).join('; ')
+    return joined('. ', `${l('Not recorded', 'Ntibyanditswe')}: ${names}`, reason)
+  }
+  /** What has come back may be mended in one of the two. With both changed, the next entry was typed over it. */
+  const enteredAgain = (name: Name) => {
+    const alike = (one: Refused<Values>) => one.name.filter((part, index) => part === name[index]).length
+    return refused.find((one) => alike(one) === 2) ?? refused.find((one) => one.isBack && alike(one) === 1)
+  }
+  const comeBack = (values: Values, form: HTMLFormElement) => {
+    typed.current = values
+    flushSync(() => set(values))
+    // Whoever types on there must not add to the old figure.
+    const place = document.activeElement
+    if (place instanceof HTMLInputElement && form.contains(place)) place.select()
+  }
+  function send<Answer>(event: FormEvent<HTMLFormElement>, entry: Entry<Values, Answer>): void {
+    event.preventDefault()
+    const form = event.currentTarget
+    const { values, name, record, recorded } = entry
+    const earlier = enteredAgain(name)
+    // Perhaps only its answer was lost.
+    const requestId = earlier && isSame(earlier.values, values) ? earlier.requestId : newRequestId()
+    setRefused((all) => all.filter((one) => one !== earlier).map((one) => ({ ...one, isBack: false })))
+    left.current = { ...empty(), ...Object.fromEntries(kept.map((name) => [name, values[name]])) }
+    set(left.current)
+    setOnTheWay((count) => count + 1)
+    const refuse = (failure: unknown) => {
+      // Whoever reads it has signed in again.
+      const reason = messageOf(failure) === SESSION_EXPIRED ? '' : failureText(failure)
+      const isBack = isSame(typed.current, left.current)
+      setRefused((all) => [...all, { values, name, requestId, reason, isBack }])
+      if (isBack) comeBack(values, form)
+      if (isInSight.current) window.dispatchEvent(new Event(REFUSAL_EVENT))
+      else setError(refusalOf(reason, [entry]))
+    }
+    record(requestId)
+      .then(recorded, refuse)
+      .finally(() => setOnTheWay((count) => count - 1))
+  }
+  return {
+    values: present,
+    field,
+    set,
+    send,
+    /** Whether an answer, or what follows on it, is still to come. */
+    busy: onTheWay > 0,
+    /** Below the form's button, so that no field moves away from under the mouse. */
+    refusals: refused.length > 0 && (
+      <div className="wide stack">
+        {[...Map.groupBy(refused, ({ reason }) => reason)].map(([reason, entries]) => (
+          <Notice
+            key={reason}
+            message={refusalOf(reason, entries)}
+            onClose={() => setRefused((all) => all.filter((one) => one.reason !== reason))}
+          />
+        ))}
+      </div>
+    ),
+  }
+}
