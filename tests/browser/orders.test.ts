@@ -147,7 +147,13 @@ test('the owner bills what was delivered, takes one back, credits and refunds it
   await press('Issue invoice')
   await row(/35,400 RWF 0 RWF 35,400 RWF Unpaid/)
 
-  await fill(await task('Record invoice payment'), { Invoice: 1, 'Unique receipt / bank reference': 'BK-1' })
+  const payment = await task('Record invoice payment')
+  const inPart = { Invoice: 1, 'Amount in invoice currency · RWF': '400', 'Unique receipt / bank reference': 'BK-0' }
+  await fill(payment, inPart)
+  await press('Record payment')
+  await row(/35,400 RWF 400 RWF 35,000 RWF/)
+  assert.equal(await field('Invoice', payment).inputValue(), '', 'the next payment may be for another one')
+  await fill(payment, { Invoice: 1, 'Unique receipt / bank reference': 'BK-1' })
   losesAnswerOf = 'collectInvoice'
   await press('Record payment')
   await sees('The answer was lost')

@@ -114,7 +114,7 @@ export function PaymentForm({ order, invoices, refresh }: Progress & Pick<OrderB
       paymentMethod,
       reference,
     }))
-    set({ amount: '', reference: '' })
+    set({ invoiceId: '', amount: '', reference: '' })
     await refresh()
     toast.success(l('Payment recorded once.', 'Ubwishyu bwanditswe rimwe.'))
   }
