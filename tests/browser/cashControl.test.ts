@@ -67,6 +67,22 @@ async function reprinted(): Promise<string> {
   return (await printing).text()
 }
 
+const folder = temporaryFolder()
+
+async function saveClosing(): Promise<void> {
+  for (const key of ['exportCsv', 'exportExcel', 'exportPdf'] as const) {
+    counter.shop.platform.chooseFile(join(folder, key))
+    await button(key).click()
+    await button(key).click({ trial: true })
+  }
+}
+
+const amountsIn = (file: string) =>
+  readRows(readFileSync(join(folder, file)))
+    .flat()
+    .map(String)
+    .filter((cell) => /^-?\d+$/.test(cell))
+
 test('a salesperson opens her till, takes goods back and counts it', async () => {
   await enter('grace', 'control')
   await field('openingFloat').fill('20000')
@@ -199,17 +215,7 @@ test('the owner approves, voids, and closes and saves only the day that is in si
   await sees(t('businessDayAlreadyClosed'))
   assert.deepEqual(shop.sql('SELECT business_date FROM business_day_closings'), [{ business_date: '2026-03-09' }])
 
-  const folder = temporaryFolder()
-  for (const key of ['exportCsv', 'exportExcel', 'exportPdf'] as const) {
-    shop.platform.chooseFile(join(folder, key))
-    await button(key).click()
-    await button(key).click({ trial: true })
-  }
-  const amountsIn = (file: string) =>
-    readRows(readFileSync(join(folder, file)))
-      .flat()
-      .map(String)
-      .filter((cell) => /^-?\d+$/.test(cell))
+  await saveClosing()
   assert.deepEqual(amountsIn('exportExcel').slice(0, 3), ['21500', '15100', '6400'])
   assert.deepEqual(amountsIn('exportExcel'), amountsIn('exportCsv'))
   assert.match(shop.platform.printed[0] ?? '', /21,500 RWF.*15,100 RWF.*6,400 RWF/)
@@ -278,4 +284,15 @@ test('a counted till is not called balanced when cash went past it', async () =>
   await sees('grace 7,200 RWF')
   assert.equal(await page.getByText(t('balanced'), { exact: true }).count(), 0)
   await looksRight()
+})
+
+test('the files of a day hold what another till has sold since the day was opened here', async () => {
+  await field('date').fill('07/03/2026')
+  await figure('revenue', '0 RWF')
+  counter.shop.at(new Date(2026, 2, 7, 12))
+  await counter.sell(counter.bread, 20)
+  counter.shop.at(new Date(2026, 2, 9, 12))
+  await saveClosing()
+  assert.deepEqual(amountsIn('exportExcel').slice(0, 3), ['18000', '12000', '6000'])
+  assert.deepEqual(amountsIn('exportExcel'), amountsIn('exportCsv'))
 })

@@ -69,8 +69,10 @@ export function DailyClosingTab() {
       await reload()
     })
   }
-  const save = (day: Closing, format: (typeof exportButtons)[number][0]) => {
+  const save = async (format: (typeof exportButtons)[number][0]) => {
     if (format !== 'excel') return api.control.exportClosing({ date, format })
+    // Another till may have sold since this day was read.
+    const day = await api.control.closingPreview({ date })
     const base64 = workbookBase64([{ name: t('dailyClosing'), rows: closingWorkbookRows(day, settings, t) }])
     return api.reports.exportExcel({ base64, fileName: `ORVANTA_Daily_Closing_${date}.xlsx` })
   }
@@ -88,7 +90,7 @@ export function DailyClosingTab() {
             <Button
               key={format}
               disabled={!day || busy}
-              onClick={onChosenDay((day) => run(() => saveExport(save(day, format), t('exported'))))}
+              onClick={onChosenDay(() => run(() => saveExport(save(format), t('exported'))))}
             >
               {t(label)}
             </Button>
