@@ -264,9 +264,13 @@ test('the evening count survives late batches and sales, and is never saved unde
   await page.getByText('Prepared-menu count saved.').waitFor()
   // In another window.
   await shop.asOwner('sales', 'complete', { items: itemsOf([ids.samosa, 3]) })
+  const submit = window.hold('preparedMenu', 'submit')
   await page.getByRole('button', { name: 'Submit closing report' }).click()
   await page.keyboard.press('Enter')
+  await page.getByLabel('Physical remaining: Samosa').fill('12')
+  submit()
   await page.getByText('Correction required?').waitFor()
+  await page.locator('.counts').getByText('21', { exact: true }).waitFor()
   assert.deepEqual(
     shop.sql(`SELECT physical_remaining AS remaining, variance_quantity AS variance, waste_reason AS why
       FROM prepared_menu_report_lines`),

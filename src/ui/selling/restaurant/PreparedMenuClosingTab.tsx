@@ -37,6 +37,7 @@ export function PreparedMenuClosingTab() {
   const { data, current, reload } = useLoad(() => api.preparedMenu.get({ date }), [api, date])
   // The last answer stays while another day is asked for: its counts must not be saved under that one.
   const day = current ? data : undefined
+  const isSubmitted = day?.status === 'submitted'
   const lines = day && countedLines(day, typed)
   const choose = (chosen: string) => {
     const next = chosen || todayIsoDate()
@@ -45,7 +46,7 @@ export function PreparedMenuClosingTab() {
     setTypedNotes(undefined)
     setDate(next)
   }
-  const isCounting = Object.keys(typed).length > 0 || Boolean(typedNotes)
+  const isCounting = !isSubmitted && (Object.keys(typed).length > 0 || Boolean(typedNotes))
   useUnsaved(isCounting)
   // A café counts around midnight: what is not saved yet stays in sight, under the day that it belongs to.
   useNewDay((ended, begun) => {
@@ -61,8 +62,8 @@ export function PreparedMenuClosingTab() {
             <small className="eyebrow">{l('BATCH PREPARED MENU', 'MENU ITEGURWA MBERE')}</small>
             <h2>
               {l('Ingredients → production → sales → leftovers', 'Ibigize → gutegura → kugurisha → ibisigaye')}{' '}
-              {day?.status === 'submitted' && <Badge tone="good">{l('SUBMITTED', 'YOHEREJWE')}</Badge>}
-              {day && day.status !== 'submitted' && <Badge tone="info">{l('OPEN', 'IRAFUNGUYE')}</Badge>}
+              {isSubmitted && <Badge tone="good">{l('SUBMITTED', 'YOHEREJWE')}</Badge>}
+              {day && !isSubmitted && <Badge tone="info">{l('OPEN', 'IRAFUNGUYE')}</Badge>}
             </h2>
             <p>
               {l(
@@ -83,13 +84,13 @@ export function PreparedMenuClosingTab() {
       </section>
       {day && lines && (
         <>
-          {date === today && day.status !== 'submitted' && <ForgottenCount today={today} />}
+          {date === today && !isSubmitted && <ForgottenCount today={today} />}
           <ProductionPanel day={day} form={batch} onRecorded={reload} />
           {day.productions.length > 0 && <BatchesPanel day={day} />}
           <CountPanel
             day={day}
             typed={typed}
-            notes={typedNotes ?? day.notes}
+            notes={isSubmitted ? day.notes : (typedNotes ?? day.notes)}
             onNotes={setTypedNotes}
             onMoveOn={isTooLate ? () => choose(today) : undefined}
             onCount={(id, count) => setTyped({ ...typed, [id]: { ...typed[id], ...count } })}
@@ -99,7 +100,7 @@ export function PreparedMenuClosingTab() {
               setTypedNotes((now) => (now === typedNotes ? undefined : now))
             }}
           />
-          {day.status === 'submitted' && day.reportId !== null && user.role === 'owner' && (
+          {isSubmitted && day.reportId !== null && user.role === 'owner' && (
             <ReopenPanel reportId={day.reportId} onReopened={reload} />
           )}
         </>
