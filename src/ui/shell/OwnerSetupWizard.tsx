@@ -1,7 +1,7 @@
 import './setup.css'
 import { type FormEvent, useState } from 'react'
 import { dotted } from '../../shared/format/joined.ts'
-import { quillMart } from '../bridge.ts'
+import { type BusinessSettings, quillMart } from '../bridge.ts'
 import {
   BrandPreview,
   Button,
@@ -20,9 +20,8 @@ import { translateProfile } from './businessCategories.ts'
 import { Brand, EntryCard } from './EntryCard.tsx'
 import { AppearanceStep, BusinessStep, OwnerStep, useSetupTexts } from './setupSteps.tsx'
 
-export type BusinessModel = 'retail' | 'cafe' | 'hybrid'
-export type Preset = 'standard' | 'fast_cashier' | 'inventory_focus' | 'service_focus'
-type Background = 'neutral' | 'warm' | 'cool'
+export type BusinessModel = BusinessSettings['businessType']
+export type Preset = BusinessSettings['workspacePreset']
 
 const emptySetup = {
   shopName: '',
@@ -32,7 +31,7 @@ const emptySetup = {
   language: 'en' as Language,
   primaryColor: '#1D4ED8',
   secondaryColor: '#0F172A',
-  backgroundTheme: 'neutral' as Background,
+  backgroundTheme: 'neutral' as BusinessSettings['backgroundTheme'],
   businessType: 'retail' as BusinessModel,
   businessCategory: '',
   businessSubcategory: '',
