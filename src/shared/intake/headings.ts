@@ -51,15 +51,18 @@ const saysDescription = (cell: string): boolean => strongDescriptions.includes(n
 /** These words and Roman numbers only tell rows apart, as in "Lot 1", "Item B" and "iv". */
 const countingWord = /^(lot|item|article|line|part|section|bill|no|nr|[ivx]+)$/i
 
-/** Whether a text says what a thing is. "12", "b)", "Lot 1", "CE285A" and "STA-001" don't. */
+/** As in "STA-001" and "IT/EQ/01". "Paper-A4" and "CEMENT-50KG" are none. */
+const code = /(\p{Lu}+[-–/._#])+\d+(?![\d\p{L}])/gu
+
+/** Whether a text says what a thing is. "12", "b)", "Lot 1" and "CE285A" don't. */
 function namesThing(text: string): boolean {
-  const words = text.replace(/[^\s,]*\d[^\s,]*/g, ' ').split(/\P{L}+/u)
-  return words.some((word) => word.length >= 2 && !countingWord.test(word))
+  const words = text.replace(code, ' ').split(/[^\p{L}\d]+/u)
+  return words.some((word) => /^\p{L}{2,}$/u.test(word) && !countingWord.test(word))
 }
 
 /** Whether nearly every row has a name of its own. The same word in several rows is a category, also with a number behind. */
 function nameRows(texts: readonly string[]): boolean {
-  const names = texts.filter(namesThing).map((text) => text.replace(/\b\d+\b/g, ''))
+  const names = texts.filter(namesThing).map((text) => normalised(text).replace(/\b\d+$/, ''))
   return new Set(names).size > texts.length * 0.75
 }
 
