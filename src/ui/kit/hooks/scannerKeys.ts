@@ -68,6 +68,11 @@ export function useScans(products: readonly Coded[], onScan: GoodsForm['take']):
   }, [layer])
 }
 
+export const scanRefusal = [
+  'That was a scanned barcode, not a figure. Nothing has changed.',
+  'Iyo ni barcode yasomwe, si umubare. Nta cyahindutse.',
+] as const
+
 interface GuardedKey extends UndoableKeystroke {
   readonly place: Element | null
   /** It was typed behind something that stood there. */
@@ -107,9 +112,10 @@ export function useFigureGuard(isOn: boolean): void {
   const { l } = useText()
   const run = useRef<Run>({ keys: [] })
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  /** Until then, what no hand would press belongs to the last scan. */
   const restUntil = useRef(0)
 
-  /** Answers whether a form got the code. */
+  /** Ends the run, and answers whether a form got a code from it. */
   const end = (isEnded: boolean): boolean => {
     const ended = run.current
     const [first] = ended.keys
@@ -131,6 +137,7 @@ export function useFigureGuard(isOn: boolean): void {
     }
     const last = run.current.keys.at(-1)
     const goesOn = last !== undefined && at - last.at <= SCANNER_GAP_MS
+    // Some scanners end with nothing: then it is the next key, or the timer, that ends their code.
     if (last && !(goesOn && writes) && end(goesOn && (key === 'Enter' || key === 'Tab')))
       restUntil.current = last.at + SCAN_REST_MS
     const form = goodsForms.findLast(({ layer }) => isOnTop(layer))
@@ -152,13 +159,7 @@ export function useFigureGuard(isOn: boolean): void {
     drop()
     if (wasScan) return
     keys[0]?.undo()
-    if (!form)
-      toast.error(
-        l(
-          'That was a scanned barcode, not a figure. Nothing has changed.',
-          'Iyo ni barcode yasomwe, si umubare. Nta cyahindutse.',
-        ),
-      )
+    if (!form) toast.error(l(...scanRefusal))
   })
 }
 

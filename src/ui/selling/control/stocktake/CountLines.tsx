@@ -12,18 +12,19 @@ interface Props {
   readonly isDraft: boolean
   /** While the count is being submitted, a figure would come too late. */
   readonly locked: boolean
+  /** Enter was pressed behind the last figure. */
+  readonly onEnd: () => void
 }
 
-/** Enter goes down the column, as in a spreadsheet; leaving the field saves it. */
-function toNextLine(event: KeyboardEvent<HTMLInputElement>): void {
-  if (event.key !== 'Enter') return
-  const next = event.currentTarget.closest('tr')?.nextElementSibling?.querySelector('input')
-  if (next) next.focus()
-  else event.currentTarget.blur()
-}
-
-export function CountLines({ lines, entries, isDraft, locked }: Props) {
+export function CountLines({ lines, entries, isDraft, locked, onEnd }: Props) {
   const { t, money, user } = useSession()
+  /** Enter goes down the column, as in a spreadsheet; leaving the field saves it. */
+  const toNextLine = ({ key, currentTarget }: KeyboardEvent<HTMLInputElement>) => {
+    if (key !== 'Enter') return
+    const next = currentTarget.closest('tr')?.nextElementSibling?.querySelector('input')
+    if (next) next.focus()
+    else onEnd()
+  }
   const counted = (line: StockCountLine) => {
     if (!isDraft) return line.countedQty === null ? '—' : `${formatQuantity(line.countedQty)} ${line.unit}`
     const { typed, refusal } = entries.of(line)

@@ -1,5 +1,6 @@
 import './stocktake.css'
-import { useMemo, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { dotted } from '../../../../shared/format/joined.ts'
 import type { StockCountDetail, StockCountLine } from '../../../../stock/countViews.ts'
 import {
@@ -15,8 +16,10 @@ import {
   useAction,
   useApi,
   usePaged,
+  useScans,
   useSession,
 } from '../../../kit/index.ts'
+import { findByCode } from '../../../kit/productSearch.ts'
 import { stockCountStatusTextKey } from '../../../text/codeKeys.ts'
 import { CloseCountDialog, type Closing } from './CloseCountDialog.tsx'
 import { CountLines } from './CountLines.tsx'
@@ -30,13 +33,17 @@ interface Props {
   readonly onBack: () => void
 }
 
+/** A whole code shows its own line alone: other barcodes may hold the same digits. */
 function useLineSearch(lines: readonly StockCountLine[], search: string): readonly StockCountLine[] {
   const texts = useMemo(
     () => lines.map(({ productName, sku, barcode }) => `${productName}\n${sku ?? ''}\n${barcode ?? ''}`.toLowerCase()),
     [lines],
   )
   const wanted = search.trim().toLowerCase()
-  return useMemo(() => lines.filter((_, index) => texts[index]?.includes(wanted)), [lines, texts, wanted])
+  return useMemo(() => {
+    const own = findByCode(lines, wanted)
+    return own ? [own] : lines.filter((_, index) => texts[index]?.includes(wanted))
+  }, [lines, texts, wanted])
 }
 
 export function OpenCount({ count, open, onBack }: Props) {
@@ -50,8 +57,35 @@ export function OpenCount({ count, open, onBack }: Props) {
   const [uncounted, setUncounted] = useState<readonly StockCountLine[]>()
   const lines = useLineSearch(uncounted ?? count.items, search)
   const { visible, bar } = usePaged(lines, 25, [search, uncounted?.length])
+  /** Scanned codes that this count lacks: whoever counts the shelves doesn't look at the screen. */
+  const [strangers, setStrangers] = useState<readonly string[]>([])
+  const searchField = useRef<HTMLInputElement>(null)
   const { id: countId, status } = count
   const isOwner = user.role === 'owner'
+
+  const toSearch = () => {
+    searchField.current?.focus()
+    searchField.current?.select()
+  }
+  /** To the figure of the line that was meant, if there is only one. */
+  const toFigure = () => {
+    const figures = searchField.current?.closest('.panel')?.querySelectorAll<HTMLInputElement>('tbody input')
+    if (figures?.length === 1) figures[0]?.focus()
+    else toSearch()
+  }
+  useScans(count.items, (code) => {
+    const line = findByCode(count.items, code)
+    // The figure that is left stores itself, but not once its line is out of sight.
+    toSearch()
+    flushSync(() => {
+      setSearch(code)
+      if (!line) setStrangers([...new Set([...strangers, code])])
+      else if (!uncounted?.includes(line)) setUncounted(undefined)
+    })
+    if (line) toFigure()
+    // What is typed behind it must lead to no other product.
+    else searchField.current?.blur()
+  })
 
   /** The refusal only says how many there are, and they may stand on any of a hundred pages. */
   const showUncounted = () => {
@@ -90,7 +124,13 @@ export function OpenCount({ count, open, onBack }: Props) {
         <IconButton icon="back" label={t('stockCounts')} onClick={back} />
         <h2>{count.countNumber}</h2>
         <CountStatus status={status} />
-        <SearchField value={search} onChange={setSearch} placeholder={t('searchProducts')} />
+        <SearchField
+          ref={searchField}
+          value={search}
+          onChange={setSearch}
+          placeholder={t('searchProducts')}
+          onEnter={toFigure}
+        />
         <div className="row">
           {status === 'draft' && (
             <Button {...working} onClick={submit}>
@@ -116,6 +156,16 @@ export function OpenCount({ count, open, onBack }: Props) {
       </div>
       <div className="count-notice">
         <CountNotice count={count} />
+        {strangers.length > 0 && (
+          <Notice
+            type="warning"
+            message={l(
+              `Scanned, but not in this count: ${strangers.join(', ')}`,
+              `Byasomwe, ariko ntibiri muri iri barura: ${strangers.join(', ')}`,
+            )}
+            onClose={() => setStrangers([])}
+          />
+        )}
         {uncounted && (
           <>
             <Notice
@@ -127,7 +177,7 @@ export function OpenCount({ count, open, onBack }: Props) {
         )}
         {count.stockReviewRequired && isOwner && <Button onClick={restart}>{t('restartFromCurrentInventory')}</Button>}
       </div>
-      <CountLines lines={visible} entries={entries} isDraft={status === 'draft'} locked={busy} />
+      <CountLines lines={visible} entries={entries} isDraft={status === 'draft'} locked={busy} onEnd={toSearch} />
       {visible.length > 0 && <PaginationBar {...bar} />}
       {closing && (
         <CloseCountDialog countId={countId} closing={closing} open={open} onClose={() => setClosing(undefined)} />
