@@ -44,6 +44,7 @@ export function InventoryPage() {
       {broken.length > 0 && (
         <Notice message={`${t('invalidLegacyQuantity')} (${broken.map(({ name }) => name).join(', ')})`} />
       )}
+      {movement.refusals}
       <Tabs
         label={t('inventory')}
         options={[

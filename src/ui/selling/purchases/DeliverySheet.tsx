@@ -1,6 +1,6 @@
 import './purchases.css'
-import type { ReactNode } from 'react'
-import { Button, Panel, useSession } from '../../kit/index.ts'
+import type { FormEvent, ReactNode } from 'react'
+import { Button, endFigure, Panel, useSession } from '../../kit/index.ts'
 import { type DeliveryPreview, formatPurchaseAmount } from './delivery.ts'
 
 interface Props {
@@ -13,8 +13,8 @@ interface Props {
   readonly unvalued?: boolean
   readonly linesLack: 'goods' | 'cost' | undefined
   readonly submitLabel: string
-  readonly busy: boolean
-  readonly onSubmit: () => void
+  readonly busy?: boolean
+  readonly onSubmit: (event: FormEvent<HTMLFormElement>) => void
   readonly children: ReactNode
 }
 
@@ -23,7 +23,7 @@ interface Props {
  * Enter is a habit at the end of a line.
  */
 export function DeliverySheet(props: Props) {
-  const { preview, perUnit, unvalued, linesLack, submitLabel, busy, onSubmit, children, ...head } = props
+  const { preview, perUnit, unvalued, linesLack, submitLabel, busy = false, onSubmit, children, ...head } = props
   const { t, l, money } = useSession()
   const { currency, isForeign, baseValue, acquisitionCosts } = preview
   const lacks = linesLack ?? preview.lacks
@@ -55,8 +55,12 @@ export function DeliverySheet(props: Props) {
     method: l('Choose the payment method.', 'Hitamo uburyo bwo kwishyura.'),
     till: l('Choose the till that pays.', 'Hitamo till yishyura.'),
   }
+  const submit = (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault()
+    onSubmit(event)
+  }
   return (
-    <form className="delivery" onSubmit={(event) => event.preventDefault()}>
+    <form className="delivery" onSubmit={submit} onKeyDown={endFigure}>
       <Panel {...head} flush>
         <div className="delivery-body">{children}</div>
         <footer className="delivery-foot">
@@ -75,13 +79,7 @@ export function DeliverySheet(props: Props) {
           </dl>
           <div className="delivery-send">
             <p role="status">{lacks && advice[lacks]}</p>
-            <Button
-              look="primary"
-              icon="receive"
-              disabled={lacks !== undefined}
-              busy={busy}
-              onClick={(event) => event.currentTarget.form?.reportValidity() && onSubmit()}
-            >
+            <Button type="submit" look="primary" icon="receive" disabled={lacks !== undefined} busy={busy}>
               {submitLabel}
             </Button>
           </div>

@@ -1,3 +1,4 @@
+import { type SetStateAction, useMemo } from 'react'
 import { smallestAmount } from '../../../kit/format/numbers.ts'
 import { isCountUnit } from '../../../kit/format/units.ts'
 import {
@@ -6,38 +7,43 @@ import {
   DataTable,
   IconButton,
   NumberField,
-  ProductPicker,
+  type ProductChoice,
+  ProductField,
+  useApi,
+  useLineScans,
+  useLoad,
   useSession,
 } from '../../../kit/index.ts'
-import type { Product } from '../../inventory/products.ts'
 import { formatPurchaseAmount, lineMinor, type PricedLine } from '../../purchases/delivery.ts'
 import { TenderRequirementSelect } from '../../purchases/tenderFields.tsx'
 import type { DeliveryForm } from '../../purchases/useDeliveryForm.ts'
 import type { Currency } from '../../purchases/usePurchaseChoices.ts'
 
 /** The quantity is in the product's own unit. */
-export interface DeliveryLine extends PricedLine {
+export interface DeliveryLine extends PricedLine, ProductChoice {
   readonly key: number
-  readonly productId: string
   readonly unit: string
   readonly tenderRequirementId: string
 }
 
-const blankLine = { productId: '', unit: '', quantity: '', unitCost: '', tenderRequirementId: '' }
+const blankLine = { productId: '', sought: '', unit: '', quantity: '', unitCost: '', tenderRequirementId: '' }
 
 interface Props {
   readonly form: DeliveryForm
   readonly lines: readonly DeliveryLine[]
-  readonly onChange: (lines: readonly DeliveryLine[]) => void
-  readonly products: readonly Product[]
+  readonly onChange: (change: SetStateAction<readonly DeliveryLine[]>) => void
   readonly currency: Currency
 }
 
-export function DeliveryLines({ form, lines, onChange, products, currency }: Props) {
+export function DeliveryLines({ form, lines, onChange, currency }: Props) {
+  const api = useApi()
   const { t, l } = useSession()
+  const { data: products } = useLoad(() => api.products.list(), [api])
+  const offered = useMemo(() => products?.filter(({ isActive }) => isActive) ?? [], [products])
   const change = (line: DeliveryLine, changes: Partial<DeliveryLine>) =>
-    onChange(lines.map((other) => (other === line ? { ...line, ...changes } : other)))
-  const add = () => onChange([...lines, { ...blankLine, key: (lines.at(-1)?.key ?? 0) + 1 }])
+    onChange((now) => now.map((other) => (other.key === line.key ? { ...other, ...changes } : other)))
+  const newLine = (): DeliveryLine => ({ ...blankLine, key: (lines.at(-1)?.key ?? 0) + 1 })
+  const inForm = useLineScans(products ?? [], lines, onChange, newLine)
   const costTitle = `${t('purchaseUnitCost')} · ${currency.code}`
 
   const columns: Column<DeliveryLine>[] = [
@@ -45,15 +51,17 @@ export function DeliveryLines({ form, lines, onChange, products, currency }: Pro
       title: t('productName'),
       cell: (line) => (
         <div className="stack">
-          <ProductPicker
-            aria-label={t('productName')}
+          <ProductField
+            label={t('productName')}
+            labelHidden
             placeholder={t('selectProduct')}
             autoFocus
-            products={products}
+            products={offered}
             words={({ name, unit }) => `${name} · ${unit}`}
             value={line.productId}
-            onChange={(productId, product) =>
-              change(line, { productId, unit: product?.unit ?? '', tenderRequirementId: '' })
+            sought={line.sought}
+            onChange={(productId, product, sought) =>
+              change(line, { productId, sought, unit: product?.unit ?? '', tenderRequirementId: '' })
             }
           />
           <TenderRequirementSelect
@@ -109,9 +117,9 @@ export function DeliveryLines({ form, lines, onChange, products, currency }: Pro
     },
   ]
   return (
-    <div className="delivery-lines">
+    <div ref={inForm} className="delivery-lines">
       <DataTable label={t('products')} columns={columns} rows={lines} rowKey={({ key }) => key} empty={null} />
-      <Button icon="add" onClick={add}>
+      <Button icon="add" onClick={() => onChange([...lines, newLine()])}>
         {t('addLine')}
       </Button>
     </div>

@@ -1,8 +1,8 @@
-import { useMemo, useState } from 'react'
+import { useState } from 'react'
 import { dotted } from '../../../../shared/format/joined.ts'
-import { Field, toast, useAction, useApi, useLoad, useSession, useUnsaved } from '../../../kit/index.ts'
+import { Field, toast, useAction, useApi, useFields, useLoad, useSession, useUnsaved } from '../../../kit/index.ts'
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
-import { deliveryRequest, previewDelivery } from '../../purchases/delivery.ts'
+import { deliveryRequest, emptyTerms, previewDelivery } from '../../purchases/delivery.ts'
 import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } from '../../purchases/deliveryFields.tsx'
 import { useDeliveryForm } from '../../purchases/useDeliveryForm.ts'
 import { type DeliveryLine, DeliveryLines } from './DeliveryLines.tsx'
@@ -13,12 +13,11 @@ export function SupplierDeliveriesTab() {
   const api = useApi()
   const { t, l, money } = useSession()
   const [run, busy] = useAction()
-  const form = useDeliveryForm()
+  const terms = useFields(emptyTerms)
+  const form = useDeliveryForm(terms)
   const [lines, setLines] = useState<readonly DeliveryLine[]>([])
   const [notes, setNotes] = useState('')
   useUnsaved(lines.length > 0)
-  const { data: listed } = useLoad(() => api.products.list(), [api])
-  const products = useMemo(() => listed?.filter(({ isActive }) => isActive) ?? [], [listed])
   const recent = useLoad(() => api.control.listReceipts(), [api])
   const preview = previewDelivery(form.terms, lines, form.choices, form.method.value)
 
@@ -34,9 +33,11 @@ export function SupplierDeliveriesTab() {
       const receipt = await api.control.createReceipt({ ...request, notes })
       const invoiced = preview.isForeign && `${receipt.originalTotal} ${receipt.originalCurrency}`
       toast.success(dotted(t('deliveryRecorded'), receipt.receiptNumber, invoiced, money(receipt.total)))
-      setLines([])
-      setNotes('')
-      await Promise.all([form.startAnew(), recent.reload()])
+      // The next one may have been begun meanwhile.
+      setLines((now) => now.filter((line) => !lines.includes(line)))
+      setNotes((now) => (now === notes ? '' : now))
+      terms.renew(emptyTerms())
+      await Promise.all([form.reload(), recent.reload()])
     })
 
   return (
@@ -62,7 +63,7 @@ export function SupplierDeliveriesTab() {
             )}
           />
         </div>
-        <DeliveryLines form={form} lines={lines} onChange={setLines} products={products} currency={preview.currency} />
+        <DeliveryLines form={form} lines={lines} onChange={setLines} currency={preview.currency} />
         <AcquisitionCosts form={form} preview={preview} />
         <SettlementFields form={form} preview={preview} />
       </DeliverySheet>

@@ -1,32 +1,39 @@
 import type { FormEvent } from 'react'
-import { askConfirm, Button, Panel, SelectField, toast, useAction, useApi, useText } from '../../../kit/index.ts'
+import { askConfirm, Button, Panel, SelectField, toast, useApi, useText } from '../../../kit/index.ts'
 import { adjustmentTypes } from '../../../text/codeKeys.ts'
 import { MovedProductField, MovedQuantityField, RemarkFields } from './movementFields.tsx'
-import type { MovementForm } from './useMovementForm.ts'
+import { type MovementForm, useMovementScans } from './useMovementForm.ts'
 
 /** Losses, returns and corrections, always in the product's own unit. */
 export function AdjustTab({ form }: { readonly form: MovementForm }) {
   const api = useApi()
   const { t } = useText()
-  const [run, busy] = useAction()
-  const { productId, type, reason, reference, note } = form.values
+  const { values, product } = form
+  const { productId, type, reason, reference, note } = values
   const figure = type === 'CORRECTION' ? 'countedStock' : 'quantity'
+  const fields = useMovementScans(form, values[figure] !== '')
 
-  const submit = async (event: FormEvent) => {
+  const submit = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault()
+    // React takes it back while the question is open.
+    const { currentTarget } = event
     const question = { title: t('confirmCorrection'), message: t('correctionWarning'), confirmLabel: t('confirm') }
     if (type === 'CORRECTION' && !(await askConfirm(question))) return
-    await run(async () => {
-      const remarks = { reason, reference, note }
-      await api.inventory.adjust({ productId: Number(productId), type, [figure]: form.values[figure], ...remarks })
-      toast.success(t('adjustmentRecorded'))
-      await form.startAnew()
+    const remarks = { reason, reference, note }
+    form.send(Object.assign(event, { currentTarget }), {
+      values,
+      name: [product?.name ?? '', `${values[figure]} ${product?.unit}`],
+      record: () => api.inventory.adjust({ productId: Number(productId), type, [figure]: values[figure], ...remarks }),
+      recorded() {
+        toast.success(t('adjustmentRecorded'))
+        return form.recorded()
+      },
     })
   }
   return (
     <Panel title={t('adjustStock')}>
       <form className="stack" onSubmit={submit}>
-        <div className="fields three">
+        <div ref={fields} className="fields three">
           <MovedProductField form={form} />
           <SelectField
             label={t('adjustmentType')}
@@ -36,7 +43,8 @@ export function AdjustTab({ form }: { readonly form: MovementForm }) {
           <MovedQuantityField key={figure} form={form} name={figure} unit={form.product?.unit} />
         </div>
         <RemarkFields form={form} />
-        <Button type="submit" look="primary" className="end" busy={busy}>
+        {/* Empty once it was sent: a second Enter asks for nothing. */}
+        <Button type="submit" look="primary" className="end" disabled={!(productId || values.sought || values[figure])}>
           {t('adjustStock')}
         </Button>
       </form>

@@ -1,51 +1,59 @@
+import type { FormEvent } from 'react'
 import { dotted } from '../../../../shared/format/joined.ts'
 import { formatQuantity, toNumber } from '../../../../shared/format/numbers.ts'
 import { smallestAmount } from '../../../kit/format/numbers.ts'
-import { NumberField, type Option, SelectField, toast, useAction, useApi, useSession } from '../../../kit/index.ts'
+import { NumberField, type Option, SelectField, toast, useApi, useSession } from '../../../kit/index.ts'
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
 import { arrangement, deliveryRequest, emptyTerms, previewDelivery } from '../../purchases/delivery.ts'
 import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } from '../../purchases/deliveryFields.tsx'
 import { TenderSourcingField } from '../../purchases/tenderFields.tsx'
+import type { Product } from '../products.ts'
 import { MovedProductField, MovedQuantityField, RemarkFields } from './movementFields.tsx'
-import type { MovementForm } from './useMovementForm.ts'
+import { type MovementForm, useMovementScans } from './useMovementForm.ts'
 
 /** Takes in one product: from a supplier as a delivery of one line, else as a plain movement in the base currency. */
 export function ReceiveTab({ form }: { readonly form: MovementForm }) {
   const api = useApi()
   const { t, l, money } = useSession()
-  const [run, busy] = useAction()
   const { values, product, delivery } = form
-  const { quantity, purchaseUnitCost, reason, reference, note } = values
+  const { productId, quantity, purchaseUnitCost, reason, reference, note } = values
+  const fields = useMovementScans(form, quantity !== '' || purchaseUnitCost !== '')
   const { choices, method } = delivery
   const hasSupplier = delivery.terms.supplierId !== ''
   const terms = hasSupplier ? delivery.terms : emptyTerms()
-  const units = product?.unitOptions ?? []
-  const unit = units.find(({ unitId }) => String(unitId ?? '') === values.unitId) ?? units[0]
+  const unitOf = ({ unitOptions }: Product) =>
+    unitOptions.find(({ unitId }) => String(unitId ?? '') === values.unitId) ?? unitOptions[0]
+  const unit = product && unitOf(product)
 
   const priced = (unitCost: string) => previewDelivery(terms, [{ quantity, unitCost }], choices, method.value)
   // The inventory manager is told no costs, none is known in a foreign currency, and a new product has none yet. Taking
   // 0 would book a gift: a real one is typed.
-  const usualCost = priced('').isForeign ? '' : String(unit?.purchaseCost || '')
+  const usualCostOf = (product: Product | undefined) =>
+    priced('').isForeign ? '' : String((product && unitOf(product)?.purchaseCost) || '')
+  const usualCost = usualCostOf(product)
   const unitCost = purchaseUnitCost || usualCost
   const preview = priced(unitCost)
-  const goods = { productId: Number(values.productId), unitId: unit?.unitId ?? null, quantity }
+  const goods = { productId: Number(productId), unitId: unit?.unitId ?? null, quantity }
   const tenderRequirementId = Number(values.tenderRequirementId) || null
 
   const fromSupplier = async () => {
+    // The usual cost is that of now: another computer may have taken in a dearer delivery since the product was chosen.
+    const [stored] = purchaseUnitCost ? [] : await api.products.list({ productIds: [goods.productId] })
+    const unitCost = purchaseUnitCost || usualCostOf(stored)
     if (!unitCost)
       throw new Error(
         l('Enter the purchase unit cost in the selected currency.', 'Andika igiciro cy’igurwa muri iryo faranga.'),
       )
     const remarks = [reason && `${t('reason')}: ${reason}`, reference && `${t('reference')}: ${reference}`, note]
     const receipt = await api.control.createReceipt({
-      ...deliveryRequest(terms, preview, method.value, [{ ...goods, unitCost, tenderRequirementId }]),
+      ...deliveryRequest(terms, priced(unitCost), method.value, [{ ...goods, unitCost, tenderRequirementId }]),
       supplierReference: terms.supplierReference || reference,
       notes: dotted(...remarks, preview.isDebt && terms.debtNote),
     })
     const outcome = preview.isDebt
       ? `${t('outstanding')}: ${money(receipt.outstanding)}`
       : `${receipt.receiptNumber} · ${receipt.originalCurrency}`
-    toast.success(`${t('stockReceived')} · ${outcome}`)
+    return `${t('stockReceived')} · ${outcome}`
   }
   const withoutSupplier = async () => {
     // A plain movement can't be tied to a tender, which would go on waiting for its goods.
@@ -53,12 +61,17 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
       throw new Error(l('Choose the supplier of this tender purchase.', 'Hitamo supplier w’iri gurwa rigenewe isoko.'))
     const remarks = { reason, reference, note, supplierReference: delivery.terms.supplierReference }
     await api.inventory.adjust({ type: 'RECEIVE', ...goods, purchaseUnitCost, ...remarks })
-    toast.success(t('stockReceived'))
+    return t('stockReceived')
   }
-  const submit = () =>
-    run(async () => {
-      await (hasSupplier ? fromSupplier() : withoutSupplier())
-      await form.startAnew()
+  const submit = (event: FormEvent<HTMLFormElement>) =>
+    form.send(event, {
+      values,
+      name: [product?.name ?? '', `${quantity} ${unit?.displayUnit}`],
+      record: hasSupplier ? fromSupplier : withoutSupplier,
+      recorded(outcome) {
+        toast.success(outcome)
+        return form.recorded()
+      },
     })
 
   const count = toNumber(quantity)
@@ -72,15 +85,14 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
       unvalued={!unitCost}
       linesLack={product && quantity ? undefined : 'goods'}
       submitLabel={preview.isDebt ? `${t('receiveStock')} · ${t('supplierDebt')}` : t('receiveStock')}
-      busy={busy}
       onSubmit={submit}
     >
-      <div className="fields three">
+      <div ref={fields} className="fields three">
         <MovedProductField form={form} />
-        {units.length > 1 && (
+        {product && product.unitOptions.length > 1 && (
           <SelectField
             label={t('unit')}
-            options={units.map(
+            options={product.unitOptions.map(
               ({ unitId, displayUnit, factorToBase, baseUnit }): Option => [
                 String(unitId ?? ''),
                 `${displayUnit} · 1 = ${formatQuantity(factorToBase)} ${baseUnit}`,
@@ -91,7 +103,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
           />
         )}
         <MovedQuantityField form={form} name="quantity" unit={unit?.displayUnit} />
-        <TenderSourcingField form={delivery} productId={values.productId} {...form.field('tenderRequirementId')} />
+        <TenderSourcingField form={delivery} productId={productId} {...form.field('tenderRequirementId')} />
       </div>
       <div className="fields three">
         <SupplierFields

@@ -7,7 +7,7 @@ interface Props {
   readonly form: MovementForm
 }
 
-export function MovedProductField({ form: { products, values, set } }: Props) {
+export function MovedProductField({ form: { products, values, choose } }: Props) {
   const { t } = useText()
   return (
     <ProductField
@@ -17,8 +17,8 @@ export function MovedProductField({ form: { products, values, set } }: Props) {
       products={products}
       words={({ name, stockQuantity, unit }) => `${name} — ${formatQuantity(stockQuantity)} ${unit}`}
       value={values.productId}
-      // A unit, a cost and a tender belong to the product that they were chosen for.
-      onChange={(productId) => set({ productId, unitId: '', purchaseUnitCost: '', tenderRequirementId: '' })}
+      sought={values.sought}
+      onChange={(productId, _, sought) => choose(productId, sought)}
     />
   )
 }

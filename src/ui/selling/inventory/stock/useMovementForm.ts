@@ -1,35 +1,60 @@
 import { useMemo } from 'react'
-import { useFields } from '../../../kit/index.ts'
+import { scanRefusal } from '../../../kit/hooks/scannerKeys.ts'
+import { toast, useEntries, useProductScans, useText } from '../../../kit/index.ts'
 import type { adjustmentTypes } from '../../../text/codeKeys.ts'
+import { emptyTerms } from '../../purchases/delivery.ts'
 import { useDeliveryForm } from '../../purchases/useDeliveryForm.ts'
 import type { Product } from '../products.ts'
 
-/** `unitId` is empty for the product's own unit. */
-const emptyMovement = {
+/** A unit, a cost and a tender belong to the product that they were chosen for. `unitId` is empty for its own unit. */
+const noProduct = {
   productId: '',
+  sought: '',
   unitId: '',
-  quantity: '',
-  countedStock: '',
   purchaseUnitCost: '',
   tenderRequirementId: '',
+}
+
+const emptyMovement = () => ({
+  ...emptyTerms(),
+  ...noProduct,
+  quantity: '',
+  countedStock: '',
   reason: '',
   reference: '',
   note: '',
-}
+  type: 'DAMAGE' as (typeof adjustmentTypes)[number][0],
+})
 
 export type MovementForm = ReturnType<typeof useMovementForm>
 
-/** What the tabs that receive and adjust stock have in hand. It stays through a failure and a look at another tab. */
+/** What the tabs that receive and adjust stock have in hand. It stays through a look at another tab. */
 export function useMovementForm(all: readonly Product[] | undefined, reloadProduct: (id: number) => Promise<void>) {
-  const fields = useFields({ ...emptyMovement, type: 'DAMAGE' as (typeof adjustmentTypes)[number][0] })
-  const delivery = useDeliveryForm()
-  const { productId } = fields.values
+  // The kind of adjustment stays: damaged goods seldom come alone.
+  const entries = useEntries(emptyMovement, ['type'])
+  const delivery = useDeliveryForm(entries)
+  const { productId } = entries.values
   const products = useMemo(() => all?.filter(({ isActive }) => isActive) ?? [], [all])
   const product = useMemo(() => products.find(({ id }) => id === Number(productId)), [products, productId])
-  /** The kind of adjustment stays: damaged goods seldom come alone. */
-  const startAnew = () => {
-    fields.set(emptyMovement)
-    return Promise.all([delivery.startAnew(), reloadProduct(Number(productId))])
+  const choose = (productId: string, sought: string) => {
+    entries.set({ ...noProduct, productId, sought })
+    // The list may be hours old: its stock and its usual cost are those of then.
+    if (productId) reloadProduct(Number(productId))
   }
-  return { ...fields, delivery, products, product, startAnew }
+  const recorded = () => Promise.all([delivery.reload(), reloadProduct(Number(productId))])
+  return { ...entries, all, delivery, products, product, choose, recorded }
+}
+
+/** Scanned goods come into the form one after the other. `isBegun` says that a figure stands there and isn't sent. */
+export function useMovementScans({ all = [], choose }: MovementForm, isBegun: boolean) {
+  const { l } = useText()
+  return useProductScans(all, (code) => {
+    if (!isBegun) {
+      choose('', code)
+      return 0
+    }
+    const advice = l('First send the figure that stands here.', 'Banza wohereze umubare uri hano.')
+    toast.error(`${l(...scanRefusal)} ${advice}`)
+    return undefined
+  })
 }

@@ -1,0 +1,174 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { openCounter } from '../support/counter.ts'
+import { rowsOf } from '../support/purchases.ts'
+import { scan, typeByHand } from '../support/scanner.ts'
+import { signIn } from '../support/signIn.ts'
+import { openWindow } from '../support/window.ts'
+
+// One day of somebody who holds the scanner in one hand and types with the other.
+const { shop, bread, product, sell } = await openCounter()
+const supplierId = (await shop.asOwner('suppliers', 'create', { name: 'Lake Farms' })).id
+const endings = ['Enter', 'Tab', ''] as const
+const shelf = Array.from({ length: 40 }, (_, index) => ({
+  name: `Item ${index}`,
+  barcode: String(6001000000000 + index * 7919),
+}))
+const price = { costPrice: 100, sellingPrice: 150, openingStock: 50 }
+for (const { name, barcode } of shelf) await product(name, { barcode, ...price })
+const window = await openWindow(shop, { width: 1100, height: 700 })
+after(() => window.close())
+const { page } = window
+await signIn(page, 'owner')
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+// The delivery that was begun waits unseen.
+const field = (label: string) => page.getByLabel(label, { exact: true }).filter({ visible: true })
+const sees = (text: string) => page.getByText(text).first().waitFor()
+const enter = () => page.keyboard.press('Enter')
+// By mouse: a key would count as a part of the last scan.
+async function goTo(screen: string, tab: string): Promise<void> {
+  await page.locator('.sidebar').getByRole('button', { name: screen }).click()
+  await page.getByRole('tab', { name: tab }).click()
+}
+const stock = (...names: string[]) =>
+  names.map((name) => shop.sql('SELECT stock_quantity AS stock FROM products WHERE name = ?', name)[0].stock)
+
+test('each figure of a count stands at the product that was scanned before it', async () => {
+  await goTo('Control', 'Stocktaking')
+  await button('Start stock count').click()
+  const search = page.getByRole('searchbox')
+  await search.waitFor()
+  const tally: Record<string, number> = { Beans: 7, Bread: 8 }
+  for (let turn = 0; turn < shelf.length; turn++) {
+    const { name, barcode } = shelf[(turn * 23) % shelf.length] as (typeof shelf)[0]
+    tally[name] = 1 + ((turn * 37) % 140)
+    if (turn % 4 === 1) await search.click()
+    await scan(page, barcode, endings[turn % 3])
+    await typeByHand(page, String(tally[name]))
+    if (turn % 4 === 2) await enter()
+    if (turn % 10 === 9) {
+      await scan(page, `400000000000${turn % 7}`, endings[turn % 3])
+      await typeByHand(page, '12')
+      await enter()
+    }
+  }
+  await sees('not in this count: 4000000000002, 4000000000005, 4000000000001, 4000000000004')
+  // What has no barcode is found by its name.
+  await search.fill('')
+  for (const name of ['beans', 'bread']) {
+    await page.keyboard.type(name)
+    await enter()
+    await page.keyboard.type(name === 'beans' ? '7' : '8')
+    await enter()
+  }
+  await button('Submit count').click()
+  await sees('Stock count submitted for approval')
+  const counted = 'SELECT p.name, counted_qty FROM stock_count_items i JOIN products p ON p.id = i.product_id'
+  assert.deepEqual(Object.fromEntries(rowsOf(shop, counted)), tally)
+})
+
+test('a delivery takes each scan for another line, and waits for a code that no product has', async () => {
+  await product('Honey', { barcode: '6001001000008', ...price })
+  await product('Rice', { barcode: '36000291452', ...price })
+  const productId = await product('Old cake', { barcode: '1001', ...price })
+  await shop.asOwner('products', 'setActive', { productId, isActive: false })
+  await goTo('Control', 'Supplier deliveries')
+  const lines = () =>
+    page
+      .locator('tbody tr:has(.picker)')
+      .evaluateAll((rows) => rows.map((row) => [...row.querySelectorAll('input')].map(({ value }) => value)))
+  await button('Add line').click()
+  for (const ending of endings) {
+    await scan(page, '6001001000008', ending)
+    await typeByHand(page, '17')
+    await scan(page, '1001', ending)
+    await scan(page, '036000291452', ending)
+    await typeByHand(page, '5')
+    assert.deepEqual(await lines(), [
+      ['Honey · pcs', '17', ''],
+      ['1001', '', ''],
+      ['Rice · pcs', '5', ''],
+    ])
+    if (ending) for (let line = 0; line < 3; line++) await button('Remove').first().click()
+  }
+  // A text keeps what is scanned into it. Enter ends a figure, and sends nothing.
+  await field('Supplier invoice / reference').click()
+  await scan(page, '4006381333931')
+  for (const [line, cost] of ['90', '80', '70'].entries()) {
+    await field('Purchase unit cost · RWF').nth(line).click()
+    await typeByHand(page, cost)
+    await enter()
+  }
+  assert.ok(await button('Receive delivery').isDisabled())
+  await button('Remove').nth(1).click()
+  const answer = window.hold('control', 'createReceipt')
+  await button('Receive delivery').click()
+  await scan(page, shelf[3]?.barcode ?? '')
+  await typeByHand(page, '6')
+  answer()
+  await sees('Supplier delivery recorded')
+  assert.deepEqual(await lines(), [['Item 3 · pcs', '6', '']])
+  assert.deepEqual(stock('Honey', 'Rice', 'Item 3'), [67, 55, 50])
+  assert.deepEqual(rowsOf(shop, 'SELECT supplier_reference FROM stock_receipts'), [['4006381333931']])
+})
+
+test('adjustments are booked each on its own product, also while the answers are late', async () => {
+  await goTo('Inventory', 'Adjust stock')
+  const answer = window.hold('inventory', 'adjust')
+  for (const [place, ending] of endings.entries()) {
+    await scan(page, shelf[place]?.barcode ?? '', ending)
+    await typeByHand(page, String(place + 1))
+    await enter()
+  }
+  answer()
+  await sees('Stock adjustment recorded')
+  // Until a figure is sent, nothing that comes behind the next scan may join it.
+  await scan(page, shelf[4]?.barcode ?? '')
+  await typeByHand(page, '9')
+  await scan(page, shelf[5]?.barcode ?? '')
+  await typeByHand(page, '3')
+  await enter()
+  await sees('First send the figure that stands here.')
+  await button('Adjust stock').click()
+  await page.getByTitle('Item 4').waitFor({ state: 'detached' })
+  await sees('Stock adjustment recorded')
+  assert.deepEqual(stock('Item 0', 'Item 1', 'Item 2', 'Item 4', 'Item 5'), [49, 48, 47, 41, 50])
+})
+
+test('goods are received at the usual cost of now, not of when the page was opened', async () => {
+  const deliver = (unitCost: string) =>
+    shop.asOwner('control', 'createReceipt', {
+      supplierId,
+      currency: 'RWF',
+      exchangeRate: '1',
+      paymentMode: 'paid',
+      paymentMethod: 'cash',
+      items: [{ productId: bread, quantity: '1', unitCost }],
+    })
+  await page.getByRole('tab', { name: 'Receive stock' }).click()
+  await deliver('480')
+  await page.getByRole('combobox', { name: 'Products' }).fill('Bread')
+  await enter()
+  await page.getByPlaceholder('480').waitFor()
+  await field('Quantity (pcs)').fill('10')
+  await field('Supplier').selectOption('Lake Farms')
+  await deliver('500')
+  await button('Receive stock').click()
+  await sees('Stock received')
+  assert.deepEqual(rowsOf(shop, 'SELECT quantity, unit_cost FROM stock_receipt_items ORDER BY id DESC LIMIT 1'), [
+    [10, 500],
+  ])
+})
+
+test('the receipt that was scanned last is shown, though its predecessor is still looked up', async () => {
+  const [first, second] = [await sell(bread, 1), await sell(bread, 2)]
+  await goTo('Control', 'Returns')
+  await page.getByRole('searchbox').click()
+  const answer = window.hold('control', 'saleLookup')
+  await scan(page, first.saleNumber)
+  await scan(page, second.saleNumber)
+  answer()
+  await page.getByRole('heading', { name: second.saleNumber }).waitFor()
+  assert.equal(await page.getByRole('searchbox').inputValue(), second.saleNumber)
+})
