@@ -18,11 +18,15 @@ await shop.staff('housekeeper')
 await shop.staff('salesperson')
 const soda = { name: 'Soda', barcode: '96385074', costPrice: 500, sellingPrice: 700, openingStock: 24 }
 await shop.asOwner('products', 'create', soda)
+let recovered = false
 const window = await openWindow(
   {
-    // A second branch, without a cloud.
-    call: async (group, method, ...args) =>
-      method === 'branches' ? [{ branch_id: 'huye', name: 'Huye' }] : shop.call(group, method, ...args),
+    async call(group, method, ...args) {
+      // A second branch, without a cloud.
+      if (method === 'branches') return [{ branch_id: 'huye', name: 'Huye' }]
+      const answer = await shop.call(group, method, ...args)
+      return group === 'bootstrap' && recovered ? { ...answer, businessId: 'another' } : answer
+    },
   },
   { width: 1100, height: 700 },
 )
@@ -35,10 +39,14 @@ const goTo = (screen: string) => page.getByRole('navigation').getByRole('button'
 const openTab = (name: string) => page.getByRole('tab', { name, exact: true }).click()
 const current = () => page.locator('.sidebar [aria-current="page"]').innerText()
 
-/** Presses the button in the evening, when the sign-in of the morning no longer holds. */
-async function endSession(press: string): Promise<void> {
+/** Until the evening, when the sign-in of the morning no longer holds. */
+function passDay(): void {
   now = new Date(now.getTime() + 13 * 3600_000)
   shop.at(now)
+}
+
+async function endSession(press: string): Promise<void> {
+  passDay()
   await button(press).click()
   await page.getByText('Your session has expired').waitFor()
 }
@@ -210,7 +218,7 @@ test('whoever signs in again after the end of her session goes on where she was'
   await page.getByText('Supplier delivery recorded').waitFor()
 })
 
-test('what was typed is never there for anybody else, nor for the same person with another role', async () => {
+test('what was typed is never there for anybody else, nor for the same person with another role or business', async () => {
   const remains = () =>
     page.evaluate(() => {
       const fields = [...document.querySelectorAll<HTMLInputElement>('input, textarea')].map(({ value }) => value)
@@ -222,9 +230,12 @@ test('what was typed is never there for anybody else, nor for the same person wi
   await signIn(page, 'housekeeper')
   assert.deepEqual([await current(), await remains()], ['Inventory', []])
 
-  await show(delivery)
-  await delivery.begin()
-  await field('Note').fill('By hand')
+  const begin = async () => {
+    await show(delivery)
+    await delivery.begin()
+    await field('Note').fill('By hand')
+  }
+  await begin()
   shop.sql("UPDATE users SET role = 'salesperson' WHERE username = 'housekeeper'")
   await endSession('Inventory')
   await signIn(page, 'housekeeper')
@@ -232,10 +243,15 @@ test('what was typed is never there for anybody else, nor for the same person wi
 
   await button('Logout').click()
   await signIn(page, 'owner')
-  await show(delivery)
-  await delivery.begin()
-  await field('Note').fill('By hand')
+  await begin()
   await button('Logout').click()
+  await signIn(page, 'owner')
+  assert.deepEqual([await current(), await remains()], ['Dashboard', []])
+
+  await begin()
+  recovered = true
+  passDay()
+  await goTo('Inventory')
   await signIn(page, 'owner')
   assert.deepEqual([await current(), await remains()], ['Dashboard', []])
 })
