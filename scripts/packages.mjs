@@ -52,7 +52,7 @@ function install() {
   })
   // Some versions of npm end without a connection as if all were well.
   if (status === 0 && isInstalled()) return
-  console.error('The packages could not be installed. This needs an internet connection.')
+  console.error('Packages could not be installed: connect to the internet, or delete a half-updated node_modules.')
   process.exit(1)
 }
 

@@ -28,6 +28,6 @@ export function provide(...tools) {
   }
   if (missing.length === 0) return
   for (const tool of missing) console.error(tool.missing)
-  if (existsSync(apt)) console.error(`This installs what is missing: sudo apt-get install ${packagesOf(missing)}`)
+  if (existsSync(apt)) console.error(`On Debian, this installs it: sudo apt-get install ${packagesOf(missing)}`)
   if (missing.some(({ isOptional }) => !isOptional)) process.exit(1)
 }
