@@ -196,9 +196,9 @@ test('a bulk change of tax spares a product with a group of its own, and is reve
   await field('Use approved tax group').selectOption('Water · EXEMPT')
   await button('Assign product tax').click()
   await sees('Water · product · EXEMPT')
-  await field('Preferred supplier').selectOption('Lake Farms')
+  await field('Preferred supplier').selectOption('')
   await button('Save changes').click()
-  await page.getByRole('row', { name: /Drink 10.*Lake Farms/ }).waitFor()
+  await page.getByRole('row', { name: /Drink 10.*—/ }).waitFor()
 
   await openTab('Product taxes')
   await field('Group name').fill('VAT')
