@@ -53,6 +53,7 @@ test('a save changes what was typed, and all else stays as another window has le
     answer()
     await dialog.locator('input[value="1300"]:focus').waitFor()
     await page.keyboard.type('1350')
+    await sees('Current price: 1,300 RWF')
     await press('Update price', dialog)
     await sees('Price updated')
     assert.deepEqual(pricesOf(ids.milk), [900, 1350, 1000, 9000])

@@ -35,7 +35,17 @@ export function ProductPriceDialog({ product, onClose, reload }: Props) {
       busy={busy}
     >
       <div className="fields">
-        <NumberField label={t('newPrice')} wide min={0} step={1} required data-focus {...field('newPrice')} />
+        <NumberField
+          label={t('newPrice')}
+          // Whoever types at once may have read an old one in the list.
+          help={`${t('currentPrice')}: ${money(product.sellingPrice)}`}
+          wide
+          min={0}
+          step={1}
+          required
+          data-focus
+          {...field('newPrice')}
+        />
         <NumberField label={t('minimumPrice')} min={0} step={1} {...field('minSellPrice')} />
         <NumberField label={t('maximumPrice')} min={0} step={1} {...field('maxSellPrice')} />
         <Field label={t('reason')} wide required maxLength={200} {...field('reason')} />
