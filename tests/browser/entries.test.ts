@@ -191,8 +191,16 @@ test('a refused entry comes back, or is named beside the next one until it is en
   const rent = 'Rent · May · 4,000 RWF'
   await told(lorry, rent)
   refuse(false)
-  await enter(expense, ['Utilities', '700', 'Light'])
-  await stored(expense, before + 3)
+  await field(expense.what).selectOption('Utilities')
+  for (const [label, text] of [
+    [expense.figure, '4000'],
+    [expense.words, 'Light'],
+  ] as const) {
+    await field(label).click()
+    await page.keyboard.type(text)
+  }
+  await page.keyboard.press('Enter')
+  assert.deepEqual((await stored(expense, before + 3)).at(-1), ['Utilities', 4000, 'Light'])
   await told(lorry, rent)
   assert.deepEqual(await faultsInSight(page), [])
   await enter(expense, ['Transport', '7000', 'Lorry'])

@@ -44,13 +44,14 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
   const { l } = useText()
   const failureText = useFailureText()
   const { setError } = usePageError()
-  const { values: present, field, set } = useFields(empty)
+  const { values: present, changes, field, set } = useFields(empty)
+  /** How many fields were changed since all were set at once: when the form was emptied, or an entry came back. */
+  const changed = new Set(Object.values(changes)).size - 1
+  /** Nothing stands in the form but what the last entry has left. */
+  const isFree = useRef(true)
+  if (changed > 0) isFree.current = false
   const [onTheWay, setOnTheWay] = useState(0)
   const [refused, setRefused] = useState<readonly Refused<Values>[]>([])
-  const typed = useRef(present)
-  typed.current = present
-  /** The form as the last entry has left it. */
-  const left = useRef(present)
   const isInSight = useRef(false)
   useLayoutEffect(() => {
     isInSight.current = true
@@ -65,17 +66,18 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
     const names = entries.map(({ name }) => dotted(...name)).join('; ')
     return joined('. ', `${l('Not recorded', 'Ntibyanditswe')}: ${names}`, reason)
   }
-  /** What has come back may be mended in one of the two. With both changed, the next entry was typed over it. */
-  const enteredAgain = (name: Name) => {
-    const alike = (one: Refused<Values>) => one.name.filter((part, index) => part === name[index]).length
-    return refused.find((one) => alike(one) === 2) ?? refused.find((one) => one.isBack && alike(one) === 1)
-  }
+  /** What has come back is mended in one field. With more of them changed, the next entry was typed over it. */
+  const enteredAgain = (name: Name) =>
+    refused.find((one) => isSame(one.name, name)) ?? refused.find(({ isBack }) => isBack && changed <= 1)
   const comeBack = (values: Values, form: HTMLFormElement) => {
-    typed.current = values
+    isFree.current = false
     flushSync(() => set(values))
-    // Whoever types on there must not add to the old figure.
-    const place = document.activeElement
-    if (place instanceof HTMLInputElement && form.contains(place)) place.select()
+    // Whoever types on without a look must not add to the old words: the first press selects them.
+    for (const field of form.querySelectorAll('input')) {
+      const { value } = field
+      if (field === document.activeElement) field.select()
+      field.addEventListener('click', () => field.value === value && field.select(), { once: true })
+    }
   }
   function send<Answer>(event: FormEvent<HTMLFormElement>, entry: Entry<Values, Answer>): void {
     event.preventDefault()
@@ -85,13 +87,13 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
     // Perhaps only its answer was lost.
     const requestId = earlier && isSame(earlier.values, values) ? earlier.requestId : newRequestId()
     setRefused((all) => all.filter((one) => one !== earlier).map((one) => ({ ...one, isBack: false })))
-    left.current = { ...empty(), ...Object.fromEntries(kept.map((name) => [name, values[name]])) }
-    set(left.current)
+    isFree.current = true
+    set({ ...empty(), ...Object.fromEntries(kept.map((name) => [name, values[name]])) })
     setOnTheWay((count) => count + 1)
     const refuse = (failure: unknown) => {
       // Whoever reads it has signed in again.
       const reason = messageOf(failure) === SESSION_EXPIRED ? '' : failureText(failure)
-      const isBack = isSame(typed.current, left.current)
+      const isBack = isFree.current
       setRefused((all) => [...all, { values, name, requestId, reason, isBack }])
       if (isBack) comeBack(values, form)
       if (isInSight.current) window.dispatchEvent(new Event(REFUSAL_EVENT))

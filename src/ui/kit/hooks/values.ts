@@ -63,7 +63,7 @@ export function useFields<Values extends object>(initial: Values | (() => Values
     setForm((old) => ({ values: { ...old.values, ...values }, changes: { ...old.changes, ...changes } }))
   }, [])
   return {
-    values: form.values,
+    ...form,
     field: fieldsOf(form.values, set),
     set,
     /** For a command that was sent with these values: fills the form anew, but for what was typed since. */
