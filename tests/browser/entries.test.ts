@@ -253,3 +253,16 @@ test('an entry whose page or session ends before its answer waits in its form if
     ['Cleaning', 400, 'Soap'],
   ])
 })
+
+test('a refused cash movement stays named when its till is closed', async () => {
+  await open(cashMovement)
+  window.fail(...cashMovement.operation, 'The disk is full')
+  await enter(cashMovement, ['Cash out', '100', 'Taxi'])
+  const told = page.getByText('Not recorded: Cash out · Taxi · 100 RWF. The disk is full', { exact: true })
+  await told.waitFor()
+  await field('Counted cash').fill('100')
+  await field('Variance reason').fill('Taxi')
+  await page.getByRole('button', { name: 'Close shift' }).click()
+  await page.getByText('No open cashier shift').waitFor()
+  await told.waitFor()
+})

@@ -54,10 +54,22 @@ export function CashierShiftsTab() {
     })
   }
   const commands = { send, busy }
+  const movement = useEntries(emptyMovement)
   return (
     <>
-      {data?.till === null && <OpenShift {...commands} />}
-      {data?.till && <OpenTill till={data.till} reload={reload} {...commands} />}
+      {data?.till === null && (
+        <>
+          <OpenShift {...commands} />
+          {movement.refusals}
+        </>
+      )}
+      {data?.till && (
+        <div className="desk">
+          <ActiveShift till={data.till} movement={movement} reload={reload} />
+          {/* Before the last movement is booked, nobody knows what the till should hold. */}
+          <CloseShift till={data.till} send={send} busy={busy || movement.busy} />
+        </div>
+      )}
       <RecentShifts shifts={data?.shifts} {...commands} />
     </>
   )
@@ -89,26 +101,12 @@ function OpenShift({ send, busy }: Commands) {
 
 const emptyMovement = () => ({ movementType: 'OUT' as 'OUT' | 'IN', amount: '', reason: '' })
 
-interface OpenTillProps extends Commands {
-  readonly till: Till
-  readonly reload: () => Promise<void>
-}
-
-function OpenTill({ till, reload, send, busy }: OpenTillProps) {
-  const movement = useEntries(emptyMovement)
-  return (
-    <div className="desk">
-      <ActiveShift {...{ till, movement, reload }} />
-      {/* Before the last movement is booked, nobody knows what the till should hold. */}
-      <CloseShift {...{ till, send }} busy={busy || movement.busy} />
-    </div>
-  )
-}
-
 const tillFigures = ['openingFloat', 'cashSales', 'cashIn', 'cashOut', 'cashRefunds', 'expectedCash'] as const
 
-interface ActiveShiftProps extends Omit<OpenTillProps, keyof Commands> {
+interface ActiveShiftProps {
+  readonly till: Till
   readonly movement: EntryForm<ReturnType<typeof emptyMovement>>
+  readonly reload: () => Promise<void>
 }
 
 function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
