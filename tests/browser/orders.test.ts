@@ -148,7 +148,7 @@ test('the owner bills what was delivered, takes one back, credits and refunds it
   await row(/35,400 RWF 0 RWF 35,400 RWF Unpaid/)
 
   const payment = await task('Record invoice payment')
-  const inPart = { Invoice: 1, 'Amount in invoice currency · RWF': '400', 'Unique receipt / bank reference': 'BK-0' }
+  const inPart = { 'Amount in invoice currency': '400', Invoice: 1, 'Unique receipt / bank reference': 'BK-0' }
   await fill(payment, inPart)
   await press('Record payment')
   await row(/35,400 RWF 400 RWF 35,000 RWF/)

@@ -102,7 +102,9 @@ export function PaymentForm({ order, invoices, refresh }: Progress & Pick<OrderB
 
   const choose = (invoiceId: string) => {
     const chosen = unpaidOf(invoiceId)
-    set({ invoiceId, amount: chosen ? minorToDecimalStringV24(chosen.outstandingMinor, chosen.currencyPrecision) : '' })
+    const rest = chosen ? minorToDecimalStringV24(chosen.outstandingMinor, chosen.currencyPrecision) : ''
+    // What was typed before any invoice was chosen is what was paid.
+    set({ invoiceId, amount: (!values.invoiceId && amount) || rest })
   }
   const record = async () => {
     await request.send((requestId) => ({
