@@ -279,6 +279,9 @@ test('the evening count survives late batches and sales, and is never saved unde
   await page.getByLabel('Quantity made').fill('4')
   await page.getByRole('button', { name: 'Record production batch' }).click()
   await page.locator('.counts').getByText('25', { exact: true }).waitFor()
+  await page.getByPlaceholder('Reason for reopening').fill('Counted twice')
+  await page.keyboard.press('Enter')
+  assert.equal(await page.getByLabel('Physical remaining: Samosa').inputValue(), '25')
 
   window.fail('preparedMenu', 'get', 'Not read')
   await page.getByLabel('Business date').fill('01/01/2020')

@@ -38,16 +38,21 @@ export function PreparedMenuClosingTab() {
   // The last answer stays while another day is asked for: its counts must not be saved under that one.
   const day = current ? data : undefined
   const isSubmitted = day?.status === 'submitted'
+  const isCounting = Object.keys(typed).length > 0 || typedNotes !== undefined
+  useUnsaved(isCounting)
+  const forget = () => {
+    setTyped({})
+    setTypedNotes(undefined)
+  }
+  // What was typed while the count was being submitted never got there. Nor may it come back when the day is reopened.
+  if (isSubmitted && isCounting) forget()
   const lines = day && countedLines(day, typed)
   const choose = (chosen: string) => {
     const next = chosen || todayIsoDate()
     if (next === date || next > todayIsoDate()) return
-    setTyped({})
-    setTypedNotes(undefined)
+    forget()
     setDate(next)
   }
-  const isCounting = !isSubmitted && (Object.keys(typed).length > 0 || Boolean(typedNotes))
-  useUnsaved(isCounting)
   // A café counts around midnight: what is not saved yet stays in sight, under the day that it belongs to.
   useNewDay((ended, begun) => {
     setToday(begun)
@@ -90,7 +95,7 @@ export function PreparedMenuClosingTab() {
           <CountPanel
             day={day}
             typed={typed}
-            notes={isSubmitted ? day.notes : (typedNotes ?? day.notes)}
+            notes={typedNotes ?? day.notes}
             onNotes={setTypedNotes}
             onMoveOn={isTooLate ? () => choose(today) : undefined}
             onCount={(id, count) => setTyped({ ...typed, [id]: { ...typed[id], ...count } })}

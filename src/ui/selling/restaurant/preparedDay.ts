@@ -14,17 +14,14 @@ export type TypedCounts = Readonly<Record<number, Partial<Count>>>
 
 export type CountedLine = DayLine & Count
 
-/**
- * The day's lines with what was typed in the place of what was saved. An empty field counts nothing. A submitted day
- * shows what is stored: what was typed while it was on its way never got there.
- */
+/** The day's lines with what was typed in the place of what was saved. An empty field counts nothing. */
 export function countedLines(day: PreparedDay, typed: TypedCounts): CountedLine[] {
   return day.lines.map((line) => {
     const counted = {
       ...line,
       remaining: String(line.physicalRemaining),
       waste: String(line.wasteQuantity),
-      ...(day.status !== 'submitted' && typed[line.menuItemId]),
+      ...typed[line.menuItemId],
     }
     return { ...counted, physicalRemaining: Number(counted.remaining), wasteQuantity: Number(counted.waste) }
   })
