@@ -53,7 +53,10 @@ test('each figure of a count stands at the product that was scanned before it', 
       await enter()
     }
   }
-  await sees('not in this count: 4000000000002, 4000000000005, 4000000000001, 4000000000004')
+  // Nor is one a figure that is as short as figures are.
+  await scan(page, shelf[0]?.barcode ?? '')
+  await scan(page, '5010')
+  await sees('not in this count: 4000000000002, 4000000000005, 4000000000001, 4000000000004, 5010')
   // What has no barcode is found by its name.
   await search.fill('')
   for (const name of ['beans', 'bread']) {
@@ -78,7 +81,9 @@ test('a delivery takes each scan for another line, and waits for a code that no 
     page
       .locator('tbody tr:has(.picker)')
       .evaluateAll((rows) => rows.map((row) => [...row.querySelectorAll('input')].map(({ value }) => value)))
-  await button('Add line').click()
+  // A text keeps what is scanned into it, until Enter ends it.
+  await field('Supplier invoice / reference').click()
+  await scan(page, '4006381333931')
   for (const ending of endings) {
     await scan(page, '6001001000008', ending)
     await typeByHand(page, '17')
@@ -92,9 +97,7 @@ test('a delivery takes each scan for another line, and waits for a code that no 
     ])
     if (ending) for (let line = 0; line < 3; line++) await button('Remove').first().click()
   }
-  // A text keeps what is scanned into it. Enter ends a figure, and sends nothing.
-  await field('Supplier invoice / reference').click()
-  await scan(page, '4006381333931')
+  // Enter ends a figure, and sends nothing.
   for (const [line, cost] of ['90', '80', '70'].entries()) {
     await field('Purchase unit cost · RWF').nth(line).click()
     await typeByHand(page, cost)
@@ -119,6 +122,8 @@ test('adjustments are booked each on its own product, also while the answers are
   for (const [place, ending] of endings.entries()) {
     await scan(page, shelf[place]?.barcode ?? '', ending)
     await typeByHand(page, String(place + 1))
+    await field('Note').click()
+    await typeByHand(page, 'wet')
     await enter()
   }
   answer()
@@ -129,10 +134,18 @@ test('adjustments are booked each on its own product, also while the answers are
   await scan(page, shelf[5]?.barcode ?? '')
   await typeByHand(page, '3')
   await enter()
-  await sees('First send the figure that stands here.')
+  await sees('Scanned, but not taken: Item 5.')
   await button('Adjust stock').click()
   await page.getByTitle('Item 4').waitFor({ state: 'detached' })
-  await sees('Stock adjustment recorded')
+  await scan(page, shelf[5]?.barcode ?? '')
+  await page.getByText('not taken').waitFor({ state: 'detached' })
+  // Nor does a short code's Enter answer the question that stands above the form.
+  await field('Adjustment type').selectOption('Stock count correction')
+  await field('Counted stock (pcs)').fill('5')
+  await button('Adjust stock').click()
+  await button('Confirm').waitFor()
+  await scan(page, '1001')
+  await button('Cancel').click()
   assert.deepEqual(stock('Item 0', 'Item 1', 'Item 2', 'Item 4', 'Item 5'), [49, 48, 47, 41, 50])
 })
 
@@ -149,7 +162,7 @@ test('goods are received at the usual cost of now, not of when the page was open
   await page.getByRole('tab', { name: 'Receive stock' }).click()
   await deliver('480')
   await page.getByRole('combobox', { name: 'Products' }).fill('Bread')
-  await enter()
+  await page.getByRole('option', { name: 'Bread' }).click()
   await page.getByPlaceholder('480').waitFor()
   await field('Quantity (pcs)').fill('10')
   await field('Supplier').selectOption('Lake Farms')

@@ -26,11 +26,15 @@ export function useProductScans(
   return inForm
 }
 
-/** For a form that is sent by its button alone: Enter sends nothing. Behind a figure it goes on, as Tab does. */
-export function endFigure(event: KeyboardEvent<HTMLElement>): void {
+/**
+ * For a form that is sent by its button alone: Enter sends nothing. Behind a figure it goes on, as Tab does. Behind a text
+ * the cursor then stands nowhere, or the text would keep the next scan.
+ */
+export function endField(event: KeyboardEvent<HTMLElement>): void {
   const { key, target } = event
-  if (key !== 'Enter' || !(target instanceof HTMLInputElement)) return
+  if (key !== 'Enter' || event.defaultPrevented || !(target instanceof HTMLInputElement)) return
   event.preventDefault()
+  target.blur()
   if (!isFigureField(target)) return
   const controls = [...(target.form?.elements ?? [])] as HTMLElement[]
   const next = controls

@@ -68,14 +68,9 @@ export function useScans(products: readonly Coded[], onScan: GoodsForm['take']):
   }, [layer])
 }
 
-export const scanRefusal = [
-  'That was a scanned barcode, not a figure. Nothing has changed.',
-  'Iyo ni barcode yasomwe, si umubare. Nta cyahindutse.',
-] as const
-
 interface GuardedKey extends UndoableKeystroke {
   readonly place: Element | null
-  /** It was typed behind something that stood there. */
+  /** It was typed behind a figure that stood there. */
   readonly joins: boolean
 }
 
@@ -99,8 +94,9 @@ function isCode(run: Run, isEnded: boolean): boolean {
   // Where people type names, some of them are as quick.
   if (first.place?.matches('[type="search"], [role="combobox"]') && !/^\S*\d\S*$/.test(code)) return false
   if (keys.length >= BARCODE_LENGTH) return true
-  // A scale, too, types its figure at this pace, but not behind another one.
-  return form !== undefined && (form.knows(code) || (isFigureField(first.place) ? first.joins : isEnded))
+  if (!form) return isEnded && first.place instanceof HTMLButtonElement
+  // A scale, too, sends its figure at this pace, but with decimals, and not behind another one.
+  return form.knows(code) || first.joins || (isEnded && !/^\d+[.,]/.test(code))
 }
 
 /**
@@ -115,15 +111,22 @@ export function useFigureGuard(isOn: boolean): void {
   /** Until then, what no hand would press belongs to the last scan. */
   const restUntil = useRef(0)
 
-  /** Ends the run, and answers whether a form got a code from it. */
+  /** Ends the run, and answers whether it was a scan. */
   const end = (isEnded: boolean): boolean => {
     const ended = run.current
     const [first] = ended.keys
     run.current = { keys: [] }
     clearTimeout(timer.current)
-    if (!first || !ended.form || !(ended.isScan || isCode(ended, isEnded))) return false
+    if (!first || !(ended.isScan || isCode(ended, isEnded))) return false
     if (!ended.isScan) first.undo()
-    ended.form.take(codeOf(ended), first.place)
+    if (ended.form) ended.form.take(codeOf(ended), first.place)
+    else
+      toast.error(
+        l(
+          'That was a scanned barcode, not a figure. Nothing has changed.',
+          'Iyo ni barcode yasomwe, si umubare. Nta cyahindutse.',
+        ),
+      )
     return true
   }
   useKeystrokes((event) => {
@@ -148,7 +151,7 @@ export function useFigureGuard(isOn: boolean): void {
     const place = document.activeElement
     if (!writes || !isGuarded(place, form)) return
 
-    const joins = place instanceof HTMLInputElement && Boolean(place.selectionStart)
+    const joins = isFigureField(place) && Boolean(place.selectionStart)
     const keys = [...run.current.keys, { key, at, place, joins, undo: undoFor(place) }]
     const wasScan = run.current.isScan
     const isScan = wasScan || (keys.length >= BARCODE_LENGTH && isCode({ keys }, false))
@@ -157,9 +160,7 @@ export function useFigureGuard(isOn: boolean): void {
     timer.current = setTimeout(end, SCAN_REST_MS, false)
     if (!isScan) return
     drop()
-    if (wasScan) return
-    keys[0]?.undo()
-    if (!form) toast.error(l(...scanRefusal))
+    if (!wasScan) keys[0]?.undo()
   })
 }
 

@@ -45,6 +45,16 @@ export function InventoryPage() {
         <Notice message={`${t('invalidLegacyQuantity')} (${broken.map(({ name }) => name).join(', ')})`} />
       )}
       {movement.refusals}
+      {movement.missed.length > 0 && (
+        <Notice
+          type="warning"
+          message={l(
+            `Scanned, but not taken: ${movement.missed.join(', ')}. First send or clear the figure that stands in the form, then scan them again.`,
+            `Byasomwe, ariko ntibyafashwe: ${movement.missed.join(', ')}. Banza wohereze cyangwa usibe umubare uri hano, hanyuma wongere ubisome.`,
+          )}
+          onClose={() => movement.setMissed([])}
+        />
+      )}
       <Tabs
         label={t('inventory')}
         options={[

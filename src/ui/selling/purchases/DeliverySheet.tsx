@@ -1,6 +1,6 @@
 import './purchases.css'
 import type { FormEvent, ReactNode } from 'react'
-import { Button, endFigure, Panel, useSession } from '../../kit/index.ts'
+import { Button, endField, Panel, useSession } from '../../kit/index.ts'
 import { type DeliveryPreview, formatPurchaseAmount } from './delivery.ts'
 
 interface Props {
@@ -60,7 +60,7 @@ export function DeliverySheet(props: Props) {
     onSubmit(event)
   }
   return (
-    <form className="delivery" onSubmit={submit} onKeyDown={endFigure}>
+    <form className="delivery" onSubmit={submit} onKeyDown={endField}>
       <Panel {...head} flush>
         <div className="delivery-body">{children}</div>
         <footer className="delivery-foot">

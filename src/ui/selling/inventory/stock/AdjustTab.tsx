@@ -1,5 +1,5 @@
 import type { FormEvent } from 'react'
-import { askConfirm, Button, Panel, SelectField, toast, useApi, useText } from '../../../kit/index.ts'
+import { askConfirm, Button, isFigureField, Panel, SelectField, toast, useApi, useText } from '../../../kit/index.ts'
 import { adjustmentTypes } from '../../../text/codeKeys.ts'
 import { MovedProductField, MovedQuantityField, RemarkFields } from './movementFields.tsx'
 import { type MovementForm, useMovementScans } from './useMovementForm.ts'
@@ -17,6 +17,9 @@ export function AdjustTab({ form }: { readonly form: MovementForm }) {
     event.preventDefault()
     // React takes it back while the question is open.
     const { currentTarget } = event
+    const figureField = [...currentTarget.elements].find(isFigureField)
+    // A note would keep the next scan.
+    figureField?.focus()
     const question = { title: t('confirmCorrection'), message: t('correctionWarning'), confirmLabel: t('confirm') }
     if (type === 'CORRECTION' && !(await askConfirm(question))) return
     const remarks = { reason, reference, note }

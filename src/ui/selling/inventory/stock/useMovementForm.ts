@@ -1,6 +1,6 @@
-import { useMemo } from 'react'
-import { scanRefusal } from '../../../kit/hooks/scannerKeys.ts'
-import { toast, useEntries, useProductScans, useText } from '../../../kit/index.ts'
+import { useMemo, useState } from 'react'
+import { useEntries, useProductScans } from '../../../kit/index.ts'
+import { findByCode } from '../../../kit/productSearch.ts'
 import type { adjustmentTypes } from '../../../text/codeKeys.ts'
 import { emptyTerms } from '../../purchases/delivery.ts'
 import { useDeliveryForm } from '../../purchases/useDeliveryForm.ts'
@@ -33,6 +33,8 @@ export function useMovementForm(all: readonly Product[] | undefined, reloadProdu
   // The kind of adjustment stays: damaged goods seldom come alone.
   const entries = useEntries(emptyMovement, ['type'])
   const delivery = useDeliveryForm(entries)
+  /** What was scanned while a figure stood here and wasn't sent. */
+  const [missed, setMissed] = useState<readonly string[]>([])
   const { productId } = entries.values
   const products = useMemo(() => all?.filter(({ isActive }) => isActive) ?? [], [all])
   const product = useMemo(() => products.find(({ id }) => id === Number(productId)), [products, productId])
@@ -42,19 +44,20 @@ export function useMovementForm(all: readonly Product[] | undefined, reloadProdu
     if (productId) reloadProduct(Number(productId))
   }
   const recorded = () => Promise.all([delivery.reload(), reloadProduct(Number(productId))])
-  return { ...entries, all, delivery, products, product, choose, recorded }
+  return { ...entries, all, delivery, products, product, choose, recorded, missed, setMissed }
 }
 
-/** Scanned goods come into the form one after the other. `isBegun` says that a figure stands there and isn't sent. */
-export function useMovementScans({ all = [], choose }: MovementForm, isBegun: boolean) {
-  const { l } = useText()
+/**
+ * Scanned goods come into the form one after the other. `isBegun` says that a figure stands there and isn't sent: what is
+ * scanned meanwhile is only named.
+ */
+export function useMovementScans({ all = [], choose, missed, setMissed }: MovementForm, isBegun: boolean) {
   return useProductScans(all, (code) => {
-    if (!isBegun) {
-      choose('', code)
-      return 0
-    }
-    const advice = l('First send the figure that stands here.', 'Banza wohereze umubare uri hano.')
-    toast.error(`${l(...scanRefusal)} ${advice}`)
-    return undefined
+    const name = findByCode(all, code)?.name ?? code
+    const others = missed.filter((other) => other !== name)
+    setMissed(isBegun ? [...others, name] : others)
+    if (isBegun) return undefined
+    choose('', code)
+    return 0
   })
 }

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { formatQuantity } from '../../../../shared/format/numbers.ts'
-import { Button, endFigure, IconButton, NumberField, ProductField, useLineScans } from '../../../kit/index.ts'
+import { Button, endField, IconButton, NumberField, ProductField, useLineScans } from '../../../kit/index.ts'
 import type { Product } from '../products.ts'
 import { type NewTransferLine, newLine } from './useTransfers.ts'
 
@@ -38,7 +38,7 @@ export function TransferLines({ lines, onChange, products }: Props) {
             step={0.001}
             value={line.quantity}
             onChange={(quantity) => change(line, { quantity })}
-            onKeyDown={endFigure}
+            onKeyDown={endField}
           />
           {lines.length > 1 && (
             <IconButton
