@@ -7,6 +7,7 @@ import {
   asNumber,
   asText,
   idOf,
+  isAmong,
   isGiven,
   optionalAmount,
   optionalText,
@@ -46,7 +47,7 @@ interface Change {
 const additions: ReadonlySet<InventoryMovementType> = new Set(['RECEIVE', 'CUSTOMER_RETURN'])
 
 /** The movements that a person may record by hand. */
-const movementTypes: ReadonlySet<string> = new Set<InventoryMovementType>([
+const movementTypes: readonly InventoryMovementType[] = [
   'RECEIVE',
   'DAMAGE',
   'EXPIRED',
@@ -55,12 +56,12 @@ const movementTypes: ReadonlySet<string> = new Set<InventoryMovementType>([
   'RETURN_SUPPLIER',
   'CUSTOMER_RETURN',
   'CORRECTION',
-])
+]
 
 function movementType(value: unknown): InventoryMovementType {
   const type = asText(value)
-  if (!movementTypes.has(type)) throw new Error('Invalid inventory adjustment')
-  return type as InventoryMovementType
+  if (!isAmong(movementTypes, type)) throw new Error('Invalid inventory adjustment')
+  return type
 }
 
 function countedChange(product: StockedProduct, countedStock: unknown): Change {

@@ -69,7 +69,7 @@ interface RecordInput {
   readonly reference?: string
 }
 
-const methodOf = (input: Untrusted<RecordInput>) => (asText(input.paymentMethod) || 'cash') as PaymentMethodCode
+const methodOf = (input: Untrusted<RecordInput>) => asText(input.paymentMethod) || 'cash'
 
 function replay(earlier: StaffExpenseRequest, userId: number, input: Untrusted<RecordInput>): Outcome {
   if (earlier.userId !== userId) throw new Error('Expense request belongs to another employee')
@@ -88,7 +88,7 @@ function readSpending(db: Db, userId: number, policy: StaffOperatingPolicy, inpu
   const amount = positiveWhole(input.amount, 'Expense amount')
   activeCategory(db, categoryId, 'Select an active category')
   const paymentMethod = methodOf(input)
-  if (!policy.allowedPaymentMethods.includes(paymentMethod))
+  if (!isAmong(policy.allowedPaymentMethods, paymentMethod))
     throw new Error('Payment method is not authorized by Owner')
   if (!isMethodEnabled(db, paymentMethod)) throw new Error('Company payment method is currently unavailable')
   if (paymentMethod === 'cash' && policy.mode !== 'approval' && !activeShiftFor(db, userId))

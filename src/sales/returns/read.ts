@@ -17,7 +17,7 @@ import { shiftForCash } from '../till.ts'
 import { askedLines, isReturnable, lineRefund, type RefundLine, totalRefund } from './refund.ts'
 
 const conditions = ['restock', 'damaged', 'no_restock'] as const
-type SaleReturnCondition = (typeof conditions)[number]
+export type SaleReturnCondition = (typeof conditions)[number]
 
 interface ReturnLine extends RefundLine {
   readonly conditionType?: SaleReturnCondition

@@ -1,4 +1,4 @@
-import type { UserRole } from '../../../shared/roles.ts'
+import { type UserRole, userRoles } from '../../../shared/roles.ts'
 import type { Answer } from '../../bridge.ts'
 import type { Translate } from '../../text/index.ts'
 
@@ -20,6 +20,6 @@ export function matchingAccounts(accounts: readonly Account[], { search, role, s
   )
 }
 
-export function roleOptions(t: Translate, roles: readonly UserRole[] = ['owner', 'housekeeper', 'salesperson']) {
+export function roleOptions(t: Translate, roles: readonly UserRole[] = userRoles) {
   return roles.map((role) => [role, t(role)] as const)
 }

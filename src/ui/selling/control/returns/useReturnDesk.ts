@@ -1,4 +1,6 @@
 import { useState } from 'react'
+import type { PaymentMethodCode } from '../../../../business/paymentMethods.ts'
+import type { SaleReturnCondition } from '../../../../sales/returns/read.ts'
 import type { Answer } from '../../../bridge.ts'
 import { toast, useAction, useApi, useFields, useLoad, useOpening, useSession } from '../../../kit/index.ts'
 import { noApproval } from '../../checkout/form.ts'
@@ -10,10 +12,10 @@ export type ReturnDesk = ReturnType<typeof useReturnDesk>
 /** What comes back of one line, as it is typed. */
 interface Entry {
   readonly quantity: string
-  readonly conditionType: 'restock' | 'damaged' | 'no_restock'
+  readonly conditionType: SaleReturnCondition
 }
 
-export const refundMethods = ['cash', 'momo', 'card', 'other'] as const
+export const refundMethods: readonly PaymentMethodCode[] = ['cash', 'momo', 'card', 'other']
 
 /** The sale that was found, the return that is being put together for it, and what that would pay back. */
 export function useReturnDesk() {
@@ -26,7 +28,7 @@ export function useReturnDesk() {
   const { values, field, set, renew } = useFields({
     reason: '',
     ...noApproval,
-    refundMethod: 'cash' as (typeof refundMethods)[number],
+    refundMethod: 'cash' as PaymentMethodCode,
   })
 
   const entryOf = ({ saleItemId, itemType }: SoldLine): Entry =>

@@ -1,3 +1,4 @@
+import type { Settlement } from '../../../../purchase_orders/billing/balances.ts'
 import { dotted } from '../../../../shared/format/joined.ts'
 import { minorToDecimalStringV24 } from '../../../../shared/money.ts'
 import { todayIsoDate } from '../../../kit/format/dates.ts'
@@ -89,7 +90,7 @@ export function PaymentForm({ order, invoices, refresh }: Progress & Pick<OrderB
     invoiceId: '',
     amount: '',
     paymentDate: todayIsoDate(),
-    paymentMethod: 'bank' as 'bank' | 'cash' | 'momo' | 'card' | 'other',
+    paymentMethod: 'bank' as Settlement['paymentMethod'],
     reference: '',
   }))
   const { amount, paymentDate, paymentMethod, reference } = values
