@@ -9,7 +9,7 @@ import { businessLogoPart } from './noticeLogo.ts'
  * itself, with the names, the brand and the address of that moment.
  */
 
-/** Each kind of notice with the audit action that it tells of, in the order of the policy. */
+/** The audit actions that are mailed, each with the name of its switch in the owner's choice. */
 const ACTION_POLICY = {
   SALE_COMPLETED: 'saleCompleted',
   SALE_RETURNED: 'saleReturned',

@@ -25,7 +25,7 @@ interface Download {
   readonly key: string
   readonly time: number
   readonly answer: CloudAnswer
-  /** For how many milliseconds the cloud isn't asked again: the longer the settings, the longer. Short ones always are. */
+  /** For so many milliseconds the cloud isn't asked again. Below zero for short settings: every pass downloads them. */
   readonly lasts: number
 }
 
