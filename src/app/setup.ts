@@ -14,8 +14,8 @@ import { describeWorkspaces, type WorkspaceSummary } from './workspaces.ts'
 /** What the page must know to choose its first screen. */
 interface BootstrapPayload {
   readonly needsSetup: boolean
-  /** It changes where a recovery puts another business in the place of the one that was open. */
-  readonly businessId: string
+  /** Another one after a recovery, which puts another database in the place of the one that was open. */
+  readonly deviceId: string
   readonly settings: BusinessSettings | null
   readonly workspace: WorkspaceSummary
   readonly workspaces: readonly WorkspaceSummary[]
@@ -23,7 +23,7 @@ interface BootstrapPayload {
 
 function startState({ db }: OpenRequest): BootstrapPayload {
   const { current, workspaces } = describeWorkspaces()
-  const { businessId, dataEpoch } = installationIdentity(db)
+  const { deviceId, dataEpoch } = installationIdentity(db)
   const isJoining = pendingStaffBusinessJoinV24(db)
   const isEmpty = !get(db, 'SELECT 1 FROM users LIMIT 1')
   // Whether to start or to join was only a click so far, and a wrong one must not bind the computer for good. A reset,
@@ -32,7 +32,7 @@ function startState({ db }: OpenRequest): BootstrapPayload {
   const mode = dataEpoch > 1 ? 'start' : 'existing'
   return {
     needsSetup: isEmpty || isJoining,
-    businessId,
+    deviceId,
     settings: getSettings(db),
     workspace: isOnlyAndEmpty ? { ...current, mode } : current,
     workspaces,

@@ -25,7 +25,7 @@ const window = await openWindow(
       // A second branch, without a cloud.
       if (method === 'branches') return [{ branch_id: 'huye', name: 'Huye' }]
       const answer = await shop.call(group, method, ...args)
-      return group === 'bootstrap' && recovered ? { ...answer, businessId: 'another' } : answer
+      return group === 'bootstrap' && recovered ? { ...answer, deviceId: 'another' } : answer
     },
   },
   { width: 1100, height: 700 },

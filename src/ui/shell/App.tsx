@@ -110,11 +110,11 @@ function SignedInOrOut({ start, reloadStart }: SignedInOrOutProps): ReactNode {
     // A late failure of an earlier session must not sign out the present one.
     const isPresent = () => current.current?.token === token
     if (!isPresent()) return
-    // A recovery ends every session too, and then another business is open.
+    // A recovery ends every session too. What was typed names goods by ids that may be other ones in its database.
     const now = await reloadStart()
     if (!isPresent()) return
     setPendingOrder(undefined)
-    leave(undefined, now?.businessId === start.businessId)
+    leave(undefined, now?.deviceId === start.deviceId)
   })
   useEffect(() => quillMart.auth.onSessionExpired(sessionEnded), [])
 
