@@ -19,12 +19,15 @@ await shop.staff('salesperson')
 const soda = { name: 'Soda', barcode: '96385074', costPrice: 500, sellingPrice: 700, openingStock: 24 }
 await shop.asOwner('products', 'create', soda)
 let recovered = false
+/** A delivery is recorded, but its answer takes until then. */
+let deliveryAnswer: Promise<void> | undefined
 const window = await openWindow(
   {
     async call(group, method, ...args) {
       // A second branch, without a cloud.
       if (method === 'branches') return [{ branch_id: 'huye', name: 'Huye' }]
       const answer = await shop.call(group, method, ...args)
+      if (method === 'createReceipt') await deliveryAnswer
       return group === 'bootstrap' && recovered ? { ...answer, deviceId: 'another' } : answer
     },
   },
@@ -280,6 +283,38 @@ test('a new product waits in its dialog, but a changed one would bring back yest
   assert.deepEqual([await current(), await page.getByRole('dialog').count()], ['Inventory', 0])
   await show(csv)
   await csv.see()
+})
+
+test('a late answer waits for whoever asked, and the next person never hears it', async () => {
+  const send = async () => {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    deliveryAnswer = promise
+    await show(delivery)
+    await delivery.begin()
+    await page.locator('.delivery-lines .picker input').fill('Milk')
+    await page.keyboard.press('Enter')
+    await field('Purchase unit cost · RWF').fill('900')
+    await button('Receive delivery').click()
+    return resolve
+  }
+  const recorded = page.getByText('Supplier delivery recorded')
+  let answer = await send()
+  await endSession('Inventory')
+  answer()
+  await signIn(page, 'owner')
+  await recorded.waitFor()
+  await show(delivery)
+  assert.equal(await field('Quantity').count(), 0)
+
+  answer = await send()
+  await button('Logout').click()
+  await signIn(page, 'salesperson')
+  answer()
+  await goTo('Commandes')
+  await page.getByText('Select a Commande').waitFor()
+  assert.equal(await recorded.count(), 0)
+  await button('Logout').click()
+  await signIn(page, 'owner')
 })
 
 test('what waits misses no midnight, takes no scan, and lies in nobody’s way', async () => {

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useMemo } from 'react'
+import { createContext, type ReactNode, useContext, useLayoutEffect, useMemo, useRef } from 'react'
 import type { BridgeApi } from '../../../app/operations.ts'
 import { formatMoney } from '../../../shared/format/numbers.ts'
 import { type BusinessSettings, type LoginResult, quillMart } from '../../bridge.ts'
@@ -10,11 +10,24 @@ export interface Session extends LoginResult, Text {
 }
 
 const SessionContext = createContext<LoginResult | undefined>(undefined)
+const ApiContext = createContext<SignedApi | undefined>(undefined)
 
 export function SessionProvider({ session, children }: { session: LoginResult; children: ReactNode }) {
+  const { token, settings } = session
+  /** Fulfilled as long as this person is here. */
+  const presence = useRef(Promise.withResolvers<void>())
+  useLayoutEffect(() => {
+    presence.current.resolve()
+    return () => {
+      presence.current = Promise.withResolvers()
+    }
+  }, [])
+  const api = useMemo(() => signedApi(token, () => presence.current.promise), [token])
   return (
     <SessionContext value={session}>
-      <TextProvider lang={session.settings.language}>{children}</TextProvider>
+      <ApiContext value={api}>
+        <TextProvider lang={settings.language}>{children}</TextProvider>
+      </ApiContext>
     </SessionContext>
   )
 }
@@ -45,9 +58,13 @@ type Signed<Group> = {
 }
 type SignedApi = { readonly [Group in keyof BridgeApi]: Signed<BridgeApi[Group]> }
 
-type Method = (...args: unknown[]) => unknown
+type Method = (...args: unknown[]) => Promise<unknown>
 
-function signedApi(token: string): SignedApi {
+/**
+ * What is answered while the sign-in screen stands there waits for the same person to come back. The next one at the
+ * computer never hears of it, be it a success or a question.
+ */
+function signedApi(token: string, presence: () => Promise<void>): SignedApi {
   const groups = quillMart as unknown as Record<string, Record<string, Method>>
   const group = (name: string) =>
     new Proxy(
@@ -55,8 +72,13 @@ function signedApi(token: string): SignedApi {
       {
         get:
           (_, method: string) =>
-          (...args: unknown[]) =>
-            groups[name]?.[method]?.(token, ...args),
+          async (...args: unknown[]) => {
+            try {
+              return await groups[name]?.[method]?.(token, ...args)
+            } finally {
+              await presence()
+            }
+          },
       },
     )
   return new Proxy({}, { get: (_, name: string) => group(name) }) as SignedApi
@@ -64,8 +86,9 @@ function signedApi(token: string): SignedApi {
 
 /** The back end, asked as the signed-in user: `api.sales.get(id)`. */
 export function useApi(): SignedApi {
-  const { token } = useSession()
-  return useMemo(() => signedApi(token), [token])
+  const api = useContext(ApiContext)
+  if (!api) throw new Error('No session')
+  return api
 }
 
 export type { BusinessSettings, LoginResult }
