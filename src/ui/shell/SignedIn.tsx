@@ -36,7 +36,7 @@ export function SignedIn({ session, expired, pendingOrder, onPendingOrder, onCha
         {/* For what fails after its page was left. It goes with the session: the next person never asked for it. */}
         <PageErrorProvider toasted>
           <AppShell page={shown} navigate={navigate} signOut={onSignOut}>
-            <Kept shown={expired ? undefined : shown}>
+            <Kept shown={shown}>
               <PageErrorProvider>
                 <PageBoundary>
                   {showPage(shown, {

@@ -43,8 +43,6 @@ interface Visit {
   readonly places: readonly Place[]
 }
 
-const waiting = (places: readonly Place[]) => places.filter(({ unsaved }) => unsaved.size > 0)
-
 let lastId = 0
 
 interface KeptProps {
@@ -57,19 +55,24 @@ interface KeptProps {
 /** Shows one of several pages or tabs. One that is left is dropped, unless it holds something unsaved: then it is hidden. */
 export function Kept({ shown, children }: KeptProps) {
   const around = useContext(PlaceContext)
+  const [isInSight, setInSight] = useState(true)
+  // With the page around it, its tab is left too.
+  useLayoutEffect(() => {
+    setInSight(true)
+    return () => setInSight(false)
+  }, [])
+  const present = isInSight ? shown : undefined
   const [{ at, places }, setVisit] = useState<Visit>({ places: [] })
-  if (at !== shown) {
-    const kept = waiting(places)
-    const isNew = shown !== undefined && kept.every(({ name }) => name !== shown)
+  if (at !== present) {
+    const waiting = places.filter(({ unsaved }) => unsaved.size > 0)
+    const isNew = present !== undefined && waiting.every(({ name }) => name !== present)
     if (isNew) lastId += 1
-    const opened = isNew ? [{ id: lastId, name: shown, unsaved: new Set<object>(), around }] : []
-    setVisit({ at: shown, places: [...kept, ...opened] })
+    const opened = isNew ? [{ id: lastId, name: present, unsaved: new Set<object>(), around }] : []
+    setVisit({ at: present, places: [...waiting, ...opened] })
   }
-  // When the page around it is hidden, its own tab is left too.
-  useLayoutEffect(() => () => setVisit(({ places }) => ({ places: waiting(places) })), [])
   return places.map((place) => (
     <PlaceContext key={place.id} value={place}>
-      <Hideable shown={place.name === shown}>{children}</Hideable>
+      <Hideable shown={place.name === present}>{children}</Hideable>
     </PlaceContext>
   ))
 }
