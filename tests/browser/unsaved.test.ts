@@ -18,6 +18,7 @@ await shop.staff('housekeeper')
 await shop.staff('salesperson')
 const soda = { name: 'Soda', barcode: '96385074', costPrice: 500, sellingPrice: 700, openingStock: 24 }
 await shop.asOwner('products', 'create', soda)
+await shop.asOwner('suppliers', 'create', { name: 'Kivu Traders' })
 let recovered = false
 /** A delivery is recorded, but its answer takes until then. */
 let deliveryAnswer: Promise<void> | undefined
@@ -197,6 +198,7 @@ test('whoever signs in again after the end of her session goes on where she was'
   await show(delivery)
   await pickMilk('.delivery-lines')
   await field('Purchase unit cost · RWF').fill('900')
+  await field('Supplier').selectOption('Kivu Traders')
   await endSession('Receive delivery')
   // Nothing of the page is seen, or reached by keys.
   const controls = page.locator('a, button, input, select, summary, textarea, [tabindex]').filter({ visible: true })
@@ -208,15 +210,25 @@ test('whoever signs in again after the end of her session goes on where she was'
   const answer = window.hold('control', 'createReceipt')
   await receive.click()
   shop.sql("UPDATE products SET selling_price = 1100 WHERE name = 'Milk'")
+  shop.sql("UPDATE suppliers SET is_active = 0 WHERE name = 'Kivu Traders'")
+  shop.sql("INSERT INTO customers (name) VALUES ('Lycée de Kigali')")
   await endSession('Quotations')
   await signIn(page, 'owner')
   // Lists are read again, and a refusal that belongs to the old session is no news.
   await pickMilk('.quotation-lines')
   await page.locator('input[value="1100"]').waitFor()
+  await button('Select existing').click()
+  await field('Existing customer').selectOption('Lycée de Kigali')
   await show(delivery)
   answer()
   await receive.and(page.locator(':enabled')).waitFor()
   assert.equal(await page.getByRole('alert').count(), 0)
+  // Whatever is gone by now is to be chosen anew.
+  const supplier = field('Supplier').locator('option:checked')
+  assert.equal(await supplier.textContent(), '')
+  await receive.click()
+  await page.getByText('Supplier is unavailable').waitFor()
+  await field('Supplier').selectOption('No supplier')
   await receive.click()
   await page.getByText('Supplier delivery recorded').waitFor()
 })

@@ -37,7 +37,8 @@ test('a delivery says what keeps it from being sent', () => {
     [{}, undefined],
     [{ mode: 'debt' }, 'supplier'],
     [{ currency: 'CNY' }, 'rate'],
-    [{ currency: 'EUR' }, undefined],
+    // Switched off since it was chosen.
+    [{ currency: 'EUR' }, 'currency'],
     [{ ...debt, amountPaidNow: '1001' }, 'smallerPayment'],
     [{ ...debt, amountPaidNow: '1000', fromTill: true }, 'till'],
     // With nothing to pay the tick is out of sight, and must not count.

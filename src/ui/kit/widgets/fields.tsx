@@ -273,6 +273,7 @@ interface SelectProps<Value extends string>
 
 /** A choice without a label above it, for toolbars: give it an `aria-label`. */
 export function Select<Value extends string>({ options, onChange, className, ...select }: SelectProps<Value>) {
+  const { value } = select
   return (
     <select {...select} className={inputClass(className)} onChange={(event) => onChange(event.target.value as Value)}>
       {options.map(([value, label, disabled]) => (
@@ -280,6 +281,8 @@ export function Select<Value extends string>({ options, onChange, className, ...
           {label}
         </option>
       ))}
+      {/* No longer on offer: the engine would show the first choice, and the form send the old one. */}
+      {options.every(([offered]) => offered !== value) && <option value={value} hidden />}
     </select>
   )
 }

@@ -37,7 +37,7 @@ export function useProductList({ products, categories } = nothing) {
   const category = categories.some(({ name }) => name === values.category) ? values.category : ''
   const filters = useMemo(() => ({ ...values, category }), [values, category])
   const matching = useMemo(() => matchingProducts(products, filters), [products, filters])
-  return { search: filters.search, field, ...usePaged(matching, 25, filters) }
+  return { ...filters, field, ...usePaged(matching, 25, filters) }
 }
 
 interface Props {
@@ -51,7 +51,7 @@ interface Props {
 type Task = { readonly open: 'add' } | { readonly open: 'edit' | 'price'; readonly product: Product }
 
 export function ProductsTab({ inventory, suppliers, list, reload, reloadProduct }: Props) {
-  const { search, field, visible, bar } = list
+  const { search, category, field, visible, bar } = list
   const api = useApi()
   const { t, l, money, user, settings } = useSession()
   const { products, categories } = inventory ?? nothing
@@ -189,6 +189,7 @@ export function ProductsTab({ inventory, suppliers, list, reload, reloadProduct 
             aria-label={t('category')}
             options={[['', t('allCategories')], ...categories.map(({ name }) => [name, name] as const)]}
             {...field('category')}
+            value={category}
           />
           <Select
             aria-label={t('status')}

@@ -40,6 +40,7 @@ export function DeliverySheet(props: Props) {
   const advice = {
     goods: l('Choose a product and enter the received quantity.', 'Hitamo igicuruzwa kandi wandike ingano yakiriwe.'),
     cost: l('Enter the purchase unit cost in the selected currency.', 'Andika igiciro cy’igurwa muri iryo faranga.'),
+    currency: l('Choose the purchase currency.', 'Hitamo ifaranga ry’igurwa.'),
     supplier: l(
       'Choose a supplier before creating a supplier payable.',
       'Hitamo supplier kugira ngo wandike umwenda wo kumwishyura.',

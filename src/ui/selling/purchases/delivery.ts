@@ -70,7 +70,7 @@ export interface DeliveryPreview {
   readonly outstanding: number
   readonly offersTill: boolean
   /** What keeps it from being sent. */
-  readonly lacks: 'supplier' | 'rate' | 'smallerPayment' | 'method' | 'till' | undefined
+  readonly lacks: 'currency' | 'supplier' | 'rate' | 'smallerPayment' | 'method' | 'till' | undefined
 }
 
 const atLeastZero = (typed: string) => Math.max(0, toNumber(typed))
@@ -101,6 +101,8 @@ export function previewDelivery(
   const paidNow = isDebt ? atLeastZero(terms.amountPaidNow) : baseValue
   const offersTill = tills !== undefined && paidNow > 0 && method === 'cash'
   const needs = [
+    // It was switched off since the costs were typed in it.
+    ['currency', terms.currency !== '' && terms.currency !== currency.code],
     ['supplier', isDebt && !terms.supplierId],
     ['rate', rate === 0],
     ['smallerPayment', paidNow > baseValue],

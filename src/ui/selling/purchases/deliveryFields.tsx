@@ -23,12 +23,8 @@ export function SupplierFields({ form: { terms, field, set, choices }, help, wit
   const { t } = useSession()
   const choose = (supplierId: string) => {
     const supplier = choices.suppliers.find(({ id }) => String(id) === supplierId)
-    set({
-      ...(!supplier && withoutSupplier),
-      supplierId,
-      currency: supplier?.preferredCurrency ?? '',
-      exchangeRate: '',
-    })
+    const currency = choices.currencies.find(({ code }) => code === supplier?.preferredCurrency)?.code ?? ''
+    set({ ...(!supplier && withoutSupplier), supplierId, currency, exchangeRate: '' })
   }
   const options = choices.suppliers.map(
     ({ id, name, preferredCurrency }): Option => [
@@ -58,7 +54,7 @@ export function CurrencyFields({ form: { terms, set, choices }, preview, rateHel
       <SelectField
         label={l('Purchase currency', 'Ifaranga ry’igurwa')}
         options={currencyOptions(choices.currencies)}
-        value={code}
+        value={terms.currency || code}
         onChange={(currency) => set({ currency, exchangeRate: '' })}
       />
       {preview.isForeign && (

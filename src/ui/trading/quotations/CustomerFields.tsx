@@ -14,10 +14,12 @@ interface Props extends Pick<SectionProps, 'run' | 'busy'> {
 const withPhone = ({ name, phone }: NamedCustomer) => dotted(name, phone)
 
 /** To whom the quotation goes: nobody yet, one of the register, or one who is registered on the spot. */
-export function CustomerFields({ form: { values, set }, customers: loaded, run, busy }: Props) {
+export function CustomerFields({ form: { values, set }, customers: listed, run, busy }: Props) {
   const api = useApi()
   const { l } = useSession()
-  const [customers, setCustomers] = useState(loaded)
+  /** Registered here, so that the page's list may lack them. */
+  const [added, setAdded] = useState<readonly NamedCustomer[]>([])
+  const customers = [...added.filter(({ id }) => listed.every((one) => one.id !== id)), ...listed]
   const [search, setSearch] = useState('')
   const [similar, setSimilar] = useState<NamedCustomer>()
   const typed = useFields({ name: '', phone: '', email: '', address: '' })
@@ -28,8 +30,7 @@ export function CustomerFields({ form: { values, set }, customers: loaded, run, 
     setSimilar(undefined)
   }
   const choose = (customer: NamedCustomer) => {
-    if (!customers.some(({ id }) => id === customer.id))
-      setCustomers([...customers, customer].sort((one, other) => one.name.localeCompare(other.name)))
+    setAdded([...added, customer])
     set({ customerId: String(customer.id) })
     setMode('existing')
     setSearch('')

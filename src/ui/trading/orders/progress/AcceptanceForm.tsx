@@ -29,12 +29,14 @@ export function chosenLine({ order, links }: Pick<Progress, 'order' | 'links'>, 
   return openLines(links).some(isChosen) ? order.lines.find(isChosen) : undefined
 }
 
-export function RequirementField({ links, ...choice }: Requirement & { readonly links: OrderLinks }) {
+export function RequirementField({ links, value, onChange }: Requirement & { readonly links: OrderLinks }) {
   const { l, say } = useOrderText()
-  const options = choices(l('Choose line', 'Hitamo umurongo'), openLines(links), (line) =>
+  const open = openLines(links)
+  const options = choices(l('Choose line', 'Hitamo umurongo'), open, (line) =>
     dotted(line.description, measured(line.remainingQuantity, line.unit)),
   )
-  return <SelectField label={say('requirement')} options={options} {...choice} />
+  const chosen = open.some(({ id }) => id === Number(value)) ? value : ''
+  return <SelectField label={say('requirement')} options={options} value={chosen} onChange={onChange} />
 }
 
 interface Props extends Progress {
