@@ -297,6 +297,23 @@ test('a new product waits in its dialog, but a changed one would bring back yest
   await csv.see()
 })
 
+test('an order that met the end of the session is sent once more, and can be changed before', async () => {
+  await goTo('Tenders')
+  await openTab('Customer POs')
+  await button('Capture customer PO').click()
+  await field('Customer').selectOption('Lycée de Kigali')
+  await field('Customer PO reference').fill('PO-17')
+  await page.locator('.line-form .picker input').fill('Milk')
+  await page.keyboard.press('Enter')
+  await field('Actual quantity line 1').fill('4')
+  await field('Unit price line 1').fill('1100')
+  await endSession('Save customer PO locally')
+  await signIn(page, 'owner')
+  await field('Customer PO reference').fill('PO-18')
+  await button('Save customer PO locally').click()
+  await page.getByRole('heading', { name: /PO-18/ }).waitFor()
+})
+
 test('a late answer waits for whoever asked, and the next person never hears it', async () => {
   const send = async () => {
     const { promise, resolve } = Promise.withResolvers<void>()

@@ -1,5 +1,6 @@
 import { useState } from 'react'
-import { newRequestId } from '../kit/index.ts'
+import { SESSION_EXPIRED } from '../../shared/session.ts'
+import { messageOf, newRequestId } from '../kit/index.ts'
 
 /**
  * Holds a request from its first sending until it succeeds. One that failed may have been recorded all the same, with
@@ -10,9 +11,15 @@ export function useRetainedRequest<Request, Answer>(deliver: (request: Request) 
 
   async function attempt(request: Request): Promise<Answer> {
     setPending(request)
-    const answer = await deliver(request)
-    setPending(undefined)
-    return answer
+    try {
+      const answer = await deliver(request)
+      setPending(undefined)
+      return answer
+    } catch (error) {
+      // It was not even read. One that was sent before stays: that time it may have been recorded.
+      if (messageOf(error) === SESSION_EXPIRED) setPending(pending)
+      throw error
+    }
   }
 
   return {
