@@ -128,6 +128,11 @@ test('adjustments are booked each on its own product, also while the answers are
   }
   answer()
   await sees('Stock adjustment recorded')
+  // A refused one stays named, and gives way to the next.
+  await scan(page, shelf[6]?.barcode ?? '')
+  await typeByHand(page, '900')
+  await enter()
+  await sees('Not recorded: Item 6 · 900 pcs.')
   // Until a figure is sent, nothing that comes behind the next scan may join it.
   await scan(page, shelf[4]?.barcode ?? '')
   await typeByHand(page, '9')

@@ -110,6 +110,8 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
     send,
     /** Whether an answer, or what follows on it, is still to come. */
     busy: onTheWay > 0,
+    /** Whether a refused entry stands there as it came back. It is named, so the next one may take its place. */
+    hasComeBack: refused.some(({ isBack, values }) => isBack && isSame(values, present)),
     /** Below the form's button, so that no field moves away from under the mouse. */
     refusals: refused.length > 0 && (
       <div className="wide stack">

@@ -48,16 +48,19 @@ export function useMovementForm(all: readonly Product[] | undefined, reloadProdu
 }
 
 /**
- * Scanned goods come into the form one after the other. `isBegun` says that a figure stands there and isn't sent: what is
- * scanned meanwhile is only named.
+ * Scanned goods come into the form one after the other. `hasFigure` says that a figure stands there. Until it is sent,
+ * what is scanned is only named.
  */
-export function useMovementScans({ all = [], choose, missed, setMissed }: MovementForm, isBegun: boolean) {
+export function useMovementScans(form: MovementForm, hasFigure: boolean) {
+  const { all = [], values, hasComeBack, missed, setMissed } = form
+  const waits = hasFigure && !hasComeBack
   return useProductScans(all, (code) => {
     const name = findByCode(all, code)?.name ?? code
     const others = missed.filter((other) => other !== name)
-    setMissed(isBegun ? [...others, name] : others)
-    if (isBegun) return undefined
-    choose('', code)
+    setMissed(waits ? [...others, name] : others)
+    if (waits) return undefined
+    if (hasComeBack) form.set({ ...emptyMovement(), type: values.type })
+    form.choose('', code)
     return 0
   })
 }
