@@ -394,9 +394,21 @@ test('a reserved line shrinks once it is released, and a closed tender can be bi
   await openTender('Notebooks')
   await goTo('Invoices & payments')
   assert.equal(await field('Gross amount').inputValue(), '194700')
+  await field('Gross amount').fill('100000')
   await button('Create invoice').click()
-  await sees('194,700 RWF')
+  await sees('100,000 RWF')
+  await field('Gross amount').fill('94700')
+  await button('Create invoice').click()
+  await sees('94,700 RWF')
   assert.equal(await button('Create invoice').count(), 0)
+
+  // With two unpaid invoices, the next payment must say for which one it is.
+  const payment = page.getByRole('form', { name: 'Record collection' })
+  await field('Amount', payment).fill('700')
+  await field('Reference', payment).fill('Bank 1')
+  await button('Record payment').click()
+  await sees('99,300 RWF')
+  assert.equal(await field('Invoice', payment).inputValue(), '')
 })
 
 test('a tax profile saved in a tender is offered for the next one, and an inactive one is not', async () => {

@@ -122,7 +122,9 @@ type CollectionValues = CurrencyValues &
 
 export const suggestCollection: Suggest<CollectionValues> = (tender, present) => {
   const unpaid = unpaidInvoices(tender)
-  const settlement = settlementOf(tender, withId(unpaid, present?.invoiceId) ?? unpaid[0])
+  // After a payment, the next one may be for another invoice.
+  const proposed = present && unpaid.length > 1 ? undefined : unpaid[0]
+  const settlement = settlementOf(tender, withId(unpaid, present?.invoiceId) ?? proposed)
   const values = { ...settlement, rateSource: 'MANUAL', paymentMethod: 'bank', reference: '' } as const
   if (settlement.invoiceId !== present?.invoiceId)
     return { values, forced: ['invoiceId', 'amount', 'currencyCode', 'fxRate', 'reference'] }

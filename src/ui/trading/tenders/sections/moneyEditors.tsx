@@ -97,7 +97,12 @@ export function CollectionEditor() {
         'Hasabwe umwenda usigaye mu ifaranga ry’ubucuruzi. Andika amafaranga yakiriwe koko.',
       )}
       submitLabel={say('Record payment')}
-      onSubmit={() => change(say('Collection recorded'), record, () => sent('amount', 'reference'))}
+      onSubmit={() =>
+        change(say('Collection recorded'), record, () => {
+          if (invoices.length > 1) set({ invoiceId: '' })
+          sent('amount', 'reference', 'invoiceId')
+        })
+      }
     >
       <div className="fields three">
         <SelectField
