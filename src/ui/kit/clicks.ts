@@ -29,20 +29,24 @@ function drop(event: Event): void {
   event.stopImmediatePropagation()
 }
 
+const isOutdated = ({ target }: Event) => (target as Element).closest('[data-outdated]') !== null
+
 /**
  * A list that doesn't answer yet what was typed or chosen last takes no press, by mouse or by key. Whoever knows that the
  * first row will be the right one would open the old one: payments went to other customers that way.
  */
 function guardOutdated(): void {
-  const isOutdated = ({ target }: Event) => (target as Element).closest('[data-outdated]') !== null
   let isEarly = false
-  hear('mousedown', (event) => {
+  // Of a finger the engine tells the rest only when it is lifted.
+  hear('pointerdown', (event) => {
     isEarly = isOutdated(event)
+  })
+  hear('mousedown', (event) => {
     // The focus stays where it is, too.
     if (isEarly) drop(event)
   })
   hear('click', (event) => {
-    // The answer may have come while the button was held.
+    // The answer may have come while it was held.
     if ((isEarly && event.detail > 0) || isOutdated(event)) drop(event)
   })
 }
@@ -73,11 +77,13 @@ function watchDoubleClicks(): (control: Element, detail: number) => boolean {
     const control = controlUnder(event)
     const now = performance.now()
     // Who presses on and on means what lies there by now: the engine counts all of it as one double click.
-    if (detail === 1 || (detail > 2 && control !== first && now - pressedAt >= WAIT)) {
+    if (detail === 1 || first === undefined || (detail > 2 && control !== first && now - pressedAt >= WAIT)) {
       first = control
       firstCount = detail
     }
     if (control === first) pressedAt = now
+    // What comes too early does nothing, so whoever presses again begins.
+    if (isOutdated(event)) first = undefined
   })
   return (control, detail) => detail > 1 && detail !== firstCount && (control !== first || isCommand(control))
 }
@@ -145,11 +151,11 @@ export function dropPress(): void {
  * - "next", for the command that ends a form or a step: a double click is one press, but whoever knows the way goes on.
  */
 export function guardClicks(): void {
-  guardOutdated()
-  // Each hears of a press before it is asked.
+  // Each hears of a press before it is asked, and before it is dropped.
   const isRebound = watchSwitch()
   const isSecondHalf = watchDoubleClicks()
   const rest = watchRest()
+  guardOutdated()
   const isMeant = (control: Element, detail: number) =>
     !isRebound() && !isSecondHalf(control, detail) && !rest.isUnread(control)
 
