@@ -35,7 +35,7 @@ for (const [name, day] of [
   utimesSync(copy, now, new Date(2026, 3, day))
 }
 
-const { page, hold, close } = await openWindow(shop, { width: 1100, height: 700 })
+const { page, hold, fail, close } = await openWindow(shop, { width: 1100, height: 700 })
 after(async () => {
   await close()
   await shop.stop()
@@ -126,6 +126,11 @@ for (const [name, { open, asks, action, reads }] of Object.entries(lists))
       await page.keyboard.press('Escape')
     }
 
+    fail(...asks, 'The disk is busy')
+    await search.fill('bosc')
+    await page.getByText('The disk is busy').first().waitFor()
+    fail(...asks)
+
     const answer = hold(...asks)
     await search.fill('bosco')
     await pressAt('Alice')
@@ -135,6 +140,7 @@ for (const [name, { open, asks, action, reads }] of Object.entries(lists))
     assert.equal(await layers.count(), present)
     answer()
     await row('Alice').waitFor({ state: 'detached' })
+    assert.equal(await page.locator('.notice.error').count(), 0, 'that is over')
     await page.getByRole('button', { name: action, exact: true }).first().hover()
     // So soon that the engine takes it for the second half of a double click, but later than a worn switch would.
     await page.clock.runFor(100)

@@ -38,11 +38,11 @@ export function ExpenseHistory({ period, changes, onChanged, ...choices }: Props
   // A category that was deleted meanwhile would empty the list under "All categories".
   const categoryId = choices.categories.some(({ id }) => String(id) === values.categoryId) ? values.categoryId : ''
   const { page, pageSize, bar } = usePages(25, [period, search, categoryId])
-  // Silent: between two typed dates the period is often the wrong way round.
   const { data, current } = useLoad(
     () => api.finance.listExpenses({ ...period, search, categoryId, page, pageSize }),
     [period, search, categoryId, page, pageSize],
-    { silent: true, typed: search, again: changes },
+    // Between two typed dates the period is often the wrong way round.
+    { silent: period.from > period.to, typed: search, again: changes },
   )
   const [task, setTask] = useState<{ readonly open: 'correct' | 'void'; readonly expense: Expense }>()
   const dialog = { onClose: () => setTask(undefined), onChanged }

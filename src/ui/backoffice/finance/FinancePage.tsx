@@ -79,7 +79,10 @@ export function FinancePage() {
         </div>
         <PurchasingAdvancesPanel changes={changes} />
         <StaffExpensesPanel />
-        <ExpenseHistory period={period} {...choices} changes={changes} onChanged={changed} />
+        {/* The page's error line would scroll the search out of sight. */}
+        <PageErrorProvider toasted>
+          <ExpenseHistory period={period} {...choices} changes={changes} onChanged={changed} />
+        </PageErrorProvider>
       </div>
     </Page>
   )

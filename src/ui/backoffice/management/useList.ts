@@ -11,11 +11,9 @@ export function useListView(filter?: string) {
   return { toolbar: { search, onSearch: setSearch }, asked: { search, page, pageSize }, filter, bar }
 }
 
-/** The rows of a view. A load that fails leaves them as they were. */
+/** The rows of a view. A load that fails leaves them as they were, and nothing can be pressed there. */
 export function useList<Row>({ asked, filter, bar: barOf }: ListView, request: () => Promise<Page<Row>>) {
-  const options = { silent: true, typed: asked.search }
   // biome-ignore lint/correctness/useExhaustiveDependencies: the request changes with what is asked
-  const { data, current, loading, reload } = useLoad(request, [...Object.values(asked), filter], options)
-  const bar = barOf(data?.total ?? 0)
-  return { rows: data?.rows ?? (loading ? undefined : []), outdated: !current, bar, reload }
+  const { data, current, reload } = useLoad(request, [...Object.values(asked), filter], { typed: asked.search })
+  return { rows: data?.rows, outdated: !current, bar: barOf(data?.total ?? 0), reload }
 }

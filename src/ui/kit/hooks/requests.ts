@@ -1,6 +1,7 @@
 import { type DependencyList, useCallback, useEffect, useRef, useState } from 'react'
 import { newRequestId } from '../requestId.ts'
 import { usePageError } from './pageError.tsx'
+import { SEARCH_WAIT } from './values.ts'
 
 interface Loaded<Data> {
   /** The last answer; a later failure keeps it. */
@@ -24,25 +25,23 @@ interface LoadOptions {
   readonly again?: unknown
 }
 
-/** How long a search stands still before the back end is asked. */
-const SEARCH_WAIT = 180
-
 /**
  * Asks when the screen opens and whenever a dependency changes. Only the latest answer counts, and none after the
- * screen has gone. A failure shows on the page's error line.
+ * screen has gone. A failure shows on the page's error line until an answer comes.
  */
 export function useLoad<Data>(
   request: () => Promise<Data>,
   dependencies: DependencyList,
   { silent = false, typed, again }: LoadOptions = {},
 ): Loaded<Data> {
-  const { setLoadError } = usePageError()
+  const { setLoadError, forgetError } = usePageError()
   const [answer, setAnswer] = useState<{ readonly data: Data; readonly question: DependencyList }>()
   const [loading, setLoading] = useState(true)
   const newest = useRef(0)
   const asked = useRef({ request, question: dependencies, typed })
   asked.current = { request, question: dependencies, typed }
   const lastTyped = useRef(typed)
+  const failure = useRef<unknown>(undefined)
   const changes = useRef<((data: Data) => Data)[]>([])
 
   const reload = useCallback(async () => {
@@ -54,14 +53,17 @@ export function useLoad<Data>(
     lastTyped.current = typed
     try {
       const data = await request()
-      if (turn === newest.current)
-        setAnswer({ data: changes.current.reduce<Data>((changed, change) => change(changed), data), question })
+      if (turn !== newest.current) return
+      setAnswer({ data: changes.current.reduce<Data>((changed, change) => change(changed), data), question })
+      forgetError(failure.current)
     } catch (error) {
-      if (turn === newest.current && !silent) setLoadError(error)
+      if (turn !== newest.current || silent) return
+      failure.current = error
+      setLoadError(error)
     } finally {
       if (turn === newest.current) setLoading(false)
     }
-  }, [setLoadError, silent])
+  }, [setLoadError, forgetError, silent])
 
   useEffect(() => {
     const timer = typed === lastTyped.current ? void reload() : setTimeout(reload, SEARCH_WAIT)

@@ -2,13 +2,16 @@ import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { todayIsoDate } from '../format/dates.ts'
 import { useText } from './text.tsx'
 
+/** How long a search stands still before the back end is asked. */
+export const SEARCH_WAIT = 180
+
 /** The value as it was once it has stood still: for searches that ask the back end. */
-export function useDebounced<Value>(value: Value, wait = 180): Value {
+export function useDebounced<Value>(value: Value): Value {
   const [settled, setSettled] = useState(value)
   useEffect(() => {
-    const timer = setTimeout(() => setSettled(value), wait)
+    const timer = setTimeout(() => setSettled(value), SEARCH_WAIT)
     return () => clearTimeout(timer)
-  }, [value, wait])
+  }, [value])
   return settled
 }
 

@@ -47,15 +47,11 @@ interface RegisterRowsProps<Row> {
 export function RegisterRows<Row extends { readonly id: number }>(props: RegisterRowsProps<Row>) {
   const { label, rows, outdated, show, chosen, onChoose, empty } = props
   const { error } = usePageError()
-  const waiting = rows === undefined && error === undefined
+  const busy = (error === undefined && (rows === undefined || outdated)) || undefined
+  const waiting = busy && rows === undefined
   if (rows?.length === 0) return empty
   return (
-    <ul
-      className="register-rows"
-      aria-label={label}
-      aria-busy={waiting || outdated || undefined}
-      data-outdated={outdated || undefined}
-    >
+    <ul className="register-rows" aria-label={label} aria-busy={busy} data-outdated={outdated || undefined}>
       {waiting && [62, 46, 70, 54].map((width) => <li key={width} className="bone" style={{ width: `${width}%` }} />)}
       {rows?.map((row) => {
         const { title, detail, figure, state, dimmed } = show(row)

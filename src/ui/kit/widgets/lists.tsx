@@ -91,8 +91,8 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const shown = columns.filter((column) => !column.hidden)
   const { error } = usePageError()
   // After a failure nothing more is on its way.
-  const waiting = rows === undefined && error === undefined
-  const busy = waiting || outdated || undefined
+  const busy = (error === undefined && (rows === undefined || outdated)) || undefined
+  const waiting = busy && rows === undefined
 
   if (rows?.length === 0) return empty
   const className = (column: Column<Row>) => (column.actions ? 'row-actions' : column.number ? 'num' : undefined)

@@ -18,7 +18,6 @@ import {
   useApi,
   useLoad,
   useOpening,
-  usePageError,
   usePages,
   useSession,
 } from '../../kit/index.ts'
@@ -30,7 +29,6 @@ type Sale = Answer<'sales', 'list'>['rows'][number]
 export function SalesHistoryPage() {
   const api = useApi()
   const { t, lang, money } = useSession()
-  const { clearError } = usePageError()
   const [period, setPeriod] = useState(() => ({ from: todayIsoDate(), to: todayIsoDate() }))
   const [applied, setApplied] = useState(period)
   const [search, setSearch] = useState('')
@@ -40,11 +38,8 @@ export function SalesHistoryPage() {
     current,
     loading,
   } = useLoad(
-    async () => {
-      clearError()
-      return { ...(await api.sales.list({ ...applied, search, page, pageSize })), search }
-    },
-    [search, applied, page, pageSize, clearError],
+    async () => ({ ...(await api.sales.list({ ...applied, search, page, pageSize })), search }),
+    [search, applied, page, pageSize],
     { typed: search },
   )
   const { opened: shown, open, close } = useOpening(({ id }: Sale) => api.sales.get(id), [search, applied])

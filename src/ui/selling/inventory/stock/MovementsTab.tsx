@@ -10,7 +10,6 @@ import {
   TableToolbar,
   TwoLines,
   useApi,
-  useDebounced,
   useLoad,
   usePages,
   useText,
@@ -20,16 +19,19 @@ import { StockChange } from './StockChange.tsx'
 
 /** The search and the place in the ledger: held by the page, so that a look at another tab doesn't lose them. */
 export function useMovementList() {
-  const [typed, setTyped] = useState('')
-  const search = useDebounced(typed, 300)
-  return { typed, setTyped, search, ...usePages(25, search) }
+  const [search, setSearch] = useState('')
+  return { search, setSearch, ...usePages(25, search) }
 }
 
 export function MovementsTab({ list }: { readonly list: ReturnType<typeof useMovementList> }) {
   const api = useApi()
   const { t, lang } = useText()
   const { search, page, pageSize } = list
-  const { data } = useLoad(() => api.inventory.movements({ search, page, pageSize }), [search, page, pageSize])
+  const { data, current } = useLoad(
+    () => api.inventory.movements({ search, page, pageSize }),
+    [search, page, pageSize],
+    { typed: search },
+  )
   const columns: Column<MovementRow>[] = [
     {
       title: `${t('productName')} / ${t('type')}`,
@@ -64,11 +66,12 @@ export function MovementsTab({ list }: { readonly list: ReturnType<typeof useMov
   ]
   return (
     <Panel fill>
-      <TableToolbar placeholder={t('searchMovements')} search={list.typed} onSearch={list.setTyped} />
+      <TableToolbar placeholder={t('searchMovements')} search={search} onSearch={list.setSearch} />
       <DataTable
         label={t('movements')}
         columns={columns}
         rows={data?.rows}
+        outdated={!current}
         rowKey={({ id }) => id}
         empty={<EmptyState title={t('noData')} />}
       />
