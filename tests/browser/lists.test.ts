@@ -165,6 +165,21 @@ test('a filter that is still unanswered holds the rows, too, and takes back what
   assert.equal(await layers.count(), 0)
 })
 
+test('a record that opens late gets no end of a figure that was begun before', async () => {
+  await lists['customer accounts']?.open()
+  // The next key comes at once, however slow this machine is.
+  await page.clock.pauseAt(new Date(2026, 4, 14, 13))
+  const answer = hold('credit', 'account')
+  await press('Open account')
+  await page.keyboard.press('2')
+  answer()
+  await layers.waitFor()
+  await page.keyboard.type('50')
+  assert.equal(await page.getByLabel('Amount').inputValue(), '')
+  await page.keyboard.press('Escape')
+  await page.clock.resume()
+})
+
 test('the order beside the list waits for the search as well', async () => {
   await press('Commandes')
   const checkout = 'Checkout Commande'

@@ -9,6 +9,7 @@ import {
 } from 'react'
 import { createPortal } from 'react-dom'
 import { type Layer, LayerContext, openLayer, useHotkey } from '../hooks/layers.ts'
+import { writesCharacter } from '../hooks/scannerKeys.ts'
 import { useUnsaved } from './Kept.tsx'
 
 interface OverlayProps {
@@ -29,6 +30,18 @@ interface OverlayProps {
 
 const firstFields =
   '[data-focus], .dialog-body :is(input, select, textarea):enabled:not([type="hidden"], [readonly]), [tabindex="-1"]'
+
+/** When the last character was written, if nothing was pressed since. */
+let writtenAt = Number.NEGATIVE_INFINITY
+for (const type of ['keydown', 'click'])
+  window.addEventListener(
+    type,
+    (event) => {
+      const writes = event instanceof KeyboardEvent && writesCharacter(event)
+      writtenAt = writes ? performance.now() : Number.NEGATIVE_INFINITY
+    },
+    true,
+  )
 
 // A portal's events also reach its React parents: a dialog's submit would submit the settings form around it.
 const keep = (event: SyntheticEvent) => event.stopPropagation()
@@ -55,7 +68,10 @@ export function Overlay({
   useLayoutEffect(() => {
     const element = layer.element
     const close = openLayer(layer)
-    if (element && !element.contains(document.activeElement)) {
+    // Whoever is still typing would enter the end of a figure in what opens late: 250 francs were booked as 50.
+    const isWriting = performance.now() - writtenAt < 500
+    if (isWriting) element?.querySelector<HTMLElement>('[tabindex="-1"]')?.focus({ preventScroll: true })
+    else if (element && !element.contains(document.activeElement)) {
       const targets = element.querySelectorAll<HTMLElement>(firstFields)
       const marked = [...targets].find((target) => target.hasAttribute('data-focus'))
       const field = [...targets].find((target) => target.tabIndex >= 0)
