@@ -94,6 +94,7 @@ function isCode(run: Run, isEnded: boolean): boolean {
   // Where people type names, some of them are as quick.
   if (first.place?.matches('[type="search"], [role="combobox"]') && !/^\S*\d\S*$/.test(code)) return false
   if (keys.length >= BARCODE_LENGTH) return true
+  // Elsewhere it may be a figure, though not on the button of a question.
   if (!form) return isEnded && first.place instanceof HTMLButtonElement
   // A scale, too, sends its figure at this pace, but with decimals, and not behind another one.
   return form.knows(code) || first.joins || (isEnded && !/^\d+[.,]/.test(code))
