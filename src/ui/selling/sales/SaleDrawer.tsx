@@ -5,7 +5,7 @@ import { Badge, Button, Drawer, Facts, TwoLines, useSession } from '../../kit/in
 import { CustomerReceipt } from '../checkout/CustomerReceipt.tsx'
 import { useReprint } from './useReprint.ts'
 
-export type SaleDetail = Answer<'sales', 'get'>
+type SaleDetail = Answer<'sales', 'get'>
 
 /** One past sale with its receipt, as a copy. */
 export function SaleDrawer({ sale, onClose }: { readonly sale: SaleDetail; readonly onClose: () => void }) {

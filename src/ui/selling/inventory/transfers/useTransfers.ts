@@ -8,7 +8,7 @@ export interface NewTransferLine extends ProductChoice {
 
 export const newLine = (key: number): NewTransferLine => ({ key, productId: '', sought: '', quantity: '1' })
 
-export interface TransferDraft {
+interface TransferDraft {
   readonly destination: string
   readonly lines: readonly NewTransferLine[]
 }
