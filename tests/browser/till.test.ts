@@ -582,6 +582,14 @@ test('however much was left out can be read beside the payment, which stays in s
 test('a database that is locked for a moment costs nobody an item, and no good sale tells of it', async () => {
   const code = '6003334445556'
   const juice = { name: 'Juice', barcode: code, category: 'Food', costPrice: 0, sellingPrice: 700, openingStock: 9 }
+  window.fail('catalog', 'listSellable', 'database is locked')
+  await openTill()
+  await page.getByRole('alert').getByText('database is locked').waitFor()
+  window.fail('catalog', 'listSellable')
+  await scan(soda)
+  await page.getByRole('button', { name: 'Bread' }).waitFor()
+  await page.getByText('database is locked').waitFor({ state: 'hidden' })
+
   await shop.asOwner('products', 'create', juice)
   window.fail('catalog', 'listSellable', 'database is locked')
   for (const _ of ['once', 'twice']) await scan(code)

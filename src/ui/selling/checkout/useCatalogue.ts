@@ -21,20 +21,23 @@ export function useCatalogue() {
   const { token, settings } = useSession()
   const [first, setFirst] = useState<Products>()
   const [before, setBefore] = useState(lastSeen?.token === token ? lastSeen.products : undefined)
+  /** 0 where that has failed. */
   const readAt = useRef(0)
   const { data, amend, reload } = useLoad(async () => {
-    const isOpening = readAt.current === 0
     readAt.current = Date.now()
-    if (lastSeen?.token !== token) {
-      const some = await api.catalog.listSellable({ mostGoods: MOST_CARDS })
-      if (some.length < MOST_CARDS) return some
-      setFirst(some)
-    }
-    return api.catalog.listSellable().catch((error) => {
+    try {
+      if (lastSeen?.token !== token) {
+        const some = await api.catalog.listSellable({ mostGoods: MOST_CARDS })
+        if (some.length < MOST_CARDS) return some
+        setFirst(some)
+      }
+      return await api.catalog.listSellable()
+    } catch (error) {
+      readAt.current = 0
       // The till sells by the list that it has. That it could not be read again is no news for the cashier.
-      if (!isOpening && lastSeen?.token === token) return lastSeen.products
+      if (lastSeen?.token === token) return lastSeen.products
       throw error
-    })
+    }
   }, [api, token, settings.salespersonShowStock])
   const products = data ?? before
   useEffect(() => {
@@ -48,6 +51,8 @@ export function useCatalogue() {
     // The first sale may come before the catalogue.
     setFirst((known) => known && change(known))
     setBefore((known) => known && change(known))
+    // The books answer again.
+    if (readAt.current === 0) reload()
     return now
   }
   const renew = () => {
