@@ -617,6 +617,35 @@ test('a database that is locked for a moment costs nobody an item, and no good s
   window.fail('catalog', 'listSellable')
 })
 
+test('who presses on and on while the books are asked must pause before a refused item is left out', async () => {
+  shop.sql("UPDATE products SET stock_quantity = 0 WHERE name = 'Milk'")
+  await openTill()
+  await scan(soda)
+  const answer = window.hold('catalog', 'listSellable')
+  await scan(milk)
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  const record = page.getByRole('button', { name: 'Record sale' })
+  await record.hover()
+  const press = async (clickCount: number) => {
+    await page.mouse.down({ clickCount })
+    await page.mouse.up({ clickCount })
+  }
+  for (const count of [1, 2, 3]) await press(count)
+  answer()
+  await cart().getByText('Out of stock Milk').waitFor()
+  // Long after the last press that counted.
+  await page.evaluate(() => {
+    const { now } = performance
+    performance.now = () => now.call(performance) + 5000
+  })
+  const recorded = window.hold('sales', 'complete')
+  await press(4)
+  assert.equal(await record.getAttribute('aria-busy'), null)
+  await press(1)
+  recorded()
+  await page.getByRole('dialog', { name: 'Sales receipt' }).waitFor()
+})
+
 test('without its tax profiles the till says what to do, however often they fail', async () => {
   window.fail('tenders', 'taxProfiles', 'database is locked')
   await openTill()

@@ -137,6 +137,7 @@ let leavesRefusal = false
 /**
  * For a field that refuses, when it is left, what was typed there. The command whose press has left it would go on with
  * the old figure before anybody has read why, so it doesn't get this press. Every other control does, such as a card.
+ * The same holds for a refusal that comes late: who waits for a grey command presses on and on, and must pause to read.
  */
 export function dropPress(): void {
   leavesRefusal = true
@@ -164,7 +165,7 @@ export function guardClicks(): void {
   hear('mousedown', (event) => {
     pressed = controlUnder(event)
     left = document.activeElement
-    leavesRefusal = false
+    if (event.detail === 1) leavesRefusal = false
     // It would still take the focus along, and the next Enter press what lies there. The dark around a dialog closes it as
     // soon as it hears of a press.
     if (!isMeant(pressed, event.detail)) drop(event)

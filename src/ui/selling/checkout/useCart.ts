@@ -92,6 +92,7 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     const { isClosed, isSold } = latest.current
     const entry = { what, byHand, isNext: isClosed && !isSold, ...(reason && { reason }) }
     setLeftOut((list) => withLeftOut(list, entry))
+    if (reason) dropPress()
     return false
   }
 
@@ -154,7 +155,6 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     typeQuantity(line: CartLine, text: string) {
       const quantity = typedQuantity(text, line)
       if (typeof quantity === 'number') return attempt(line.product, settingQuantity(line, quantity), { byHand: true })
-      dropPress()
       return leaveOut(line.product, l(...quantity), true)
     },
     setUnit: ({ product }: CartLine, unitId: number | null) =>
