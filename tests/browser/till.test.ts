@@ -124,16 +124,18 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
   await receipt.getByText('No item matches that barcode or SKU.').waitFor()
   await keyboard.press('Tab')
   // By the books the last customer took all of the milk.
-  for (const code of [soda, milk]) await scan(code)
-  await receipt.getByText('“New sale”: 2 × Soda, Oil, Milk').waitFor()
+  for (const code of [soda, soda, milk]) await scan(code)
+  await receipt.getByText('“New sale”: 3 × Soda, Oil, Milk').waitFor()
   await keyboard.press('Enter')
   await cart().getByText('Cart is empty').waitFor()
   await page.getByRole('button', { name: 'Soda Food · 238 pcs' }).waitFor()
   // Each is named until the cart has it.
   await scan(soda)
   await cart().getByText('500 RWF × 1').waitFor()
-  await cart().getByText('Not added yet. Scan again: Oil, Soda, Milk').waitFor()
+  await cart().getByText('Not added yet. Scan again: Oil, 2 × Soda, Milk').waitFor()
   for (const code of [milk, oil]) await scan(code)
+  await cart().getByRole('button', { name: '+' }).first().click()
+  await cart().getByText('Not added yet. Scan again: Soda').waitFor()
   await cart().getByRole('button', { name: '+' }).first().click()
   await cart().getByText('Not added yet').waitFor({ state: 'hidden' })
   await cart().getByText('Out of stock Milk').waitFor()
@@ -244,6 +246,10 @@ test('impatience, typing errors and free items each make one right sale', async 
   // Scanned too early: it must not vanish into the sale that is being recorded, nor without a word.
   await scan(oil)
   await cart().getByText('Not added. Scan again after “New sale”: Oil').waitFor()
+  // What is being recorded can be looked at, but no longer changed.
+  await page.keyboard.press('Escape')
+  await cart().getByRole('heading', { name: 'Current sale' }).waitFor()
+  assert.equal(await cart().getByRole('button', { name: '−' }).count(), 0)
   answer()
   await page.getByRole('dialog').getByText('“New sale”: Oil').waitFor()
   await page.getByRole('button', { name: 'New sale' }).click()
@@ -309,6 +315,19 @@ test('the owner’s password is never shown at the till, and goes with the price
   await cart().getByRole('button', { name: '−' }).first().click()
   await changePrice()
   assert.equal(await password.inputValue(), '')
+
+  // Nor does a quantity that the books are still asked about take away what the owner is typing.
+  await password.fill('correct')
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  shop.sql("UPDATE products SET stock_quantity = 400 WHERE name = 'Bread'")
+  const answer = window.hold('catalog', 'listSellable')
+  await cart().getByLabel('Quantity: Bread').fill('300')
+  await page.keyboard.press('Enter')
+  await changePrice()
+  await password.fill('correct')
+  answer()
+  await cart().getByText('800 RWF × 300').waitFor()
+  assert.equal(await password.inputValue(), 'correct')
 
   await page.getByLabel('Actual selling price').fill('700')
   await page.getByLabel('Reason').fill('Day-old')
@@ -519,8 +538,18 @@ test('whatever stays out of the cart is named until the cart has it or its custo
   ] as const)
     setStock(name, stock)
   await openTill()
-  for (const code of [soda, '5449000000996', milk, oil]) await scan(code)
-  for (const name of ['Soda', 'Oil']) await typeQuantity(name, '999')
+  for (const code of ['5449000000996', milk, oil]) await scan(code)
+  // A wrong item is taken off, and her customer is still there.
+  await cart().getByRole('button', { name: '−' }).click()
+  await cart().getByText('Cart is empty').waitFor()
+  for (const code of [soda, oil]) await scan(code)
+  // Nobody has read yet what the books refuse behind the next press.
+  const answer = window.hold('catalog', 'listSellable')
+  await typeQuantity('Soda', '999')
+  await cart().getByRole('button', { name: '+' }).first().click()
+  answer()
+  await cart().getByText('600 RWF × 2').waitFor()
+  await typeQuantity('Oil', '999')
   const refused = [
     'No item matches that barcode or SKU. 5449000000996',
     'Out of stock Milk',
@@ -533,24 +562,24 @@ test('whatever stays out of the cart is named until the cart has it or its custo
   await page.getByRole('button', { name: 'Change sale price' }).first().click()
   await page.getByRole('button', { name: 'Apply price' }).click()
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
-  await cart().getByText('600 RWF × 2').waitFor()
+  await cart().getByText('600 RWF × 3').waitFor()
   await leftOut(...refused)
   await page.getByRole('button', { name: 'Back to sale' }).click()
 
-  await typeQuantity('Soda', '3')
+  await typeQuantity('Soda', '2')
   await cart().getByRole('button', { name: '−' }).last().click()
   setStock('Milk', 5)
   await scan(milk)
   await cart().getByText('1 litre').waitFor()
-  // A name is no code, nor is one that was first written wrong.
-  for (const text of ['braed', 'brea']) {
+  // A name is no code. Of two, only one is in the cart by now.
+  for (const text of ['samp', 'brea']) {
     await keyboard.type(text)
     await keyboard.press('Enter')
     await cart().getByText(text).waitFor()
   }
   await page.getByRole('button', { name: 'Bread' }).click()
   await cart().getByText('800 RWF × 1').waitFor()
-  await leftOut('No item matches that barcode or SKU. 5449000000996')
+  await leftOut('No item matches that barcode or SKU. 5449000000996, samp')
   for (const name of ['Review & complete sale', 'Record sale', 'New sale'])
     await page.getByRole('button', { name, exact: true }).click()
   await leftOut()

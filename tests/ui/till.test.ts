@@ -166,8 +166,7 @@ test('a text that led to nothing has become the product that has it as its code 
     ['500', '', false], // a shop's own code
     ['7890', '', false],
     ['7890', '7890', true],
-    ['braed', '', false],
-    ['braed', 'bread', true],
+    ['milk', 'bread', false],
     ['5449000000996', 'bread', false],
   ]
   for (const [what, search, isMet] of cases) {

@@ -14,7 +14,7 @@ export interface CartActions {
 
 interface CartLinesProps {
   readonly lines: readonly CartLine[]
-  /** None while the sale is being settled, and for a service order: then the lines are only read. */
+  /** None while the sale is being settled or recorded, and for a service order: then the lines are only read. */
   readonly actions?: CartActions
 }
 

@@ -50,7 +50,7 @@ export function CartPanel({ actions, ...props }: CartPanelProps) {
             <SettlementFields sale={sale} focusSearch={focusSearch} />
           </>
         ) : (
-          <CartLines lines={lines} {...(!order && { actions })} />
+          <CartLines lines={lines} {...(!cart.isClosed && { actions })} />
         )}
       </div>
       <Foot {...props} />

@@ -16,10 +16,9 @@ export interface LeftOut {
 
 type List = readonly LeftOut[]
 
-/** Whether the product is what this was to be. `search` has led to its card, and so have earlier tries to write a name. */
-function isMeant({ what }: LeftOut, product: SellableProduct, search = ''): boolean {
-  if (typeof what !== 'string') return what.id === product.id
-  return isCalled(product, what) || (search !== '' && (what === search || !/\d/.test(what)))
+/** Whether the product is what this was to be. `search` has led to its card. */
+function isMeant({ what }: LeftOut, product: SellableProduct, search?: string): boolean {
+  return typeof what === 'string' ? what === search || isCalled(product, what) : what.id === product.id
 }
 
 /** A new reason takes the place of what was said of the same thing. */
@@ -37,13 +36,24 @@ export function withoutOne(list: List, product: SellableProduct, search?: string
   return list.filter((entry, place) => place !== first && !(entry.reason && isMet(entry)))
 }
 
-/** Whoever has changed the product's line by hand has seen what is in it. */
+/** The refusals have been seen. What was scanned while the cart was closed is still to be scanned again. */
+export function withoutRefused(list: List, product: SellableProduct): List {
+  return list.filter((entry) => !entry.reason || !isMeant(entry, product))
+}
+
+/** The product's line has what was typed or chosen there. */
 export function withoutAll(list: List, product: SellableProduct): List {
   return list.filter((entry) => !isMeant(entry, product))
 }
 
+/** The customer of the sale at hand has gone. */
 export function ofNextCustomer(list: List): List {
-  return list.filter(({ isNext }) => isNext).map((entry) => ({ ...entry, isNext: false }))
+  return list.filter(({ isNext }) => isNext)
+}
+
+/** Whoever it lies there for, her turn has come. */
+export function inTheirTurn(list: List): List {
+  return list.map((entry) => ({ ...entry, isNext: false }))
 }
 
 /** The names by their reasons, in the order in which they came. */

@@ -18,7 +18,15 @@ import {
 } from './cart.ts'
 import { scanned } from './catalogue.ts'
 import { noApproval } from './form.ts'
-import { type LeftOut, ofNextCustomer, withLeftOut, withoutAll, withoutOne } from './leftOut.ts'
+import {
+  inTheirTurn,
+  type LeftOut,
+  ofNextCustomer,
+  withLeftOut,
+  withoutAll,
+  withoutOne,
+  withoutRefused,
+} from './leftOut.ts'
 import type { Products, useCatalogue } from './useCatalogue.ts'
 import { useTurns } from './useTurns.ts'
 
@@ -79,9 +87,10 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
       // At once: the next change must find the cart that this one has left.
       flushSync(() => {
         setLines(next)
+        // While none is changed, she may be typing her name for the first one.
+        if (hasChangedPrice(lines)) forgetApproval(next)
         if (reason) leaveOut(product, l(...reason), byHand)
-        else if (byHand) lookedAt(product, next)
-        else setLeftOut((list) => withoutOne(list, product, search))
+        else setLeftOut((list) => (byHand ? withoutAll(list, product) : withoutOne(list, product, search)))
       })
       return next !== lines
     }
@@ -96,12 +105,10 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     return false
   }
 
-  /** Whoever changes a line by hand has seen what was refused there, and for what the sale was. */
-  const lookedAt = (product: SellableProduct, next: readonly CartLine[]) => {
-    setLeftOut((list) => withoutAll(list, product))
+  /** Whoever changes a line by hand has seen what was refused there, but not what the books refuse after that press. */
+  const lookedAt = ({ product }: CartLine) => {
+    setLeftOut((list) => withoutRefused(list, product))
     clearError()
-    forgetApproval(next)
-    if (next.length === 0) empty()
   }
 
   /** The owner has approved changed prices. Once none is left, the next one needs her again. */
@@ -109,10 +116,10 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     if (!hasChangedPrice(next)) setApproval(noApproval)
   }
 
-  /** The next customer's turn: what was scanned too early for her is named now. */
-  const empty = () => {
+  /** The next customer's turn. Or only a wrong item was taken off: what was refused stays named until a sale is over. */
+  const beginAnew = () => {
     setLines([])
-    setLeftOut(ofNextCustomer)
+    setLeftOut(inTheirTurn)
     setApproval(noApproval)
     onNextCustomer()
   }
@@ -146,19 +153,27 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     scan,
     /** From its card, to which `search` may have led. Answers whether the cart took it. */
     add: (product: SellableProduct, search: string) => attempt(product, adding(product), { search }),
-    more: ({ product }: CartLine) => attempt(product, adding(product), { byHand: true }),
+    more(line: CartLine) {
+      lookedAt(line)
+      return attempt(line.product, adding(line.product))
+    },
     less(line: CartLine) {
+      lookedAt(line)
       const next = withQuantity(lines, line.product.id, line.quantity - quantityStep(line))
       setLines(next)
-      lookedAt(line.product, next)
+      forgetApproval(next)
+      if (next.length === 0) beginAnew()
     },
     typeQuantity(line: CartLine, text: string) {
+      lookedAt(line)
       const quantity = typedQuantity(text, line)
       if (typeof quantity === 'number') return attempt(line.product, settingQuantity(line, quantity), { byHand: true })
       return leaveOut(line.product, l(...quantity), true)
     },
-    setUnit: ({ product }: CartLine, unitId: number | null) =>
-      attempt(product, settingUnit(product.id, unitId), { byHand: true }),
+    setUnit(line: CartLine, unitId: number | null) {
+      lookedAt(line)
+      return attempt(line.product, settingUnit(line.product.id, unitId), { byHand: true })
+    },
     setPrice(productId: number, price: number, reason: string) {
       const next = withPrice(lines, productId, price, reason)
       setLines(next)
@@ -170,7 +185,11 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
       setLines(next)
       return next
     },
-    empty,
+    /** It is paid, sent or left for later. */
+    empty() {
+      setLeftOut(ofNextCustomer)
+      beginAnew()
+    },
   }
 }
 
