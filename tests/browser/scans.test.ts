@@ -189,4 +189,18 @@ test('the receipt that was scanned last is shown, though its predecessor is stil
   answer()
   await page.getByRole('heading', { name: second.saleNumber }).waitFor()
   assert.equal(await page.getByRole('searchbox').inputValue(), second.saleNumber)
+
+  // The next one is found behind that number, in a figure, and after a return, when the cursor stands nowhere.
+  await page.getByRole('searchbox').click()
+  await scan(page, first.saleNumber, 'Tab')
+  await page.getByRole('heading', { name: first.saleNumber }).waitFor()
+  await field('Return quantity: Bread').click()
+  await scan(page, second.saleNumber, '')
+  await page.getByRole('heading', { name: second.saleNumber }).waitFor()
+  await field('Return quantity: Bread').fill('1')
+  await field('Reason').fill('Torn')
+  await button('Process return').click()
+  await sees('Return recorded')
+  await scan(page, first.saleNumber)
+  await page.getByRole('heading', { name: first.saleNumber }).waitFor()
 })

@@ -1,7 +1,8 @@
 import '../cashControl.css'
 import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { formatDateTime } from '../../../kit/format/dates.ts'
-import { Button, EmptyState, Panel, SearchField, TwoLines, useSession } from '../../../kit/index.ts'
+import { Button, EmptyState, Panel, SearchField, TwoLines, useScans, useSession } from '../../../kit/index.ts'
 import { SaleCard } from './SaleCard.tsx'
 import { type FoundSale, useReturnDesk } from './useReturnDesk.ts'
 
@@ -12,11 +13,14 @@ export function ReturnsTab() {
   const { sale } = desk
   const [number, setNumber] = useState('')
   const search = useRef<HTMLInputElement>(null)
-  const find = () => {
-    desk.lookUp(number)
-    // The next receipt that is scanned takes the place of this one.
+  const find = (wanted: string) => {
+    flushSync(() => setNumber(wanted))
+    desk.lookUp(wanted)
+    // The next number that is typed takes the place of this one.
     search.current?.select()
   }
+  // Behind the last receipt's number the next one would join it, and after a return the cursor stands nowhere.
+  useScans([], (code) => find(code))
   return (
     <div className="desk return-desk">
       <div className="stack">
@@ -28,9 +32,9 @@ export function ReturnsTab() {
               placeholder="S-20260819-000001"
               value={number}
               onChange={setNumber}
-              onEnter={find}
+              onEnter={() => find(number)}
             />
-            <Button look={sale ? 'plain' : 'primary'} disabled={!number.trim()} onClick={find}>
+            <Button look={sale ? 'plain' : 'primary'} disabled={!number.trim()} onClick={() => find(number)}>
               {t('find')}
             </Button>
           </div>
