@@ -81,10 +81,11 @@ test('payment methods are renamed and switched off, but never the last one', asy
   await openTab('Payment methods')
   await method('MOMO').getByRole('textbox').fill('Phone money')
   await method('CARD').getByRole('textbox').fill('Bank card')
-  for (const code of ['MOMO', 'CARD', 'OTHER']) {
-    await method(code).getByRole('switch').click()
-    await method(code).getByText('Disabled').waitFor()
-  }
+  // A press doesn't wait for the answer to the one before it.
+  const answer = window.hold('payments', 'update')
+  for (const code of ['MOMO', 'CARD', 'OTHER']) await method(code).getByRole('switch').click()
+  answer()
+  for (const code of ['MOMO', 'CARD', 'OTHER']) await method(code).getByText('Disabled').waitFor()
   await method('CASH').getByRole('switch').click()
   await page.getByText('At least one payment method must remain enabled').waitFor()
   assert.equal(await method('CASH').getByRole('switch').isChecked(), true)

@@ -1,6 +1,6 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { Answer } from '../../bridge.ts'
-import { Button, Field, Panel, Switch, toast, useAction, useApi, useLoad, useText } from '../../kit/index.ts'
+import { Button, Field, Panel, Switch, toast, useApi, useLoad, usePageError, useText } from '../../kit/index.ts'
 
 type Method = Answer<'payments', 'list'>[number]
 
@@ -12,11 +12,16 @@ export function PaymentMethodsTab() {
   /** The names that are not yet saved. */
   const [typed, setTyped] = useState<Partial<Record<Method['code'], string>>>({})
   const methods = stored.map((method) => ({ ...method, label: typed[method.code] ?? method.label }))
-  const [run] = useAction()
+  const { setError, clearError } = usePageError()
+  const queue = useRef<Promise<unknown>>(Promise.resolve())
   const rename = (code: Method['code'], label: string) => setTyped((old) => ({ ...old, [code]: label }))
-  /** Without a new state, the method stays on or off as it is by now: another window may have switched it. */
-  const save = (method: Method, isActive?: boolean) =>
-    run(async () => {
+  /**
+   * One after the other: the lock of an action would drop what is saved while the last one is on its way. Without a new
+   * state, the method stays on or off as it is by now: another window may have switched it.
+   */
+  const save = (method: Method, isActive?: boolean) => {
+    clearError()
+    const store = async () => {
       const { code } = method
       const stored = (await list()).find((now) => now.code === code) ?? method
       const label = typed[code] ?? stored.label
@@ -25,7 +30,9 @@ export function PaymentMethodsTab() {
       show(await list())
       // What was typed while this one was saved stays.
       setTyped((now) => (now[code] === label ? { ...now, [code]: undefined } : now))
-    })
+    }
+    queue.current = queue.current.then(store).catch(setError)
+  }
   return (
     <Panel title={t('paymentMethods')} description={t('paymentMethodsHelp')}>
       {methods.map((method) => (
