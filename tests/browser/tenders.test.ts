@@ -404,11 +404,17 @@ test('a reserved line shrinks once it is released, and a closed tender can be bi
 
   // With two unpaid invoices, the next payment must say for which one it is.
   const payment = page.getByRole('form', { name: 'Record collection' })
-  await field('Amount', payment).fill('700')
-  await field('Reference', payment).fill('Bank 1')
-  await button('Record payment').click()
-  await sees('99,300 RWF')
-  assert.equal(await field('Invoice', payment).inputValue(), '')
+  for (const [amount, invoice, rest] of [
+    ['700', 1, '94,000 RWF'],
+    ['300', 2, '99,700 RWF'],
+  ] as const) {
+    await field('Amount', payment).fill(amount)
+    await field('Reference', payment).fill(`Bank ${invoice}`)
+    await field('Invoice', payment).selectOption({ index: invoice })
+    await button('Record payment').click()
+    await sees(rest)
+    assert.equal(await field('Invoice', payment).inputValue(), '')
+  }
 })
 
 test('a tax profile saved in a tender is offered for the next one, and an inactive one is not', async () => {

@@ -72,6 +72,12 @@ export function CollectionEditor() {
   if (tender.invoices.length === 0 || !offers('collection')) return null
 
   const precision = precisionOf(choices, values.currencyCode)
+  const settle = (invoiceId: string) => settlementOf(tender, withId(tender.invoices, invoiceId))
+  const choose = (invoiceId: string) => {
+    // An amount that was typed is what was paid, whichever invoice it is for.
+    const isTyped = values.amount && values.amount !== settle(values.invoiceId).amount
+    set(isTyped ? { invoiceId } : settle(invoiceId))
+  }
   const record = async () => {
     const invoice = withId(tender.invoices, values.invoiceId)
     if (!invoice) throw new Error('Choose an invoice')
@@ -110,7 +116,7 @@ export function CollectionEditor() {
           wide
           options={[['', say('Choose invoice')], ...invoices]}
           value={values.invoiceId}
-          onChange={(invoiceId) => set(settlementOf(tender, withId(tender.invoices, invoiceId)))}
+          onChange={choose}
         />
         <NumberField label={say('Amount')} required step={smallestAmount(precision)} {...field('amount')} />
         <CurrencyFields
