@@ -33,7 +33,7 @@ export function SuppliersTab({ view, status, onStatus }: Props) {
   const { t, l, settings } = useSession()
   const { rows, outdated, bar, reload } = useList(view, () => api.suppliers.list({ ...view.asked, status }))
   const [drawer, setDrawer] = useState<{ readonly supplier?: Supplier }>()
-  const [run] = useAction()
+  const [run, busy] = useAction()
   const change = (call: () => Promise<unknown>, done: TextKey) =>
     run(async () => {
       await call()
@@ -75,11 +75,11 @@ export function SuppliersTab({ view, status, onStatus }: Props) {
           <Button look="text" onClick={() => setDrawer({ supplier })}>
             {t('edit')}
           </Button>
-          <Button look="text" className="supplier-toggle" onClick={() => toggle(supplier)}>
+          <Button look="text" className="supplier-toggle" disabled={busy} onClick={() => toggle(supplier)}>
             {t(supplier.isActive ? 'archive' : 'reactivate')}
           </Button>
           {supplier.receiptCount === 0 && (
-            <Button look="text danger" onClick={() => remove(supplier)}>
+            <Button look="text danger" disabled={busy} onClick={() => remove(supplier)}>
               {t('delete')}
             </Button>
           )}
