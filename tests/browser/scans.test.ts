@@ -198,6 +198,9 @@ test('the receipt that was scanned last is shown, though its predecessor is stil
   await scan(page, second.saleNumber, '')
   await page.getByRole('heading', { name: second.saleNumber }).waitFor()
   await field('Return quantity: Bread').fill('1')
+  // The goods that come back are no receipt, and leave what was typed.
+  await scan(page, '6001001000008')
+  await sees('Sale not found')
   await field('Reason').fill('Torn')
   await button('Process return').click()
   await sees('Return recorded')

@@ -2,13 +2,23 @@ import '../cashControl.css'
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { formatDateTime } from '../../../kit/format/dates.ts'
-import { Button, EmptyState, Panel, SearchField, TwoLines, useScans, useSession } from '../../../kit/index.ts'
+import {
+  Button,
+  EmptyState,
+  Panel,
+  SearchField,
+  TwoLines,
+  usePageError,
+  useScans,
+  useSession,
+} from '../../../kit/index.ts'
 import { SaleCard } from './SaleCard.tsx'
 import { type FoundSale, useReturnDesk } from './useReturnDesk.ts'
 
 /** All that is done to a sale after the fact: a return, a void, another copy of its receipt. */
 export function ReturnsTab() {
   const { t } = useSession()
+  const { setError } = usePageError()
   const desk = useReturnDesk()
   const { sale } = desk
   const [number, setNumber] = useState('')
@@ -20,7 +30,11 @@ export function ReturnsTab() {
     search.current?.select()
   }
   // Behind the last receipt's number the next one would join it, and after a return the cursor stands nowhere.
-  useScans([], (code) => find(code))
+  useScans([], (code) => {
+    // Digits alone are goods. Whoever scans what comes back must not lose what is typed of it.
+    if (/^\d+$/.test(code)) setError(new Error('Sale not found'))
+    else find(code)
+  })
   return (
     <div className="desk return-desk">
       <div className="stack">
