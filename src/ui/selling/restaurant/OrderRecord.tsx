@@ -105,7 +105,11 @@ export function OrderRecord({ id, onChanged, onCheckout }: Props) {
             <Button look={order.status === 'ready' ? 'plain' : 'primary'} once onClick={onCheckout}>
               {t('checkoutCommande')}
             </Button>
-            {isOrderEditable(order.status) && <Button onClick={edit}>{t('editCommande')}</Button>}
+            {isOrderEditable(order.status) && (
+              <Button disabled={busy} onClick={edit}>
+                {t('editCommande')}
+              </Button>
+            )}
             <Button look="text danger" className="end" onClick={() => setTask({ open: 'cancel' })}>
               {t('cancelCommande')}
             </Button>
