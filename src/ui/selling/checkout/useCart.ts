@@ -87,7 +87,7 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
       // At once: the next change must find the cart that this one has left.
       flushSync(() => {
         setLines(next)
-        // While none is changed, she may be typing her name for the first one.
+        // While no price is changed yet, the owner may be typing her name for the first one.
         if (hasChangedPrice(lines)) forgetApproval(next)
         if (reason) leaveOut(product, l(...reason), byHand)
         else setLeftOut((list) => (byHand ? withoutAll(list, product) : withoutOne(list, product, search)))
