@@ -2,7 +2,7 @@
 export type PreparationStatus = 'sent' | 'preparing' | 'ready' | 'served'
 export type ServiceOrderStatus = PreparationStatus | 'checked_out' | 'cancelled'
 
-export const openOrderStatuses: readonly ServiceOrderStatus[] = ['sent', 'preparing', 'ready', 'served']
+const openOrderStatuses: readonly ServiceOrderStatus[] = ['sent', 'preparing', 'ready', 'served']
 /** The same for SQL, whose index goes by them. */
 export const isOpenStatus = `status IN (${openOrderStatuses.map((status) => `'${status}'`).join(', ')})`
 

@@ -103,7 +103,7 @@ export function withQuantity(cart: readonly CartLine[], productId: number, quant
   })
 }
 
-export function quantityIn(cart: readonly CartLine[], productId: number): number {
+function quantityIn(cart: readonly CartLine[], productId: number): number {
   return cart.find((line) => line.product.id === productId)?.quantity ?? 0
 }
 
