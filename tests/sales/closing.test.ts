@@ -148,6 +148,9 @@ test('what happens after local midnight belongs to the new day', async (t) => {
     voids: { events: 1 },
     cash: { shortages: 300, overages: 0 },
   })
+  await sell(bread, 1)
+  const { cashOutsideShifts } = await asOwner('closingPreview')
+  assert.deepEqual(cashOutsideShifts, [{ employee: 'grace', amount: 900 }], 'a till was counted today')
   await refuses(asOwner('closeDay', { date: '2026-03-11' }), 'A business day cannot be closed before it has begun')
   assert.equal((await asOwner('closeDay')).businessDate, '2026-03-10')
 })

@@ -1,5 +1,5 @@
 import { type DayRange, oneDay, onLocalDays } from '../../db/localDay.ts'
-import { all, type Db } from '../../db/sql.ts'
+import { all, type Db, value } from '../../db/sql.ts'
 import { sumOf } from '../../shared/sumOf.ts'
 import { payableFigures, receivableFigures } from '../figures/debts.ts'
 import { lossTypes, lossValue, stockVarianceValue } from '../figures/losses.ts'
@@ -50,7 +50,7 @@ export function businessDaySummary(db: Db, businessDate: string) {
     cashExpected: ofTills(({ expectedCash }) => expectedCash),
     cashCounted: ofTills(({ countedCash, expectedCash }) => countedCash ?? expectedCash),
     cashVariance: ofTills(({ variance }) => variance ?? 0),
-    cashOutsideShifts: closedShifts.length > 0 ? cashOutsideShifts(db, day) : [],
+    cashOutsideShifts: closedShifts.length > 0 || isTillClosedOn(db, day) ? cashOutsideShifts(db, day) : [],
     openShifts: shifts.length - closedShifts.length,
     pendingCounts: pendingCounts(db, day),
     paymentBreakdown: money.received,
@@ -81,6 +81,10 @@ function shiftsStartedOn(db: Db, day: DayRange): ShiftMoneySummary[] {
   const shifts = all<{ id: number }>(db, `SELECT id FROM shifts WHERE ${onLocalDays('started_at', day)} ORDER BY +id`)
   return shifts.map(({ id }) => shiftMoneySummary(db, id))
 }
+
+/** It may have stood open since the day before. */
+const isTillClosedOn = (db: Db, day: DayRange) =>
+  value(db, `SELECT 1 FROM shifts WHERE ${onLocalDays('ended_at', day)}`) !== undefined
 
 /**
  * Cash that staff took without a shift, so that no count covers it. What arrived from another computer is left out: its
