@@ -22,7 +22,7 @@ export function useReturnDesk() {
   const api = useApi()
   const { t, money } = useSession()
   const [run, busy] = useAction()
-  const found = useOpening((saleNumber: string) => api.control.saleLookup({ saleNumber }), undefined)
+  const found = useOpening((saleNumber: string) => api.control.saleLookup({ saleNumber }))
   const { opened: sale, reload } = found
   const [entries, setEntries] = useState<Readonly<Record<number, Entry>>>({})
   const { values, field, set, renew } = useFields({
