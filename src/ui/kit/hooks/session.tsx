@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useContext, useLayoutEffect, useMemo, useRef } from 'react'
 import type { BridgeApi } from '../../../app/operations.ts'
 import { formatMoney } from '../../../shared/format/numbers.ts'
-import { type BusinessSettings, type LoginResult, quillMart } from '../../bridge.ts'
+import { type LoginResult, quillMart } from '../../bridge.ts'
 import { type Text, TextProvider, useText } from './text.tsx'
 
 export interface Session extends LoginResult, Text {
@@ -90,5 +90,3 @@ export function useApi(): SignedApi {
   if (!api) throw new Error('No session')
   return api
 }
-
-export type { BusinessSettings, LoginResult }

@@ -70,7 +70,7 @@ export function useFields<Values extends object>(initial: Values | (() => Values
     field: fieldsOf(form.values, set),
     set,
     /** For a command that was sent with these values: fills the form anew, but for what was typed since. */
-    renew: (next: Partial<Values>) =>
+    refill: (next: Partial<Values>) =>
       setForm((now) => ({ ...now, values: keepTyped({ ...now.values, ...next }, form, now) })),
   }
 }

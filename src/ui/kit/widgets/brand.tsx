@@ -3,8 +3,6 @@ import brandMarkImage from '../brand/mark.svg?inline'
 import { brandPalette } from '../format/colors.ts'
 import { useText } from '../hooks/text.tsx'
 
-export { brandMarkImage }
-
 /** The product's own sign. */
 export function BrandMark({ className }: { readonly className?: string }) {
   return <img src={brandMarkImage} alt="ORVANTA" className={className} draggable={false} />

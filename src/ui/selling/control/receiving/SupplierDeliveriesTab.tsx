@@ -36,7 +36,7 @@ export function SupplierDeliveriesTab() {
       // The next one may have been begun meanwhile.
       setLines((now) => now.filter((line) => !lines.includes(line)))
       setNotes((now) => (now === notes ? '' : now))
-      terms.renew(emptyTerms())
+      terms.refill(emptyTerms())
       await Promise.all([form.reload(), recent.reload()])
     })
 

@@ -25,7 +25,7 @@ export function useReturnDesk() {
   const found = useOpening((saleNumber: string) => api.control.saleLookup({ saleNumber }))
   const { opened: sale, reload } = found
   const [entries, setEntries] = useState<Readonly<Record<number, Entry>>>({})
-  const { values, field, set, renew } = useFields({
+  const { values, field, set, refill } = useFields({
     reason: '',
     ...noApproval,
     refundMethod: 'cash' as PaymentMethodCode,
@@ -61,7 +61,7 @@ export function useReturnDesk() {
       toast.success(`${t('returnRecorded')} · ${made.returnNumber} · ${outcome}`)
       // The next receipt may have been asked for meanwhile.
       setEntries((now) => (now === entries ? {} : now))
-      renew({ reason: '', ...noApproval })
+      refill({ reason: '', ...noApproval })
       await reload()
     })
   return { sale, entryOf, enter, field, preview, ready, submit, lookUp, reload, run, busy }
