@@ -1,4 +1,3 @@
-import { BARCODE_LENGTH, type Keystroke, scanStart } from '../../kit/scans.ts'
 import type { SellableProduct } from './cart.ts'
 
 export type ItemFilter = 'menu' | 'retail' | 'all'
@@ -68,41 +67,6 @@ export function scanned(catalogue: readonly SellableProduct[], code: string): Se
 export function isCalled(product: SellableProduct, text: string): boolean {
   const isInName = /\p{L}/u.test(text) && wordsOf(product).name.includes(text.toLowerCase())
   return isInName || scanned([product], text) !== undefined
-}
-
-export interface Scan {
-  readonly code: string
-  /** The first of its keys. */
-  readonly start: number
-}
-
-/**
- * The code that a scanner has typed behind anything else, told by the keys before its Enter. The barcode of a product
- * needs no haste: a slow computer hears its keys at any pace. Other codes are told by theirs. Where people write, a word
- * never is one, so that no fast typist loses a name, nor is a telephone number. Anywhere else, as in a field for a figure
- * or on the receipt, only a scanner sends such things.
- * All that came at a scanner's pace right before the code belongs to the scan: it may send a zero more than the product
- * has.
- */
-export function scannedBehind(
-  catalogue: readonly SellableProduct[],
-  keys: readonly Keystroke[],
-  enteredAt: number,
-  intoText = true,
-): Scan | undefined {
-  const typed = keys.map(({ key }) => key).join('')
-  let longest = ''
-  for (const { barcode } of catalogue)
-    if (barcode && barcode.length > longest.length && typed.endsWith(barcode)) longest = barcode
-  if (longest.length >= BARCODE_LENGTH) {
-    const first = typed.length - longest.length
-    return { code: longest, start: scanStart(keys.slice(0, first), keys[first]?.at ?? enteredAt) }
-  }
-  const start = scanStart(keys, enteredAt)
-  const code = typed.slice(start)
-  const isKnown = code.length >= 4 && (!intoText || /\d/.test(code)) && scanned(catalogue, code)
-  const isBarcode = intoText ? /^(\d{8}|\d{12,14})$/.test(code) : code.length >= BARCODE_LENGTH
-  return isKnown || isBarcode ? { code, start } : undefined
 }
 
 /** The catalogue after a sale: all that came as it is now, and without what was sold and didn't come. */

@@ -1,7 +1,6 @@
 import { type RefObject, useRef } from 'react'
 import { isFigureField, useKeystrokes, writesCharacter } from '../../kit/index.ts'
-import type { Keystroke } from '../../kit/scans.ts'
-import type { Scan } from './catalogue.ts'
+import type { Keystroke, Scan } from '../../kit/scans.ts'
 
 const typesItself = 'input:not([type="checkbox"]), select, textarea'
 
