@@ -156,6 +156,14 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   ],
   [/^Open a cashier shift before/, ['', 'Banza ufungure shift: jya ku Igenzura, ahanditse “Shifts z’abagurisha”.']],
   [
+    // The till has compared them before it asks: the total is another one since.
+    /^(Payment allocations must equal the sale total|Total paid now cannot exceed the sale total)/,
+    [
+      'The total has changed. Check it and the payment, then press again.',
+      'Igiteranyo cyahindutse. Reba igiteranyo n’ubwishyu, wongere ukande.',
+    ],
+  ],
+  [
     /^(.+): insufficient stock for this sale$/,
     ['', '{detail}: ibiri mu bubiko ntibihagije kuri iri gurisha. Gabanya ingano.'],
   ],
