@@ -154,7 +154,13 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
       'Iyi commande yahinduwe mu rindi dirishya. Funga iyi fomu, wongere ukande “Hindura commande”, kugira ngo hatagira ikibura kuri fagitire.',
     ],
   ],
-  [/^Open a cashier shift before/, ['', 'Banza ufungure shift: jya ku Igenzura, ahanditse “Shifts z’abagurisha”.']],
+  [
+    /^Open a cashier shift before/,
+    [
+      'Open a cashier shift first: go to Control → Cashier shifts.',
+      'Banza ufungure shift: jya ku Igenzura, ahanditse “Shifts z’abagurisha”.',
+    ],
+  ],
   [
     // The till has compared them before it asks: the total is another one since.
     /^(Payment allocations must equal the sale total|Total paid now cannot exceed the sale total)/,
