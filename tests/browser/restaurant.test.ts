@@ -43,6 +43,16 @@ const card = (name: string) => page.locator('.cards > button', { has: page.getBy
 const total = (amount: string) => page.locator('.cart output', { hasText: new RegExp(`^${amount}\\s`) }).waitFor()
 const setTeaPrice = (price: number) => shop.sql('UPDATE products SET selling_price = ? WHERE id = ?', price, ids.tea)
 
+/** Another window puts so much of a product on an order, in the place of what it had of it. */
+async function orderElsewhere(orderId: number, productId: number, quantity: number): Promise<void> {
+  const { items, note } = await shop.asOwner('orders', 'get', orderId)
+  const others = items
+    .filter((line: { productId: number }) => line.productId !== productId)
+    .map((line: { id: number; quantity: number }) => ({ lineId: line.id, quantity: line.quantity }))
+  const wanted = quantity ? itemsOf([productId, quantity]) : []
+  await shop.asOwner('orders', 'update', { orderId, note, reason: 'Asked', items: [...others, ...wanted] })
+}
+
 for (const language of ['rw', 'en'] as const)
   test(`an order goes from the till to its stations and comes back to be paid (${language})`, async () => {
     setTeaPrice(900)
@@ -141,8 +151,14 @@ for (const language of ['rw', 'en'] as const)
     await page.getByText('Not now').waitFor()
     await total('3,900')
     window.fail('sales', 'complete')
+    // One tea less, at its new price. Nobody pays what stood there before, nor is sent to look for customer credit.
+    const [{ id }] = (await shop.asOwner('orders', 'list', {})).rows
+    await orderElsewhere(id, ids.tea, 2)
     await button('checkoutCommande').click()
-    await page.locator('.receipt', { hasText: /CMD-00000\d[\s\S]*3,900/ }).waitFor()
+    await page.getByText(/^(The total has changed|Igiteranyo cyahindutse)/).waitFor()
+    await total('3,200')
+    await button('checkoutCommande').click()
+    await page.locator('.receipt', { hasText: /CMD-00000\d[\s\S]*3,200/ }).waitFor()
     await button('newSale', dialog()).click()
     await page.getByRole('heading', { name: t('currentSale') }).waitFor()
   })
@@ -151,22 +167,16 @@ test('an order that grows in another window keeps what was added, and its statio
   const note = `Table 6 ${'by the window '.repeat(9)}`
   const { id } = await shop.asOwner('orders', 'create', { note, items: itemsOf([ids.tea, 2]) })
   await shop.asOwner('orders', 'updateStationStatus', { orderId: id, station: 'Bar / Barista', status: 'ready' })
-  async function addElsewhere(productId: number): Promise<void> {
-    const { items } = await shop.asOwner('orders', 'get', id)
-    const kept = items.map((line: { id: number; quantity: number }) => ({ lineId: line.id, quantity: line.quantity }))
-    const edit = { orderId: id, note, reason: 'Asked', items: [...kept, ...itemsOf([productId, 1])] }
-    await shop.asOwner('orders', 'update', edit)
-  }
   await open('commandes')
   await page.getByRole('button', { name: 'Table 6 by the window' }).getByText('window by t…').waitFor()
   await button('editCommande').waitFor()
-  await addElsewhere(ids.shake)
+  await orderElsewhere(id, ids.shake, 1)
   // It now stands first in the list.
   const table7 = await shop.asOwner('orders', 'create', { note: 'Table 7', items: itemsOf([ids.tea, 1]) })
   await button('editCommande').click()
   const change = dialog().getByRole('button', { name: '+' })
   await change.nth(1).click()
-  await addElsewhere(ids.samosa)
+  await orderElsewhere(id, ids.samosa, 1)
   await button('saveCommandeChanges', dialog()).click()
   await dialog().getByRole('alert').getByText('Edit Commande').waitFor()
   await button('cancel', dialog()).click()
@@ -179,7 +189,16 @@ test('an order that grows in another window keeps what was added, and its statio
   assert.deepEqual(await bar.getByRole('listitem').allInnerTexts(), ['2 cups × Milk tea ✓ Ready', '1 cup × Milkshake'])
   await button('printTicket', bar).click()
   assert.deepEqual(await dialog().getByRole('listitem').allInnerTexts(), ['2 × Milk tea ✓ Ready', '1 × Milkshake'])
+  // What is taken off meanwhile is not made, and a ticket that is closed too early isn't on record without a paper.
+  await orderElsewhere(id, ids.shake, 0)
+  const recorded = window.hold('orders', 'recordTicketPrint')
+  await button('printTicket', dialog()).click()
   await page.keyboard.press('Escape')
+  recorded()
+  await page.locator('body[data-printed^="2 × Milk tea ✓ Ready,"]').waitFor()
+  await orderElsewhere(id, ids.tea, 0)
+  await button('printTicket', dialog()).click()
+  await page.getByText('Bar / Barista: nothing is left to prepare').waitFor()
 
   for (const orderId of [id, table7.id]) await shop.asOwner('orders', 'cancel', { orderId, reason: 'Left' })
   await button('editCommande').click()

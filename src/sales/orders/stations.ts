@@ -74,8 +74,14 @@ export function markServed({ db, session }: Request, input: Untrusted<{ orderId:
   })
 }
 
-/** The page prints the ticket. It is noted here, so that an edit can say whose paper is out of date. */
-export function recordTicketPrint({ db, session }: Request, input: Untrusted<StationInput>): { ok: true } {
+/**
+ * The page prints the ticket from what is answered: another window may have changed the order since the page read it. The
+ * print is noted here, so that an edit can say whose paper is out of date.
+ */
+export function recordTicketPrint(
+  { db, session }: Request,
+  input: Untrusted<StationInput>,
+): { ok: true; order: ServiceOrderDetail } {
   const station = normalizePreparationStation(input.station)
   return tx(db, () => {
     const order = serviceOrderDetail(db, input.orderId)
@@ -88,6 +94,6 @@ export function recordTicketPrint({ db, session }: Request, input: Untrusted<Sta
     )
     if (changes === 0) throw new Error(noSuchStation)
     auditOrder(db, session.userId, 'SERVICE_ORDER_TICKET_PRINTED', order, { station })
-    return { ok: true }
+    return { ok: true, order: serviceOrderDetail(db, order.id) }
   })
 }

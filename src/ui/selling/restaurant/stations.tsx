@@ -1,9 +1,10 @@
-import { useRef } from 'react'
+import { useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { rolledUpStatus } from '../../../shared/orderStatus.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { unitLabel } from '../../kit/format/units.ts'
-import { Button, Dialog, printOnly, useAction, useApi, useSession, useText } from '../../kit/index.ts'
+import { Button, Dialog, printOnly, toast, useAction, useApi, useSession, useText } from '../../kit/index.ts'
 import { OrderStatus } from './OrderStatus.tsx'
 import type { Order, OrderLine } from './orders.ts'
 
@@ -77,7 +78,10 @@ interface TicketProps {
   readonly station: string
 }
 
-/** A ticket whose print can't be recorded is not printed: an edit would not know of that paper. */
+/**
+ * A ticket whose print can't be recorded is not printed: an edit would not know of that paper. What is printed is the
+ * order as it was recorded, with all that another window has changed since the dialog opened.
+ */
 export function TicketDialog({
   order,
   station,
@@ -85,24 +89,34 @@ export function TicketDialog({
   onPrinted,
 }: TicketProps & { readonly onClose: () => void; readonly onPrinted: (order: Order) => Promise<void> }) {
   const api = useApi()
-  const { t } = useSession()
+  const { t, l } = useSession()
   const [run, busy] = useAction()
+  const [shown, setShown] = useState(order)
   const paper = useRef<HTMLDivElement>(null)
   const print = () =>
     run(async () => {
-      await api.orders.recordTicketPrint({ orderId: order.id, station })
+      const { order: recorded } = await api.orders.recordTicketPrint({ orderId: order.id, station })
+      flushSync(() => setShown(recorded))
       const ticket = paper.current?.firstElementChild
-      if (ticket) await printOnly(ticket)
-      await onPrinted(await api.orders.get(order.id))
+      if (!recorded.items.some((line) => line.preparationStation === station)) {
+        const nothing = l('nothing is left to prepare', 'nta gisigaye cyo gutegura')
+        toast.info(`${order.orderNumber} · ${station}: ${nothing}`)
+        onClose()
+      } else if (ticket) await printOnly(ticket)
+      await onPrinted(recorded)
     })
   return (
     <Dialog
       title={`${station} · ${order.orderNumber}`}
       size="narrow"
       onClose={onClose}
+      // Closed before the answer, it would leave a print on record that is on no paper.
+      busy={busy}
       actions={
         <>
-          <Button onClick={onClose}>{t('close')}</Button>
+          <Button onClick={onClose} disabled={busy}>
+            {t('close')}
+          </Button>
           <Button look="primary" icon="print" busy={busy} onClick={print} data-focus>
             {t('printTicket')}
           </Button>
@@ -110,7 +124,7 @@ export function TicketDialog({
       }
     >
       <div ref={paper} className="ticket-preview">
-        <Ticket order={order} station={station} />
+        <Ticket order={shown} station={station} />
       </div>
     </Dialog>
   )
