@@ -137,8 +137,13 @@ test('the expense policy and the tax profiles save on their own, also in the cla
   await page.getByLabel('Daily spending limit').fill('5000')
   await page.keyboard.press('Enter')
   await page.getByLabel('Company Mobile Money').check()
+  const answer = window.hold('staffOperating', 'savePolicy')
   await button('Save expense settings').click()
+  const late = page.getByLabel('Require receipt')
+  await late.check()
+  answer()
   await page.getByText('Expense policy saved').waitFor()
+  assert.ok(await late.isChecked())
   const policy = await shop.asOwner('staffOperating', 'policy')
   assert.deepEqual([policy.maxPerDay, policy.allowedPaymentMethods], [5000, ['cash', 'momo']])
 

@@ -50,14 +50,14 @@ function PolicyEditor({ policy }: { readonly policy: Policy }) {
   const { error } = usePageError()
   const [run, busy] = useAction()
   const draft = useFields(draftOf(policy))
-  const { values, field, set } = draft
+  const { values, field, refill } = draft
   const maxPerExpense = toNumber(values.maxPerExpense)
   const maxPerDay = toNumber(values.maxPerDay)
   const limitsAmiss = values.enabled && values.mode === 'limit' && (maxPerExpense <= 0 || maxPerDay < maxPerExpense)
   const save = () =>
     run(async () => {
       const chosen = { ...values, maxPerExpense, maxPerDay, expectedRevision: values.revision }
-      set(draftOf(await api.staffOperating.savePolicy(chosen)))
+      refill(draftOf(await api.staffOperating.savePolicy(chosen)))
       toast.success(
         l('Expense policy saved on this workstation.', 'Amabwiriza y’ibisohoka yabitswe kuri iyi mudasobwa.'),
       )
