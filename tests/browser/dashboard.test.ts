@@ -13,7 +13,7 @@ const shop = await openTradingShop({ trust: server.cert, setup: { workspacePrese
 await shop.staff('salesperson', 'grace')
 await tradeForADay(shop)
 shop.sql("UPDATE online_services SET backup_enabled = 1, backup_last_success_at = '2026-05-11 08:00:00'")
-const { page, fail, close } = await openWindow(shop, { width: 1100, height: 700 })
+const { page, fail, hold, close } = await openWindow(shop, { width: 1100, height: 700 })
 after(() => Promise.all([close(), shop.stop(), server.stop()]))
 await page.clock.setFixedTime(at('05-15 12:00'))
 
@@ -46,6 +46,19 @@ test('the owner sees the day, asks why, dismisses one insight and goes on to the
   await button('Customer accounts').click()
   await page.getByRole('tab', { name: 'Customer credit', selected: true }).waitFor()
   assert.equal(await button('Send report to Owner').count(), 0)
+})
+
+test('whoever dismisses one insight after the other waits for no answer', async () => {
+  shop.sql('DELETE FROM v2_insight_dismissals')
+  await goTo('Dashboard')
+  const dismissals = page.getByRole('button', { name: 'Dismiss 7 days' })
+  await dismissals.nth(1).waitFor()
+  const answer = hold('intelligence', 'dismiss')
+  await dismissals.first().click()
+  await dismissals.click()
+  answer()
+  await page.locator('.insight').first().waitFor({ state: 'detached' })
+  await goTo('Control')
 })
 
 test('only a failure of the day’s own figures is told, and they can be asked for again', async () => {

@@ -15,22 +15,7 @@ interface PulsePanelProps {
 
 /** What wants the owner's attention today, the most urgent first. */
 export function PulsePanel({ pulse, onChange, navigate }: PulsePanelProps) {
-  const api = useApi()
   const { l, money } = useSession()
-  const [run] = useAction()
-  const [dismissing, setDismissing] = useState<string>()
-  const dismiss = (insightId: string) =>
-    run(async () => {
-      setDismissing(insightId)
-      try {
-        await api.intelligence.dismiss({ insightId, days: 7 })
-        onChange(await api.online.pulse())
-      } catch {
-        // The insight stays in the list, and can be dismissed again.
-      }
-      setDismissing(undefined)
-    })
-
   const items = [...pulse.attention, ...pulse.positive].slice(0, 7)
   return (
     <section className="panel pulse">
@@ -54,13 +39,7 @@ export function PulsePanel({ pulse, onChange, navigate }: PulsePanelProps) {
       {items.length > 0 && (
         <ul>
           {items.map((item) => (
-            <PulseInsightItem
-              key={item.insightId + item.title}
-              item={item}
-              dismissing={dismissing === item.insightId}
-              onDismiss={() => dismiss(item.insightId)}
-              navigate={navigate}
-            />
+            <PulseInsightItem key={item.insightId + item.title} item={item} onChange={onChange} navigate={navigate} />
           ))}
         </ul>
       )}
@@ -70,16 +49,24 @@ export function PulsePanel({ pulse, onChange, navigate }: PulsePanelProps) {
 
 const signs = { critical: 'alert', attention: 'info', positive: 'check' } as const
 
-interface PulseInsightItemProps {
+interface PulseInsightItemProps extends Pick<PulsePanelProps, 'onChange' | 'navigate'> {
   readonly item: PulseItem
-  readonly dismissing: boolean
-  readonly onDismiss: () => void
-  readonly navigate: Navigate
 }
 
-function PulseInsightItem({ item, dismissing, onDismiss, navigate }: PulseInsightItemProps) {
+function PulseInsightItem({ item, onChange, navigate }: PulseInsightItemProps) {
+  const api = useApi()
   const { l } = useSession()
+  const [run, dismissing] = useAction()
   const [open, setOpen] = useState(false)
+  const dismiss = () =>
+    run(async () => {
+      try {
+        await api.intelligence.dismiss({ insightId: item.insightId, days: 7 })
+        onChange(await api.online.pulse())
+      } catch {
+        // The insight stays in the list, and can be dismissed again.
+      }
+    })
   const [action] = item.recommendedActions
   return (
     <li className="insight" data-severity={item.severity}>
@@ -114,7 +101,7 @@ function PulseInsightItem({ item, dismissing, onDismiss, navigate }: PulseInsigh
             busyLabel="…"
             // The next insight moves under the pointer.
             once
-            onClick={onDismiss}
+            onClick={dismiss}
           >
             {l('Dismiss 7 days', 'Hisha iminsi 7')}
           </Button>
