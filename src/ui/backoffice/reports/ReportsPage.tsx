@@ -11,6 +11,7 @@ import {
   Tabs,
   useApi,
   useLoad,
+  useNewDay,
   usePageError,
   useSession,
 } from '../../kit/index.ts'
@@ -31,10 +32,14 @@ export function ReportsPage() {
   const { t, settings } = useSession()
   const { clearError } = usePageError()
   const [typed, setTyped] = useState(monthToDate)
-  const [applied, setApplied] = useState({ period: typed, quick: 'thisMonth' as QuickRange | '' })
+  /** Another one with each press, also for the same days: they are read anew. */
+  const [applied, setApplied] = useState(typed)
+  const [quick, setQuick] = useState<QuickRange | ''>('thisMonth')
+  // The figures stay, as somebody may be reading them, but they are no longer today's.
+  useNewDay(() => setQuick(''))
   const { data: report, loading } = useLoad(() => {
     clearError()
-    return api.reports.get(applied.period)
+    return api.reports.get(applied)
   }, [api, applied, clearError])
   const [exporting, setExporting] = useState(false)
   const [wanted, setWanted] = useState<ReportTab>('overview')
@@ -48,7 +53,8 @@ export function ReportsPage() {
   const choose = (quick: QuickRange | '') => {
     const period = quick ? quickRanges(new Date())[quick] : typed
     setTyped(period)
-    setApplied({ period, quick })
+    setApplied({ ...period })
+    setQuick(quick)
   }
   return (
     <Page
@@ -66,7 +72,7 @@ export function ReportsPage() {
           <Segmented
             label={t('reportPeriod')}
             options={quickRangeNames.map((name) => [name, t(name)] as const)}
-            value={applied.quick}
+            value={quick}
             onChange={choose}
           />
           <PeriodFilter period={typed} onChange={setTyped} onApply={() => choose('')} busy={busy} />
