@@ -498,7 +498,7 @@ test('what other computers have added and received meanwhile is sold without a s
   await page.getByRole('button', { name: 'Honey' }).click()
   await cart().getByText('Honey').waitFor()
   await page.keyboard.type('samp')
-  const sample = page.getByRole('button', { name: 'Sample' })
+  const sample = page.getByRole('button', { name: /^Sample/ })
   await sample.click({ force: true })
   await page.getByText('Out of stock Sample').waitFor()
   setStock('Sample', 5)
@@ -515,6 +515,16 @@ test('what other computers have added and received meanwhile is sold without a s
   await page.keyboard.press('Enter')
   await page.getByText('Quantity cannot exceed the available limit (50).').waitFor()
   assert.equal(await cards.evaluate((list) => list.scrollTop), 90)
+  // The right figure answers it, and takes nothing from what is being looked up.
+  await cart().getByLabel('Quantity: Milk').fill('50')
+  await page.keyboard.press('Enter')
+  await cart().getByText('1,200 RWF × 50').waitFor()
+  setStock('Milk', 60)
+  const more = window.hold('catalog', 'listSellable')
+  await scan(milk)
+  await cart().getByLabel('Quantity: Milk').press('Enter')
+  more()
+  await cart().getByText('1,200 RWF × 51').waitFor()
 })
 
 test('whatever stays out of the cart is named until the cart has it or its customer has gone', async () => {
@@ -524,7 +534,7 @@ test('whatever stays out of the cart is named until the cart has it or its custo
   const leftOut = async (...expected: string[]) => {
     const lines = cart().locator('.left-out p')
     for (const line of expected) await lines.filter({ hasText: line }).waitFor()
-    assert.deepEqual(await lines.allInnerTexts(), expected)
+    assert.deepEqual(await lines.allTextContents(), expected)
   }
   const typeQuantity = async (name: string, quantity: string) => {
     await cart().getByLabel(`Quantity: ${name}`).fill(quantity)
@@ -566,23 +576,54 @@ test('whatever stays out of the cart is named until the cart has it or its custo
   await leftOut(...refused)
   await page.getByRole('button', { name: 'Back to sale' }).click()
 
-  await typeQuantity('Soda', '2')
+  // The figure that stands there is the right one.
+  await typeQuantity('Soda', '3')
   await cart().getByRole('button', { name: '−' }).last().click()
   setStock('Milk', 5)
   await scan(milk)
   await cart().getByText('1 litre').waitFor()
-  // A name is no code. Of two, only one is in the cart by now.
-  for (const text of ['samp', 'brea']) {
+  // A name is no code. Its card ends the search, also behind a typing error.
+  for (const text of ['braed', 'brea']) {
     await keyboard.type(text)
     await keyboard.press('Enter')
     await cart().getByText(text).waitFor()
   }
   await page.getByRole('button', { name: 'Bread' }).click()
   await cart().getByText('800 RWF × 1').waitFor()
-  await leftOut('No item matches that barcode or SKU. 5449000000996, samp')
+  await leftOut('No item matches that barcode or SKU. 5449000000996')
   for (const name of ['Review & complete sale', 'Record sale', 'New sale'])
     await page.getByRole('button', { name, exact: true }).click()
   await leftOut()
+})
+
+test('what the cashier has seen to is struck off by one press each, and nothing before it can have been read', async () => {
+  shop.sql("UPDATE products SET stock_quantity = 0 WHERE name IN ('Milk', 'Oil')")
+  await openTill()
+  const setTime = (ms: number) =>
+    page.evaluate((time) => {
+      performance.now = () => time
+    }, ms)
+  const cross = (name: string) => cart().getByRole('button', { name: `Remove: ${name}` })
+  const names = () => cart().locator('.left-out span').allTextContents()
+  await setTime(1e6)
+  for (const code of [milk, oil, '5449000000996', '5449000000997']) await scan(code)
+  await cross('5449000000997').click()
+  // The hand is on its way to a name when another one moves them all.
+  const answer = window.hold('catalog', 'listSellable')
+  await scan('5449000000998')
+  await setTime(1e6 + 1000)
+  answer()
+  await cross('5449000000998').waitFor()
+  await cross('Milk').click()
+  assert.deepEqual(await names(), ['Milk,', 'Oil', '5449000000996,', '5449000000997,', '5449000000998'])
+
+  await setTime(1e6 + 2000)
+  for (const name of ['Milk', '5449000000997']) await cross(name).click()
+  assert.deepEqual(await names(), ['Oil', '5449000000996,', '5449000000998'])
+  await cross('5449000000996').focus()
+  for (const _ of ['this one', 'the next', 'the one before']) await page.keyboard.press('Enter')
+  assert.deepEqual(await names(), [])
+  assert.ok(await page.getByRole('searchbox').evaluate((field) => field === document.activeElement))
 })
 
 test('however much was left out can be read beside the payment, which stays in sight', async () => {
@@ -628,7 +669,12 @@ test('a database that is locked for a moment costs nobody an item, and no good s
   await scan(code)
   await scan(soda)
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
-  await cart().getByText('Looking up an item…').waitFor()
+  // It is faded in, but where Windows shows no animations it must be seen all the same.
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  const waiting = cart().getByText('Looking up an item…')
+  await waiting.evaluate((line) => line.getAnimations().map((animation) => animation.finish()))
+  assert.equal(await waiting.evaluate((line) => getComputedStyle(line).opacity), '1')
+  await page.emulateMedia({ reducedMotion: null })
   answer()
   await cart().getByText('700 RWF × 1').waitFor()
   // The list is old enough to be read again.
@@ -739,6 +785,19 @@ test('an ordinary mouse finds every one of many categories', async () => {
   )
   const found = new Set([...first, ...(await inSight())])
   assert.equal(found.size, await categories.getByRole('button').count())
+})
+
+test('a shop’s till asks for the required shift before the first scan, and no waiter for one that she doesn’t need', async () => {
+  const till = async (type: string) => {
+    shop.sql('UPDATE business_settings SET require_shift_before_sale = 1, business_type = ?', type)
+    await openTill()
+    await scan(soda)
+    await cart().getByText('Soda').waitFor()
+    return page.getByText('Open a cashier shift first: go to Control → Cashier shifts.')
+  }
+  assert.equal(await (await till('hybrid')).count(), 0)
+  await (await till('retail')).waitFor()
+  shop.sql('UPDATE business_settings SET require_shift_before_sale = 0')
 })
 
 test('away from the till no scan counts as a figure, whatever it ends with', async () => {

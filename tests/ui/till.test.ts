@@ -13,7 +13,7 @@ import {
   withUnit,
 } from '../../src/ui/selling/checkout/cart.ts'
 import { categoriesOf, matching, refreshed, scanned } from '../../src/ui/selling/checkout/catalogue.ts'
-import { withoutOne } from '../../src/ui/selling/checkout/leftOut.ts'
+import { withoutNames, withoutOne } from '../../src/ui/selling/checkout/leftOut.ts'
 import { formatLineUnitPrice, formatOriginalMoney, netMoney } from '../../src/ui/selling/checkout/receipt.ts'
 import {
   customerTotal,
@@ -158,20 +158,20 @@ test('the catalogue is searched by name, code and scanner', () => {
   assert.deepEqual([ids(sold), sold[1]?.stockQuantity, sold[2]?.available], [[1, 3, 4], 2, false])
 })
 
-test('a text that led to nothing has become the product that has it as its code or name', () => {
+test('a text that led to nothing is forgotten once it has led somewhere', () => {
   const bread = product({ name: 'Brown bread 500 g', barcode: '6001234567890' })
-  const cases: [text: string, search: string, isMet: boolean][] = [
-    ['6001234567890', '', true],
-    ['BREAD', '', true],
-    ['500', '', false], // a shop's own code
-    ['7890', '', false],
-    ['7890', '7890', true],
-    ['milk', 'bread', false],
-    ['5449000000996', 'bread', false],
+  const cases: [text: string, search: string, scanned: boolean, pressed: boolean][] = [
+    ['6001234567890', '', true, false], // another computer has added it
+    ['riec', 'bread', false, true],
+    ['bread 500 g', 'bread', false, true],
+    ['5449000000996', 'bread', false, false],
+    ['500', 'bread', false, false], // a shop's own code
+    ['7890', '7890', false, true],
   ]
-  for (const [what, search, isMet] of cases) {
-    const entry = { what, reason: 'Not found', byHand: false, isNext: false }
-    assert.equal(withoutOne([entry], bread, search).length, isMet ? 0 : 1, `${what}, ${search}`)
+  for (const [what, search, scanned, pressed] of cases) {
+    const list = [{ what, reason: 'Not found', byHand: false, isNext: false }]
+    const isForgotten = [withoutOne(list, bread), withoutNames(list, search)].map(({ length }) => length === 0)
+    assert.deepEqual(isForgotten, [scanned, pressed], `${what}, ${search}`)
   }
 })
 

@@ -8,14 +8,17 @@ interface QuantityFieldProps {
   readonly value: number
   /** Gets what was typed once the field is left, by Enter too. Until then nothing changes. */
   readonly onCommit: (text: string) => void
+  /** Enter on the figure that stands there. It may be the right one after another that was refused. */
+  readonly onConfirm?: () => void
   readonly onLess: () => void
   readonly onMore: () => void
 }
 
 /** Less, the figure, more: the signs need no language. The screen decides what the steps and the limits are. */
-export function QuantityField({ label, value, onCommit, onLess, onMore }: QuantityFieldProps) {
+export function QuantityField({ label, value, onCommit, onConfirm, onLess, onMore }: QuantityFieldProps) {
   const [typed, setTyped] = useState<string>()
   const selection = useWholeSelection()
+  const shown = String(value)
   return (
     <span className="quantity">
       <button type="button" aria-label="−" data-press="often" onClick={onLess}>
@@ -26,13 +29,17 @@ export function QuantityField({ label, value, onCommit, onLess, onMore }: Quanti
         inputMode="decimal"
         autoComplete="off"
         aria-label={label}
-        value={typed ?? String(value)}
+        value={typed ?? shown}
         onChange={(event) => setTyped(event.target.value)}
         {...selection}
-        onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+        onKeyDown={({ key, currentTarget }) => {
+          if (key !== 'Enter') return
+          if (currentTarget.value === shown) onConfirm?.()
+          currentTarget.blur()
+        }}
         onBlur={() => {
           // A scan that came here has been taken out again: that is no new quantity.
-          if (typed !== undefined && typed !== String(value)) onCommit(typed)
+          if (typed !== undefined && typed !== shown) onCommit(typed)
           setTyped(undefined)
         }}
       />

@@ -108,7 +108,7 @@ function Foot({ sale, settle, focusSearch, sendOrder }: Omit<CartPanelProps, 'ac
   const { cart, totals, settling, busy } = sale
   return (
     <footer>
-      <LeftOutNotice cart={cart} />
+      <LeftOutNotice cart={cart} focusSearch={focusSearch} />
       {settling && <Objections sale={sale} />}
       {settling && <Breakdown sale={sale} />}
       <div className="total">

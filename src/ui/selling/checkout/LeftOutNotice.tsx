@@ -1,15 +1,51 @@
-import { useEffect, useRef } from 'react'
-import { Icon, useSession } from '../../kit/index.ts'
-import { byReason } from './leftOut.ts'
+import { useEffect, useLayoutEffect, useRef } from 'react'
+import { flushSync } from 'react-dom'
+import { Icon, IconButton, useSession } from '../../kit/index.ts'
+import { byReason, type LeftOut } from './leftOut.ts'
 import type { Cart } from './useCart.ts'
 
+/** Time enough to read a name. Only then does its cross come in sight. */
+const READING = 1000
+
+interface Props {
+  readonly cart: Cart
+  /** Where the cashier can strike off what she has seen to: it gets the next key after the last one. */
+  readonly focusSearch?: () => void
+}
+
 /** Names what the customer would take along without paying. */
-export function LeftOutNotice({ cart: { leftOut, isClosed } }: { cart: Cart }) {
+export function LeftOutNotice({ cart: { leftOut, isClosed, strikeOff }, focusSearch }: Props) {
   const session = useSession()
+  const { t } = session
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (leftOut.length > 0) element.current?.scrollIntoView({ block: 'nearest' })
   }, [leftOut])
+
+  /** When a name has last come, gone or moved. A press that follows at once was meant for what lay there before. */
+  const changedAt = useRef(0)
+  const drawn = useRef<readonly unknown[]>([])
+  useLayoutEffect(() => {
+    // What comes is the last one, and what is said below moves all of them.
+    const now = [leftOut.length, leftOut.at(-1), element.current?.getBoundingClientRect().bottom]
+    if (now.some((part, place) => part !== drawn.current[place])) changedAt.current = performance.now()
+    drawn.current = now
+  })
+  const strike = (entries: readonly LeftOut[], cross: HTMLButtonElement) => {
+    const before = changedAt.current
+    if (performance.now() - before < READING) return
+    const crosses = () => [...(element.current?.querySelectorAll('button') ?? [])]
+    const place = crosses().indexOf(cross)
+    flushSync(() => strikeOff(entries))
+    // Whoever goes on to the next one has read it already.
+    changedAt.current = before
+    // By mouse the focus has stayed where it was.
+    if (document.activeElement !== document.body) return
+    const next = crosses()[place] ?? crosses().at(-1)
+    if (next) next.focus()
+    else focusSearch?.()
+  }
+
   if (leftOut.length === 0) return null
   return (
     <div ref={element} className="notice left-out" role="alert">
@@ -18,7 +54,26 @@ export function LeftOutNotice({ cart: { leftOut, isClosed } }: { cart: Cart }) {
         {byReason(leftOut, isClosed, session).map(([reason, names]) => (
           <p key={reason}>
             <b>{reason}</b>
-            {names.map((name, place) => [' ', <span key={name}>{place < names.length - 1 ? `${name},` : name}</span>])}
+            {names.map(([name, entries], place) => [
+              ' ',
+              <span key={name}>
+                {name}
+                {focusSearch && (
+                  <IconButton
+                    small
+                    icon="close"
+                    label={`${t('remove')}: ${name}`}
+                    data-press="often"
+                    // The cursor stays where the cashier types.
+                    onMouseDown={(event) => event.preventDefault()}
+                    // One that is held down would take them all.
+                    onKeyDown={(event) => event.repeat && event.preventDefault()}
+                    onClick={({ currentTarget }) => strike(entries, currentTarget)}
+                  />
+                )}
+                {place < names.length - 1 && ','}
+              </span>,
+            ])}
           </p>
         ))}
       </div>

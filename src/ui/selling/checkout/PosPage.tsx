@@ -1,7 +1,7 @@
 import './till.css'
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { Badge, Page, useDebounced, useHotkey, useSession } from '../../kit/index.ts'
+import { Badge, Page, useApi, useDebounced, useHotkey, useLoad, useSession } from '../../kit/index.ts'
 import { scannedBehind } from '../../kit/scans.ts'
 import { SendOrderDialog } from '../restaurant/SendOrderDialog.tsx'
 import { lineId } from './CartLines.tsx'
@@ -14,9 +14,23 @@ import { ReceiptOverlay } from './ReceiptOverlay.tsx'
 import { type HandedOver, useSale } from './useSale.ts'
 import { useScannerKeys } from './useScannerKeys.ts'
 
+/**
+ * Without a shift no sale is recorded where the owner requires one, and the way to open it empties the cart. A waiter who
+ * only sends orders needs none, and one that she opened would hold up the day's closing.
+ */
+function useShiftReminder(): void {
+  const api = useApi()
+  const { settings } = useSession()
+  const isNeeded = settings.businessType === 'retail' && settings.requireShiftBeforeSale
+  useLoad(async () => {
+    if (isNeeded && !(await api.control.activeShift())) throw new Error('Open a cashier shift before starting a sale')
+  }, [api, isNeeded])
+}
+
 /** The till. Whatever the cashier does, the next key goes to the search field, which is also the scanner's. */
 export function PosPage(handedOver: HandedOver) {
   const { t, user } = useSession()
+  useShiftReminder()
   const sale = useSale(handedOver)
   const [search, setSearch] = useState('')
   const [pricing, setPricing] = useState<number>()

@@ -63,12 +63,6 @@ export function scanned(catalogue: readonly SellableProduct[], code: string): Se
   )
 }
 
-/** Whether the text is the product's code, or stands in its name. The 500 of a shop's own code is no "Soda 500 ml". */
-export function isCalled(product: SellableProduct, text: string): boolean {
-  const isInName = /\p{L}/u.test(text) && wordsOf(product).name.includes(text.toLowerCase())
-  return isInName || scanned([product], text) !== undefined
-}
-
 /** The catalogue after a sale: all that came as it is now, and without what was sold and didn't come. */
 export function refreshed(
   catalogue: readonly SellableProduct[],

@@ -1,6 +1,6 @@
 import type { Session } from '../../kit/index.ts'
 import type { SellableProduct } from './cart.ts'
-import { isCalled } from './catalogue.ts'
+import { scanned } from './catalogue.ts'
 
 /** What was to come into the cart and isn't there. The cashier may not have looked, and its customer takes it along. */
 export interface LeftOut {
@@ -16,9 +16,9 @@ export interface LeftOut {
 
 type List = readonly LeftOut[]
 
-/** Whether the product is what this was to be. `search` has led to its card. */
-function isMeant({ what }: LeftOut, product: SellableProduct, search?: string): boolean {
-  return typeof what === 'string' ? what === search || isCalled(product, what) : what.id === product.id
+/** Whether the product is what this was to be. */
+function isMeant({ what }: LeftOut, product: SellableProduct): boolean {
+  return typeof what === 'string' ? scanned([product], what) !== undefined : what.id === product.id
 }
 
 /** A new reason takes the place of what was said of the same thing. */
@@ -30,10 +30,18 @@ export function withLeftOut(list: List, entry: LeftOut): List {
 }
 
 /** The cart has got one more of the product. */
-export function withoutOne(list: List, product: SellableProduct, search?: string): List {
-  const isMet = (entry: LeftOut) => !entry.byHand && isMeant(entry, product, search)
+export function withoutOne(list: List, product: SellableProduct): List {
+  const isMet = (entry: LeftOut) => !entry.byHand && isMeant(entry, product)
   const first = list.findIndex((entry) => !entry.reason && isMet(entry))
   return list.filter((entry, place) => place !== first && !(entry.reason && isMet(entry)))
+}
+
+/**
+ * A pressed card ends the search for a name, whatever was typed on the way. A code stays, as its goods may lie there: it has
+ * digits and no blank, and is not the `search` that has led to the card.
+ */
+export function withoutNames(list: List, search: string): List {
+  return list.filter(({ what }) => typeof what !== 'string' || (/^\S*\d\S*$/.test(what) && what !== search))
 }
 
 /** The refusals have been seen. What was scanned while the cart was closed is still to be scanned again. */
@@ -56,7 +64,7 @@ export function inTheirTurn(list: List): List {
   return list.map((entry) => ({ ...entry, isNext: false }))
 }
 
-/** The names by their reasons, in the order in which they came. */
+/** The names by their reasons, in the order in which they came, each with all that it stands for. */
 export function byReason(list: List, isClosed: boolean, { t, l }: Pick<Session, 't' | 'l'>) {
   const scanAgain = l('Not added yet. Scan again:', 'Ntibirongerwaho. Ongera ubisome:')
   const scanLater = l(
@@ -66,6 +74,9 @@ export function byReason(list: List, isClosed: boolean, { t, l }: Pick<Session, 
   const reasons = Map.groupBy(list, ({ reason, isNext }) => reason ?? (isClosed || isNext ? scanLater : scanAgain))
   return [...reasons].map(([reason, entries]) => {
     const names = Map.groupBy(entries, ({ what }) => (typeof what === 'string' ? what : what.name))
-    return [reason, [...names].map(([name, { length }]) => (length > 1 ? `${length} × ${name}` : name))] as const
+    const counted = [...names].map(
+      ([name, same]) => [same.length > 1 ? `${same.length} × ${name}` : name, same] as const,
+    )
+    return [reason, counted] as const
   })
 }

@@ -24,6 +24,7 @@ import {
   ofNextCustomer,
   withLeftOut,
   withoutAll,
+  withoutNames,
   withoutOne,
   withoutRefused,
 } from './leftOut.ts'
@@ -72,7 +73,7 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     })
 
   /** The till refuses nothing before it has asked the books: another computer may have added or received it. */
-  const attempt = (product: SellableProduct, change: CartChange, { byHand = false, search = '' } = {}) => {
+  const attempt = (product: SellableProduct, change: CartChange, byHand = false) => {
     const tryWith = async (news?: Products): Promise<boolean> => {
       const { lines, isClosed } = latest.current
       if (isClosed) return leaveOut(product)
@@ -90,7 +91,7 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
         // While no price is changed yet, the owner may be typing her name for the first one.
         if (hasChangedPrice(lines)) forgetApproval(next)
         if (reason) leaveOut(product, l(...reason), byHand)
-        else setLeftOut((list) => (byHand ? withoutAll(list, product) : withoutOne(list, product, search)))
+        else setLeftOut((list) => (byHand ? withoutAll(list, product) : withoutOne(list, product)))
       })
       return next !== lines
     }
@@ -152,7 +153,10 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     /** Answers the product of the code, if the cart took it. */
     scan,
     /** From its card, to which `search` may have led. Answers whether the cart took it. */
-    add: (product: SellableProduct, search: string) => attempt(product, adding(product), { search }),
+    add(product: SellableProduct, search: string) {
+      setLeftOut((list) => withoutNames(list, search))
+      return attempt(product, adding(product))
+    },
     more(line: CartLine) {
       lookedAt(line)
       return attempt(line.product, adding(line.product))
@@ -167,17 +171,22 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     typeQuantity(line: CartLine, text: string) {
       lookedAt(line)
       const quantity = typedQuantity(text, line)
-      if (typeof quantity === 'number') return attempt(line.product, settingQuantity(line, quantity), { byHand: true })
-      return leaveOut(line.product, l(...quantity), true)
+      if (typeof quantity !== 'number') return leaveOut(line.product, l(...quantity), true)
+      // Set anew, it would undo what is still being looked up for this line.
+      return quantity === line.quantity || attempt(line.product, settingQuantity(line, quantity), true)
     },
     setUnit(line: CartLine, unitId: number | null) {
       lookedAt(line)
-      return attempt(line.product, settingUnit(line.product.id, unitId), { byHand: true })
+      return attempt(line.product, settingUnit(line.product.id, unitId), true)
     },
     setPrice(productId: number, price: number, reason: string) {
       const next = withPrice(lines, productId, price, reason)
       setLines(next)
       forgetApproval(next)
+    },
+    /** The cashier has seen to these. */
+    strikeOff(entries: readonly LeftOut[]) {
+      setLeftOut((list) => list.filter((entry) => !entries.includes(entry)))
     },
     /** Brings the products up to date, and has the taxes asked for again. Answers the new lines. */
     renew(news: Products) {
