@@ -7,21 +7,20 @@ import {
   DataTable,
   IconButton,
   NumberField,
-  type ProductChoice,
   ProductField,
   useApi,
   useLineScans,
   useLoad,
   useSession,
 } from '../../../kit/index.ts'
+import { type GoodsLine, newKey } from '../../inventory/goodsLines.ts'
 import { formatPurchaseAmount, lineMinor, type PricedLine } from '../../purchases/delivery.ts'
 import { TenderRequirementSelect } from '../../purchases/tenderFields.tsx'
 import type { DeliveryForm } from '../../purchases/useDeliveryForm.ts'
 import type { Currency } from '../../purchases/usePurchaseChoices.ts'
 
 /** The quantity is in the product's own unit. */
-export interface DeliveryLine extends PricedLine, ProductChoice {
-  readonly key: number
+export interface DeliveryLine extends PricedLine, GoodsLine {
   readonly unit: string
   readonly tenderRequirementId: string
 }
@@ -42,7 +41,7 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
   const offered = useMemo(() => products?.filter(({ isActive }) => isActive) ?? [], [products])
   const change = (line: DeliveryLine, changes: Partial<DeliveryLine>) =>
     onChange((now) => now.map((other) => (other.key === line.key ? { ...other, ...changes } : other)))
-  const newLine = (): DeliveryLine => ({ ...blankLine, key: (lines.at(-1)?.key ?? 0) + 1 })
+  const newLine = (): DeliveryLine => ({ ...blankLine, key: newKey() })
   const inForm = useLineScans(products ?? [], lines, onChange, newLine)
   const costTitle = `${t('purchaseUnitCost')} · ${currency.code}`
 

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { dotted } from '../../../../shared/format/joined.ts'
 import { Field, toast, useAction, useApi, useFields, useLoad, useSession, useUnsaved } from '../../../kit/index.ts'
+import { withoutSent } from '../../inventory/goodsLines.ts'
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
 import { deliveryRequest, emptyTerms, previewDelivery } from '../../purchases/delivery.ts'
 import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } from '../../purchases/deliveryFields.tsx'
@@ -34,7 +35,7 @@ export function SupplierDeliveriesTab() {
       const invoiced = preview.isForeign && `${receipt.originalTotal} ${receipt.originalCurrency}`
       toast.success(dotted(t('deliveryRecorded'), receipt.receiptNumber, invoiced, money(receipt.total)))
       // The next one may have been begun meanwhile.
-      setLines((now) => now.filter((line) => !lines.includes(line)))
+      setLines((now) => withoutSent(now, lines))
       setNotes((now) => (now === notes ? '' : now))
       terms.refill(emptyTerms())
       await Promise.all([form.reload(), recent.reload()])

@@ -1,7 +1,7 @@
 import { Dialog, SelectField, toast, useAction, useApi } from '../../../kit/index.ts'
 import type { Product } from '../products.ts'
 import { TransferLines } from './TransferLines.tsx'
-import { type Transfers, withoutSent } from './useTransfers.ts'
+import { draftAfter, type Transfers } from './useTransfers.ts'
 
 interface Props {
   readonly transfers: Transfers
@@ -25,7 +25,7 @@ export function NewTransferDialog({
       if (!destination) throw new Error('Choose the destination branch.')
       if (items.length === 0) throw new Error('Add at least one product and quantity.')
       await api.transfers.create({ destinationBranchId: destination, items })
-      setDraft((now) => withoutSent(now, lines))
+      setDraft((now) => draftAfter(lines, now))
       onClose()
       toast.success('Stock transfer created')
       await reload()

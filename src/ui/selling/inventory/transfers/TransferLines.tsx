@@ -14,8 +14,7 @@ interface Props {
 export function TransferLines({ lines, onChange, products }: Props) {
   const change = ({ key }: NewTransferLine, changes: Partial<NewTransferLine>) =>
     onChange((now) => now.map((line) => (line.key === key ? { ...line, ...changes } : line)))
-  const nextLine = () => newLine((lines.at(-1)?.key ?? 0) + 1)
-  const inForm = useLineScans(products, lines, (lines) => onChange(() => lines), nextLine)
+  const inForm = useLineScans(products, lines, (lines) => onChange(() => lines), newLine)
   const offered = useMemo(() => products.filter(({ isActive }) => isActive), [products])
   return (
     <>
@@ -50,7 +49,7 @@ export function TransferLines({ lines, onChange, products }: Props) {
         </div>
       ))}
       <div ref={inForm} className="below-fields">
-        <Button look="text" once={false} onClick={() => onChange((now) => [...now, nextLine()])}>
+        <Button look="text" once={false} onClick={() => onChange((now) => [...now, newLine()])}>
           + Add product
         </Button>
       </div>

@@ -1,23 +1,23 @@
 import { useState } from 'react'
-import { type ProductChoice, useApi, useLoad, useUnsaved } from '../../../kit/index.ts'
+import { useApi, useLoad, useUnsaved } from '../../../kit/index.ts'
+import { type GoodsLine, newKey, withoutSent } from '../goodsLines.ts'
 
-export interface NewTransferLine extends ProductChoice {
-  readonly key: number
+export interface NewTransferLine extends GoodsLine {
   readonly quantity: string
 }
 
-export const newLine = (key: number): NewTransferLine => ({ key, productId: '', sought: '', quantity: '1' })
+export const newLine = (): NewTransferLine => ({ key: newKey(), productId: '', sought: '', quantity: '1' })
 
 interface TransferDraft {
   readonly destination: string
   readonly lines: readonly NewTransferLine[]
 }
 
-const emptyDraft: TransferDraft = { destination: '', lines: [newLine(0)] }
+const emptyDraft: TransferDraft = { destination: '', lines: [newLine()] }
 
-/** What was entered since a transfer with these lines was sent. */
-export function withoutSent(draft: TransferDraft, sent: readonly NewTransferLine[]): TransferDraft {
-  const lines = draft.lines.filter((line) => !sent.includes(line))
+/** What was entered for the next one since a transfer with these lines was sent. */
+export function draftAfter(sent: readonly NewTransferLine[], draft: TransferDraft): TransferDraft {
+  const lines = withoutSent(draft.lines, sent)
   return lines.length === 0 ? emptyDraft : { destination: '', lines }
 }
 
