@@ -107,6 +107,16 @@ const longForms: readonly LongForm[] = [
     },
   },
   {
+    screen: 'Inventory',
+    tab: 'Receive stock',
+    async begin() {
+      await page.getByRole('combobox', { name: 'Products' }).fill('Soda')
+      await page.keyboard.press('Enter')
+      await field('Quantity (pcs)').fill('12')
+    },
+    see: () => holds('Quantity (pcs)', '12'),
+  },
+  {
     screen: 'Quotations',
     async begin() {
       await button('New quotation').click()
@@ -185,8 +195,15 @@ test('what takes long to type is there again after a look elsewhere, and the til
     await form.begin()
   }
   await seeAll()
+  await goTo('Inventory')
+  await openTab('Adjust stock')
+  await field('Adjustment type').selectOption('CORRECTION')
+  await field('Counted stock (pcs)').fill('24')
   await goTo('Point of Sale')
   await page.getByText('Cart is empty').waitFor()
+  // By now it may be wrong.
+  await goTo('Inventory')
+  await holds('Counted stock (pcs)', '')
 })
 
 test('whoever signs in again after the end of her session goes on where she was', async () => {
@@ -324,6 +341,8 @@ test('a late answer waits for whoever asked, and the next person never hears it'
     await page.keyboard.press('Enter')
     await field('Purchase unit cost · RWF').fill('900')
     await button('Receive delivery').click()
+    // Corrected too late.
+    await field('Quantity').fill('6')
     return resolve
   }
   const recorded = page.getByText('Supplier delivery recorded')
@@ -334,6 +353,16 @@ test('a late answer waits for whoever asked, and the next person never hears it'
   await recorded.waitFor()
   await show(delivery)
   assert.equal(await field('Quantity').count(), 0)
+
+  // The next one may bring the same goods.
+  answer = await send()
+  await button('Remove').click()
+  await scan(page, '96385074')
+  await page.locator('input[value="Soda · pcs"]').waitFor()
+  answer()
+  await button('Receive delivery').and(page.locator('[aria-busy]')).waitFor({ state: 'detached' })
+  await holds('Product name', 'Soda · pcs')
+  await button('Remove').click()
 
   answer = await send()
   await button('Logout').click()

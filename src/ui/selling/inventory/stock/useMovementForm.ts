@@ -1,5 +1,5 @@
-import { useMemo, useState } from 'react'
-import { useEntries, useProductScans } from '../../../kit/index.ts'
+import { useEffectEvent, useLayoutEffect, useMemo, useState } from 'react'
+import { useEntries, useProductScans, useUnsaved } from '../../../kit/index.ts'
 import { findByCode } from '../../../kit/productSearch.ts'
 import type { adjustmentTypes } from '../../../text/codeKeys.ts'
 import { emptyTerms } from '../../purchases/delivery.ts'
@@ -28,14 +28,18 @@ const emptyMovement = () => ({
 
 export type MovementForm = ReturnType<typeof useMovementForm>
 
-/** What the tabs that receive and adjust stock have in hand. It stays through a look at another tab. */
+/** What the tabs that receive and adjust stock have in hand. It stays through a look at another tab or page. */
 export function useMovementForm(all: readonly Product[] | undefined, reloadProduct: (id: number) => Promise<void>) {
   // The kind of adjustment stays: damaged goods seldom come alone.
   const entries = useEntries(emptyMovement, ['type'])
   const delivery = useDeliveryForm(entries)
   /** What was scanned while a figure stood here and wasn't sent. */
   const [missed, setMissed] = useState<readonly string[]>([])
-  const { productId } = entries.values
+  const { productId, countedStock } = entries.values
+  useUnsaved(productId !== '')
+  // But for a count, which holds only for its moment: it would take back what is sold meanwhile.
+  const dropCount = useEffectEvent(() => countedStock && entries.set({ countedStock: '' }))
+  useLayoutEffect(() => () => void dropCount(), [])
   const products = useMemo(() => all?.filter(({ isActive }) => isActive) ?? [], [all])
   const product = useMemo(() => products.find(({ id }) => id === Number(productId)), [products, productId])
   const choose = (productId: string, sought: string) => {
