@@ -80,6 +80,16 @@ test('a save changes what was typed, and all else stays as another window has le
       shop.sql('SELECT quantity FROM menu_recipes WHERE menu_item_id = ? ORDER BY id', ids.shake).map(Object.values),
       [[300], [2], [5]],
     )
+    // What was taken out once is not taken out again with the next change, also if that one was made too early.
+    const saved = window.hold('menu', 'setRecipe')
+    await press('Remove', row('Tea leaves 2 g'))
+    await press('Save recipe')
+    await press('Remove', row('Oil 5'))
+    saved()
+    await page.locator('.panel-foot [aria-busy]').waitFor({ state: 'detached' })
+    await shop.asOwner('menu', 'setRecipe', { menuItemId: ids.shake, components: [...components, leaves] })
+    await press('Save recipe')
+    await row('Tea leaves 2 g').waitFor()
 
     await press('Staff')
     await row('eric').waitFor()

@@ -63,7 +63,8 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
       const components = withChanges(await read(), changes)
       await api.menu.setRecipe({ menuItemId: itemId, components })
       show(components)
-      setChanges((now) => (now === changes ? unchanged : now))
+      // What was sent is done with: another window may take it back.
+      setChanges((now) => new Map([...now].filter(([id, line]) => !changes.has(id) || line !== changes.get(id))))
       toast.success(t('recipeSaved'))
       await onSaved()
     })
