@@ -23,23 +23,22 @@ import {
   useSession,
 } from '../../kit/index.ts'
 import { NoBatchItems } from './batches.tsx'
-import { type Count, type CountedLine, countedLines, type PreparedDay, type TypedCounts } from './preparedDay.ts'
+import { type Count, type CountedLine, countedLines, noteOf, type PreparedDay, type Typed } from './preparedDay.ts'
 
 type OnCount = (menuItemId: number, count: Partial<Count>) => void
 
 interface Props {
   readonly day: PreparedDay
-  readonly typed: TypedCounts
-  readonly notes: string
-  readonly onCount: OnCount
-  readonly onNotes: (notes: string) => void
+  readonly typed: readonly Typed[]
+  readonly onTyped: (one: Omit<Typed, 'date'>) => void
   /** Given when the day has ended under a salesperson, who can only ever save today's count. */
   readonly onMoveOn: (() => void) | undefined
+  /** What was typed till then is stored. */
   readonly onSaved: () => Promise<void>
 }
 
 /** What is left and what was thrown away, held against what should be left. */
-export function CountPanel({ day, typed, notes, onCount, onNotes, onMoveOn, onSaved }: Props) {
+export function CountPanel({ day, typed, onTyped, onMoveOn, onSaved }: Props) {
   const api = useApi()
   const session = useSession()
   const { l } = session
@@ -53,14 +52,14 @@ export function CountPanel({ day, typed, notes, onCount, onNotes, onMoveOn, onSa
   const save = async () => {
     // Another window may have sold since this day was read: what nobody typed is sent as it is now.
     const now = await api.preparedMenu.get({ date: businessDate })
-    await api.preparedMenu.save({ businessDate, notes, lines: countedLines(now, typed) })
+    await api.preparedMenu.save({ businessDate, notes: noteOf(now, typed), lines: countedLines(now, typed) })
+    await onSaved()
   }
   const saveDraft = (event: FormEvent) => {
     event.preventDefault()
     run(async () => {
       await save()
       toast.success(l('Prepared-menu count saved.', 'Ibarura rya menu ryabitswe.'))
-      await onSaved()
     })
   }
   const submit = async ({ currentTarget }: MouseEvent<HTMLButtonElement>) => {
@@ -91,7 +90,7 @@ export function CountPanel({ day, typed, notes, onCount, onNotes, onMoveOn, onSa
           label={title}
           rows={lines}
           rowKey={(line) => line.menuItemId}
-          columns={columnsOf(session, isSubmitted ? undefined : onCount)}
+          columns={columnsOf(session, isSubmitted ? undefined : (menuItemId, count) => onTyped({ menuItemId, count }))}
           empty={<NoBatchItems />}
         />
         <TextAreaField
@@ -100,8 +99,8 @@ export function CountPanel({ day, typed, notes, onCount, onNotes, onMoveOn, onSa
           rows={2}
           maxLength={500}
           disabled={isSubmitted}
-          value={notes}
-          onChange={onNotes}
+          value={noteOf(day, typed)}
+          onChange={(note) => onTyped({ note })}
         />
         {onMoveOn && <DayEnded onMoveOn={onMoveOn} />}
         {!onMoveOn && !isSubmitted && lines.length > 0 && (

@@ -22,7 +22,7 @@ import {
 } from '../../kit/index.ts'
 import { BatchesPanel, ProductionPanel, useBatchForm } from './batches.tsx'
 import { CountPanel } from './CountPanel.tsx'
-import { type CountedLine, countedLines, type PreparedDay, type TypedCounts } from './preparedDay.ts'
+import { type CountedLine, countedLines, type PreparedDay, type Typed } from './preparedDay.ts'
 
 /** Food that is made ahead of its sale: the day's batches, and the count of what is left of them. */
 export function PreparedMenuClosingTab() {
@@ -30,34 +30,35 @@ export function PreparedMenuClosingTab() {
   const { l, user } = useSession()
   const [today, setToday] = useState(todayIsoDate)
   const [date, setDate] = useState(today)
-  const [typed, setTyped] = useState<TypedCounts>({})
-  const [typedNotes, setTypedNotes] = useState<string>()
+  /** For all days, in the order in which it was typed. */
+  const [typed, setTyped] = useState<readonly Typed[]>([])
   // Kept here, so that a batch that is being typed at midnight goes along to the new day.
   const batch = useBatchForm()
   const { data, current, reload } = useLoad(() => api.preparedMenu.get({ date }), [api, date])
   // The last answer stays while another day is asked for: its counts must not be saved under that one.
   const day = current ? data : undefined
   const isSubmitted = day?.status === 'submitted'
-  const isCounting = Object.keys(typed).length > 0 || typedNotes !== undefined
-  useUnsaved(isCounting)
-  const forget = () => {
-    setTyped({})
-    setTypedNotes(undefined)
-  }
+  useUnsaved(typed.length > 0)
+  const typedHere = typed.filter((one) => one.date === date)
+  const isCounting = typedHere.length > 0
+  /** Sent again, a count would undo what was sold since. What was typed later remains. */
+  const forget = () => setTyped((now) => now.filter((one) => !typedHere.includes(one)))
   // What was typed while the count was being submitted never got there. Nor may it come back when the day is reopened.
   if (isSubmitted && isCounting) forget()
-  const lines = day && countedLines(day, typed)
+  const lines = day && countedLines(day, typedHere)
   const choose = (chosen: string) => {
     const next = chosen || todayIsoDate()
-    if (next === date || next > todayIsoDate()) return
-    forget()
-    setDate(next)
+    if (next <= todayIsoDate()) setDate(next)
   }
   // A café counts around midnight: what is not saved yet stays in sight, under the day that it belongs to.
   useNewDay((ended, begun) => {
     setToday(begun)
     if (date === ended && !isCounting) choose(begun)
   })
+  const moveOn = () => {
+    forget()
+    choose(today)
+  }
   const isTooLate = user.role === 'salesperson' && date < today
   return (
     <div className="prepared-day">
@@ -94,15 +95,12 @@ export function PreparedMenuClosingTab() {
           {day.productions.length > 0 && <BatchesPanel day={day} />}
           <CountPanel
             day={day}
-            typed={typed}
-            notes={typedNotes ?? day.notes}
-            onNotes={setTypedNotes}
-            onMoveOn={isTooLate ? () => choose(today) : undefined}
-            onCount={(id, count) => setTyped({ ...typed, [id]: { ...typed[id], ...count } })}
+            typed={typedHere}
+            onTyped={(one) => setTyped((now) => [...now, { date, ...one }])}
+            onMoveOn={isTooLate ? moveOn : undefined}
             onSaved={async () => {
               await reload()
-              setTyped((now) => (now === typed ? {} : now))
-              setTypedNotes((now) => (now === typedNotes ? undefined : now))
+              forget()
             }}
           />
           {isSubmitted && day.reportId !== null && user.role === 'owner' && (
