@@ -8,7 +8,7 @@ import { signIn } from '../support/signIn.ts'
 import { openWindow } from '../support/window.ts'
 
 // One day in one firm: each test goes on where the last one ended.
-const { shop, asOwner, product, paper, tenPaper } = await openQuotingFirm()
+const { shop, asOwner, product, paper, tenPaper, draft, accepted, move } = await openQuotingFirm()
 const window = await openWindow(shop, { width: 1100, height: 700 })
 after(() => window.close())
 const { page } = window
@@ -29,7 +29,7 @@ async function enter(username: string): Promise<void> {
   await page.locator('.sidebar').getByRole('button', { name: 'Quotations' }).click()
 }
 
-test('a salesperson makes a draft of the customer’s own list, and gets the list back', async () => {
+test('a salesperson makes a draft of the customer’s own list, types on while it is saved, and gets the list back', async () => {
   await enter('grace')
   await sees('No quotations yet')
   await press('New quotation')
@@ -51,12 +51,18 @@ test('a salesperson makes a draft of the customer’s own list, and gets the lis
   await sound()
   await press('Add reviewed lines to draft')
   await sound()
+  const answer = window.hold('quotations', 'create')
   await press('Create draft')
-  await sees('Quotation created')
-  const { revision, payload } = await saved(1)
+  await field('Qty').last().fill('3')
+  answer()
+  await sees('Saved as it was when you pressed.')
+  assert.equal((await saved(1)).payload.lines[1].quantity, 2)
+  await press('Save draft')
+  await sees('Draft quotation updated')
+  const { revision, payload, originalDocuments } = await saved(1)
   assert.deepEqual(
-    [revision, payload.customer_name, amountsOf(payload)],
-    [2, 'Umucyo School', [130_000, 23_400, 153_400]],
+    [revision, originalDocuments.length, payload.customer_name, amountsOf(payload)],
+    [3, 1, 'Umucyo School', [170_000, 30_600, 200_600]],
   )
 
   const copy = join(shop.folder, 'copy.csv')
@@ -92,11 +98,11 @@ test('she takes the tax off, prints and presents it, but may not accept it', asy
   await field('Tax profile').selectOption({ label: 'No tax' })
   await press('Save draft')
   await sees('Draft quotation updated')
-  assert.deepEqual(amountsOf((await saved(1)).payload), [130_000, 0, 130_000])
+  assert.deepEqual(amountsOf((await saved(1)).payload), [170_000, 0, 170_000])
   await press('Download quotation')
   await press('PDF (.pdf)')
   await sees('Quotation downloaded (PDF)')
-  assert.match(shop.platform.printed.at(-1) ?? '', /Total<\/span><b>RWF 130,000/)
+  assert.match(shop.platform.printed.at(-1) ?? '', /Total<\/span><b>RWF 170,000/)
   await press('Presented')
   await sees('Owner approval required')
   assert.equal(await button('Accepted').isDisabled(), true)
@@ -156,6 +162,25 @@ test('a quotation is cancelled only after a question, and shows its gross amount
   await sees('Quotation moved to Cancelled')
   const lines = page.locator('.register-record .table-scroll')
   assert.equal(await lines.evaluate((table) => table.scrollWidth - table.clientWidth), 0)
+})
+
+test('a quotation that is chosen while another one’s answer is on its way stays chosen', async () => {
+  const { id, quoteNumber: large } = await draft()
+  await move(id, 'presented')
+  const { quoteNumber: small } = await accepted({ lines: [{ productId: paper, quantity: 1 }] })
+  const { quoteNumber: open } = await draft()
+  await enter('owner')
+  const pressLate = async (operation: string, quotation: string, command: string, next: string) => {
+    const answer = window.hold('quotations', operation)
+    await page.getByRole('button', { name: quotation }).press('Enter')
+    await press(command)
+    await page.getByRole('button', { name: next }).press('Enter')
+    answer()
+  }
+  await pressLate('get', open, 'Edit draft', large)
+  await pressLate('transition', large, 'Accepted', small)
+  await press('Convert accepted quote to sale')
+  await sees(`created from ${small}`)
 })
 
 test('a draft that another window has saved is read anew when it opens, and replaced only after a question', async () => {

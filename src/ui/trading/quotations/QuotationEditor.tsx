@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { QuotationPayload } from '../../../quotations/content.ts'
 import type { QuotationView } from '../../../quotations/originals.ts'
 import type { OriginalSource } from '../../../shared/intake/files.ts'
@@ -91,17 +91,20 @@ function useReplaceQuestion() {
 }
 
 /** Enter doesn't save: it is a habit at the end of a line. */
-export function QuotationEditor({ draft, choices, onSaved, onClose }: Props) {
+export function QuotationEditor({ choices, onSaved, onClose, ...props }: Props) {
   const api = useApi()
   const { l } = useSession()
   const { clearError } = usePageError()
   const [run, busy] = useAction()
+  const [draft, setDraft] = useState(props.draft)
   const [opened] = useState(() => (draft ? savedDraftForm(draft, choices) : newDraftForm(choices)))
   const form = useFields(opened)
   useUnsaved(form.values !== opened)
   const [importing, setImporting] = useState(false)
   const mayReplace = useReplaceQuestion()
   const { values, set } = form
+  const latest = useRef(values)
+  latest.current = values
 
   const save = async () => {
     if (values.customerMode === 'new')
@@ -115,9 +118,22 @@ export function QuotationEditor({ draft, choices, onSaved, onClose }: Props) {
       throw new Error(l('Select a customer first', 'Banza uhitemo umukiriya'))
     if (draft && !(await mayReplace(draft))) return
     const input = draftInput(values)
-    await onSaved(
-      await (draft ? api.quotations.updateDraft({ ...input, quotationId: draft.id }) : api.quotations.create(input)),
-    )
+    const saved = await (draft
+      ? api.quotations.updateDraft({ ...input, quotationId: draft.id })
+      : api.quotations.create(input))
+    await onSaved(saved)
+    if (latest.current !== values) {
+      setDraft(saved)
+      // It was stored with this save, and would be a second time.
+      form.refill({ original: undefined })
+      return toast.info(
+        l(
+          'Saved as it was when you pressed. Save again for what you have typed since.',
+          'Yabitswe uko yari imeze ukanda. Ongera ubike ibyo wanditse nyuma yaho.',
+        ),
+      )
+    }
+    onClose()
     toast.success(
       draft ? l('Draft quotation updated', 'Devis y’agateganyo yavuguruwe') : l('Quotation created', 'Devis yakozwe'),
     )

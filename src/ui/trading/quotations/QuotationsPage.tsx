@@ -1,6 +1,6 @@
 import '../lineForm.css'
 import './quotations.css'
-import { useEffectEvent, useState } from 'react'
+import { useEffectEvent, useRef, useState } from 'react'
 import type { QuotationView } from '../../../quotations/originals.ts'
 import type { ListedQuotation, QuotationPage } from '../../../quotations/register.ts'
 import { dotted } from '../../../shared/format/joined.ts'
@@ -43,6 +43,11 @@ export function QuotationsPage() {
     [api, page, pageSize],
   )
   const [wanted, setWanted] = useState<string>()
+  const latest = useRef({ wanted, page })
+  latest.current = { wanted, page }
+  /** Whether somebody has turned to another quotation than this one since the press that asks: the last press counts. */
+  const hasLeft = (entityId?: string) =>
+    latest.current.page !== page || ![wanted, entityId].includes(latest.current.wanted)
   const [editing, setEditing] = useState<Editing>()
   // Back in sight, the editor offers what there is by now.
   const offerAnew = useEffectEvent(async () => {
@@ -58,14 +63,16 @@ export function QuotationsPage() {
       // The register may be hours old.
       const draft = chosen && (await api.quotations.get({ quotationId: chosen.id }))
       if (draft?.editable === false) return show(draft)
-      setEditing({ draft, choices: await loadChoices() })
+      const choices = await loadChoices()
+      if (!hasLeft(chosen?.entityId)) setEditing({ draft, choices })
     })
   /** What was changed last stands first in the register. */
   const show = async ({ entityId }: { readonly entityId: string }) => {
-    setWanted(entityId)
-    bar(0).onPage(1)
+    if (!hasLeft(entityId)) {
+      setWanted(entityId)
+      bar(0).onPage(1)
+    }
     await reload()
-    setEditing(undefined)
   }
   return (
     <Page
