@@ -172,7 +172,10 @@ function opens(open: () => void) {
       if (!own(event.target)) open()
     },
     onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
-      if (event.key === 'Enter' && !own(event.target)) event.currentTarget.click()
+      if (event.key !== 'Enter' || own(event.target)) return
+      // What opens may take the focus, and the rest of this key would press it.
+      event.preventDefault()
+      event.currentTarget.click()
     },
   }
 }
