@@ -71,7 +71,8 @@ export function StaffExpenseForm({ options, requests, reload }: Props) {
         <NumberField
           label={`${l('Amount', 'Amafaranga')} (${settings.currency}) *`}
           required
-          autoFocus
+          // Whoever comes along the tabs by arrow key goes on from there.
+          autoFocus={!document.activeElement?.matches('[role=tab]:focus-visible')}
           min={1}
           step={1}
           max={mode === 'limit' ? Math.min(options.maxPerExpense ?? 0, options.remainingToday ?? 0) : undefined}
