@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { copyFileSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { TOAST_EVENT } from '../../src/ui/kit/toast.ts'
 import { password } from '../support/business.ts'
 import { itemsOf, openCafe } from '../support/cafe.ts'
 import { signIn } from '../support/signIn.ts'
@@ -103,7 +104,7 @@ const lists: Record<string, List> = {
     async open() {
       await press('Settings')
       await search.fill('continuity')
-      await press('Manage')
+      await page.getByRole('region', { name: 'Local backups' }).getByRole('button', { name: 'Manage' }).click()
       await page.getByLabel('Owner password').fill(password)
     },
     asks: ['backup', 'list'],
@@ -114,6 +115,7 @@ const lists: Record<string, List> = {
 for (const [name, { open, asks, action, reads }] of Object.entries(lists))
   test(`${name}: a press on the old rows opens nothing, and the next one counts`, async () => {
     await open()
+    await row('Alice').waitFor()
     const present = await layers.count()
     const pressAt = (name: string) => row(name).getByRole('button', { name: action, exact: true }).click()
     if (reads) {
@@ -129,9 +131,9 @@ for (const [name, { open, asks, action, reads }] of Object.entries(lists))
     fail(...asks, 'The disk is busy')
     await search.fill('bosc')
     await page.getByText('The disk is busy').first().waitFor()
-    fail(...asks)
-
+    // Held first, for the list asks again by itself.
     const answer = hold(...asks)
+    fail(...asks)
     await search.fill('bosco')
     await pressAt('Alice')
     assert.ok(await search.evaluate((field) => field === document.activeElement), 'the focus stays')
@@ -163,6 +165,32 @@ test('a filter that is still unanswered holds the rows, too, and takes back what
   list()
   await page.locator('[data-outdated]').waitFor({ state: 'detached' })
   assert.equal(await layers.count(), 0)
+})
+
+test('a list comes back by itself after failures, and tells only the first one of each search', async () => {
+  await lists.expenses?.open()
+  await row('Alice').waitFor()
+  await page.evaluate((event) => {
+    document.title = ''
+    window.addEventListener(event, () => {
+      document.title += '!'
+    })
+  }, TOAST_EVENT)
+  fail('finance', 'listExpenses', 'The disk is busy')
+  for (const [typed, told] of [
+    ['bos', '!'],
+    ['bosco', '!!'],
+  ] as const) {
+    await search.fill(typed)
+    await page.waitForFunction((title) => document.title === title, told)
+    await page.clock.runFor(10_000)
+  }
+  fail('finance', 'listExpenses')
+  while ((await row('Alice').count()) > 0) await page.clock.runFor(1000)
+  await row('Bosco').getByRole('button', { name: 'Correct' }).click()
+  await layers.waitFor()
+  assert.equal(await page.title(), '!!')
+  await page.keyboard.press('Escape')
 })
 
 test('a record that opens late gets no end of a figure that was begun before', async () => {

@@ -67,7 +67,7 @@ export function Lists() {
     <div className="samples one">
       <Sample
         name="List page: toolbar, table and paging in one panel"
-        code={`<Panel fill>\n  <TableToolbar …/>\n  <DataTable label columns rows={data?.rows} outdated={!current} rowKey={(row) => row.id} empty={<EmptyState …/>} />\n  <PaginationBar {...bar} />\n</Panel>`}
+        code={`<Panel fill>\n  <TableToolbar {...list.toolbar} placeholder />\n  <DataTable label columns rows={list.rows} outdated={list.outdated} rowKey={(row) => row.id} empty={<EmptyState …/>} />\n  <PaginationBar {...list.bar} />\n</Panel>`}
       >
         <div className="sample-page">
           <Panel fill>

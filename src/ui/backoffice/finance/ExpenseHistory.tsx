@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { formatDateTime, formatDay } from '../../kit/format/dates.ts'
+import { formatDateTime, formatDay, todayIsoDate } from '../../kit/format/dates.ts'
 import {
   Badge,
   Button,
@@ -13,9 +13,8 @@ import {
   TableToolbar,
   TwoLines,
   useApi,
-  useFields,
-  useLoad,
-  usePages,
+  useList,
+  useListView,
   useSession,
 } from '../../kit/index.ts'
 import { CorrectExpenseDialog } from './CorrectExpenseDialog.tsx'
@@ -33,17 +32,13 @@ interface Props extends ExpenseChoices {
 export function ExpenseHistory({ period, changes, onChanged, ...choices }: Props) {
   const api = useApi()
   const { t, lang, money } = useSession()
-  const { values, field } = useFields({ search: '', categoryId: '' })
-  const { search } = values
+  const [category, setCategory] = useState('')
   // A category that was deleted meanwhile would empty the list under "All categories".
-  const categoryId = choices.categories.some(({ id }) => String(id) === values.categoryId) ? values.categoryId : ''
-  const { page, pageSize, bar } = usePages(25, [period, search, categoryId])
-  const { data, current } = useLoad(
-    () => api.finance.listExpenses({ ...period, search, categoryId, page, pageSize }),
-    [period, search, categoryId, page, pageSize],
-    // Between two typed dates the period is often the wrong way round.
-    { silent: period.from > period.to, typed: search, again: changes },
-  )
+  const categoryId = choices.categories.some(({ id }) => String(id) === category) ? category : ''
+  // Between two typed dates the period is often the wrong way round. An empty one stands for today.
+  const [from, to] = [period.from, period.to].map((day) => day || todayIsoDate()).sort()
+  const view = useListView({ from, to, categoryId })
+  const { rows, outdated, bar } = useList(view, api.finance.listExpenses, changes)
   const [task, setTask] = useState<{ readonly open: 'correct' | 'void'; readonly expense: Expense }>()
   const dialog = { onClose: () => setTask(undefined), onChanged }
 
@@ -101,23 +96,24 @@ export function ExpenseHistory({ period, changes, onChanged, ...choices }: Props
   ]
 
   return (
-    <Panel title={t('expenseHistory')} actions={data && <Badge>{data.total}</Badge>} flush>
-      <TableToolbar placeholder={t('searchExpenses')} search={search} onSearch={field('search').onChange}>
+    <Panel title={t('expenseHistory')} actions={rows && <Badge>{bar.total}</Badge>} flush>
+      <TableToolbar placeholder={t('searchExpenses')} {...view.toolbar}>
         <Select
           aria-label={t('allCategories')}
           options={[['', t('allCategories')], ...byName(choices.categories)]}
-          {...field('categoryId')}
+          value={categoryId}
+          onChange={setCategory}
         />
       </TableToolbar>
       <DataTable
         label={t('expenseHistory')}
         columns={columns}
-        rows={data?.rows}
-        outdated={!current}
+        rows={rows}
+        outdated={outdated}
         rowKey={(expense) => expense.id}
         empty={<EmptyState icon="reports" title={t('noExpenses')} />}
       />
-      {data && data.total > 0 && <PaginationBar {...bar(data.total)} />}
+      {bar.total > 0 && <PaginationBar {...bar} />}
       {/* On the page's error line a dialog's failure would scroll the page away from the row. */}
       <PageErrorProvider>
         {task?.open === 'correct' && <CorrectExpenseDialog expense={task.expense} {...choices} {...dialog} />}

@@ -6,22 +6,23 @@ import {
   type Column,
   DataTable,
   EmptyState,
+  type ListView,
   PaginationBar,
   Panel,
   TableToolbar,
   TwoLines,
   useApi,
+  useList,
   useSession,
 } from '../../kit/index.ts'
 import { describeActivity } from '../activity/describeActivity.ts'
 import { ActivitySign, ActivityStatus } from '../activity/signs.tsx'
 import { type Activity, ActivityDrawer } from './ActivityDrawer.tsx'
-import { type ListView, useList } from './useList.ts'
 
 export function ActivityTab({ title, view }: { readonly title: string; readonly view: ListView }) {
   const api = useApi()
   const { t, l, lang, settings } = useSession()
-  const { rows, outdated, bar } = useList(view, () => api.audit.list(view.asked))
+  const { rows, outdated, bar } = useList(view, api.audit.list)
   const [opened, setOpened] = useState<Activity>()
   const activities = rows?.map((entry) => ({ ...entry, ...describeActivity(entry, lang, settings.currency) }))
 

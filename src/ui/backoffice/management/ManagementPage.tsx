@@ -1,10 +1,9 @@
 import './management.css'
 import { useState } from 'react'
-import { Page, Tabs, usePageError, useText } from '../../kit/index.ts'
+import { Page, Tabs, useListView, usePageError, useText } from '../../kit/index.ts'
 import { ActivityTab } from './ActivityTab.tsx'
 import { PaymentMethodsTab } from './PaymentMethodsTab.tsx'
 import { type SupplierStatus, SuppliersTab } from './SuppliersTab.tsx'
-import { useListView } from './useList.ts'
 
 /** The owner's suppliers, the payment methods of the till, and who did what. */
 export function ManagementPage() {
@@ -12,7 +11,7 @@ export function ManagementPage() {
   const { clearError } = usePageError()
   const [tab, setTab] = useState<'suppliers' | 'payments' | 'audit'>('suppliers')
   const [status, setStatus] = useState<SupplierStatus>('all')
-  const suppliers = useListView(status)
+  const suppliers = useListView({ status })
   const activities = useListView()
   const activityTitle = l('Business activity', 'Ibikorwa by’ubucuruzi')
   return (
@@ -30,7 +29,7 @@ export function ManagementPage() {
           setTab(next)
         }}
       >
-        {tab === 'suppliers' && <SuppliersTab view={suppliers} status={status} onStatus={setStatus} />}
+        {tab === 'suppliers' && <SuppliersTab view={suppliers} onStatus={setStatus} />}
         {tab === 'payments' && <PaymentMethodsTab />}
         {tab === 'audit' && <ActivityTab title={activityTitle} view={activities} />}
       </Tabs>

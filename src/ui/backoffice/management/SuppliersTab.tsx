@@ -5,6 +5,7 @@ import {
   type Column,
   DataTable,
   EmptyState,
+  type ListView,
   PaginationBar,
   Panel,
   Select,
@@ -13,25 +14,24 @@ import {
   toast,
   useAction,
   useApi,
+  useList,
   useSession,
 } from '../../kit/index.ts'
 import type { TextKey } from '../../text/index.ts'
 import { SupplierDrawer } from './SupplierDrawer.tsx'
 import type { Supplier } from './supplierForm.ts'
-import { type ListView, useList } from './useList.ts'
 
 export type SupplierStatus = 'all' | 'active' | 'inactive'
 
 interface Props {
-  readonly view: ListView
-  readonly status: SupplierStatus
+  readonly view: ListView<{ readonly status: SupplierStatus }>
   readonly onStatus: (status: SupplierStatus) => void
 }
 
-export function SuppliersTab({ view, status, onStatus }: Props) {
+export function SuppliersTab({ view, onStatus }: Props) {
   const api = useApi()
   const { t, l, settings } = useSession()
-  const { rows, outdated, bar, reload } = useList(view, () => api.suppliers.list({ ...view.asked, status }))
+  const { rows, outdated, bar, reload } = useList(view, api.suppliers.list)
   const [drawer, setDrawer] = useState<{ readonly supplier?: Supplier }>()
   const [run, busy] = useAction()
   const change = (call: () => Promise<unknown>, done: TextKey) =>
@@ -98,7 +98,7 @@ export function SuppliersTab({ view, status, onStatus }: Props) {
             ['active', t('active')],
             ['inactive', t('disabled')],
           ]}
-          value={status}
+          value={view.asked.status}
           onChange={onStatus}
         />
         <Button look="primary" icon="add" className="end" onClick={() => setDrawer({})}>

@@ -13,9 +13,9 @@ import {
   SearchField,
   Select,
   useApi,
-  useLoad,
+  useList,
+  useListView,
   usePageError,
-  usePages,
   useText,
 } from '../../kit/index.ts'
 import { askOwner, type OwnerGuard, ProtectionDialog, RestoreButton, useRestoreWarning } from './parts.tsx'
@@ -24,7 +24,6 @@ import { TaskButton, type Work } from './work.tsx'
 export type BackupPage = Answer<'backup', 'list'>
 type BackupFile = BackupPage['rows'][number]
 
-const PAGE_SIZE = 20
 const retentions = backupRetentions.map(String)
 
 interface Props {
@@ -39,15 +38,9 @@ export function LocalBackupsDialog({ folder, work, onClose }: Props) {
   const { setError } = usePageError()
   const { t, l } = useText()
   const [password, setPassword] = useState('')
-  const [search, setSearch] = useState('')
-  const { page, bar } = usePages(PAGE_SIZE, search)
-  const { data: list = folder, current } = useLoad(
-    () => api.backup.list({ page, pageSize: PAGE_SIZE, search }),
-    [api, page, search],
-    { typed: search, again: folder },
-  )
-  const pages = Math.max(1, Math.ceil(list.total / PAGE_SIZE))
-  const { onPage } = bar(list.total)
+  const { data: list = folder, outdated, toolbar, bar } = useList(useListView({}, 20), api.backup.list, folder)
+  const { page, pageSize, onPage } = bar
+  const pages = Math.max(1, Math.ceil(list.total / pageSize))
   // A deletion or a lower retention may take the last pages away.
   useEffect(() => {
     if (page > pages) onPage(pages)
@@ -79,7 +72,11 @@ export function LocalBackupsDialog({ folder, work, onClose }: Props) {
       onClose={onClose}
     >
       <div className="protection-tools">
-        <SearchField placeholder={l('Search backups…', 'Shakisha backup…')} value={search} onChange={setSearch} />
+        <SearchField
+          placeholder={l('Search backups…', 'Shakisha backup…')}
+          value={toolbar.search}
+          onChange={toolbar.onSearch}
+        />
         <span className="muted">{keepLatest}</span>
         <Select
           aria-label={keepLatest}
@@ -101,7 +98,7 @@ export function LocalBackupsDialog({ folder, work, onClose }: Props) {
         value={password}
         onChange={setPassword}
       />
-      <BackupTable files={list.rows} outdated={!current} work={work} guard={{ password, passwordMissing }} />
+      <BackupTable files={list.rows} outdated={outdated} work={work} guard={{ password, passwordMissing }} />
       <div className="row end">
         <Button size="small" disabled={page <= 1} onClick={() => onPage(page - 1)}>
           {l('Previous', 'Ibanza')}

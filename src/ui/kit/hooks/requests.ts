@@ -3,6 +3,9 @@ import { newRequestId } from '../requestId.ts'
 import { usePageError } from './pageError.tsx'
 import { SEARCH_WAIT } from './values.ts'
 
+/** How long a list waits after a failure before it asks again. */
+const RETRY_WAIT = 3000
+
 interface Loaded<Data> {
   /** The last answer; a later failure keeps it. */
   readonly data: Data | undefined
@@ -19,7 +22,11 @@ interface Loaded<Data> {
 interface LoadOptions {
   /** A failure is not told. */
   readonly silent?: boolean
-  /** The dependency that is being typed: it is asked for once it stands still, and everything else with it. */
+  /**
+   * What is being typed in a list's search, also a dependency: it is asked for once it stands still, and everything else
+   * with it. Such a list asks again after a failure, without a word, until it has an answer. (Nothing else does: a record
+   * that was pressed must not open by itself later.)
+   */
   readonly typed?: string
   /** Another value asks the same question again: its answer may have changed. */
   readonly again?: unknown
@@ -37,6 +44,8 @@ export function useLoad<Data>(
   const { setLoadError, forgetError } = usePageError()
   const [answer, setAnswer] = useState<{ readonly data: Data; readonly question: DependencyList }>()
   const [loading, setLoading] = useState(true)
+  /** Another one with each failure; none once the next answer is awaited. */
+  const [failed, setFailed] = useState<object>()
   const newest = useRef(0)
   const asked = useRef({ request, question: dependencies, typed })
   asked.current = { request, question: dependencies, typed }
@@ -44,26 +53,33 @@ export function useLoad<Data>(
   const failure = useRef<unknown>(undefined)
   const changes = useRef<((data: Data) => Data)[]>([])
 
-  const reload = useCallback(async () => {
-    newest.current += 1
-    const turn = newest.current
-    changes.current = []
-    setLoading(true)
-    const { request, question, typed } = asked.current
-    lastTyped.current = typed
-    try {
-      const data = await request()
-      if (turn !== newest.current) return
-      setAnswer({ data: changes.current.reduce<Data>((changed, change) => change(changed), data), question })
-      forgetError(failure.current)
-    } catch (error) {
-      if (turn !== newest.current || silent) return
-      failure.current = error
-      setLoadError(error)
-    } finally {
-      if (turn === newest.current) setLoading(false)
-    }
-  }, [setLoadError, forgetError, silent])
+  const ask = useCallback(
+    async (isRetry: boolean) => {
+      newest.current += 1
+      const turn = newest.current
+      changes.current = []
+      setLoading(!isRetry)
+      setFailed(undefined)
+      const { request, question, typed } = asked.current
+      lastTyped.current = typed
+      try {
+        const data = await request()
+        if (turn !== newest.current) return
+        setAnswer({ data: changes.current.reduce<Data>((changed, change) => change(changed), data), question })
+        forgetError(failure.current)
+      } catch (error) {
+        if (turn !== newest.current) return
+        setFailed({})
+        if (silent || isRetry) return
+        failure.current = error
+        setLoadError(error)
+      } finally {
+        if (turn === newest.current) setLoading(false)
+      }
+    },
+    [setLoadError, forgetError, silent],
+  )
+  const reload = useCallback(() => ask(false), [ask])
 
   useEffect(() => {
     const timer = typed === lastTyped.current ? void reload() : setTimeout(reload, SEARCH_WAIT)
@@ -72,6 +88,12 @@ export function useLoad<Data>(
       newest.current += 1
     }
   }, [reload, typed, again, ...dependencies])
+  // An effect, so that a list that nobody sees any more asks no further.
+  useEffect(() => {
+    if (!failed || typed === undefined) return
+    const timer = setTimeout(() => ask(true), RETRY_WAIT)
+    return () => clearTimeout(timer)
+  }, [ask, failed, typed])
 
   const show = useCallback((data: Data) => {
     newest.current += 1

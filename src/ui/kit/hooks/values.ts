@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { todayIsoDate } from '../format/dates.ts'
-import { useText } from './text.tsx'
 
 /** How long a search stands still before the back end is asked. */
 export const SEARCH_WAIT = 180
@@ -94,43 +93,4 @@ export function useEdits<Values extends object>(record: Values) {
     /** After a save, for a form that stays open: what was typed since remains. */
     forget: () => setTyped((now) => Object.fromEntries(Object.entries(now).filter(isNewer)) as Partial<Values>),
   }
-}
-
-/**
- * Paging of a list that the back end cuts: ask for `page` and `pageSize`, then `<PaginationBar {...bar(total)} />`.
- * A change of the filters goes back to the first page.
- */
-export function usePages(size = 25, filters?: unknown) {
-  const { t } = useText()
-  const key = JSON.stringify(filters)
-  const [state, setState] = useState({ page: 1, key })
-  const [pageSize, setPageSize] = useState(size)
-  // Forgotten, not just passed over: else the old page would come back with the old filters.
-  if (state.key !== key) setState({ page: 1, key })
-  const page = state.key === key ? state.page : 1
-  const setPage = (next: number) => setState({ page: next, key })
-  const bar = (total: number) => ({
-    page,
-    total,
-    pageSize,
-    onPage: setPage,
-    onPageSize: (rows: number) => {
-      setPageSize(rows)
-      setPage(1)
-    },
-    showingLabel: t('showing'),
-    ofLabel: t('of'),
-    previousLabel: t('previous'),
-    nextLabel: t('next'),
-    rowsLabel: t('rowsPerPage'),
-  })
-  return { page, pageSize, bar }
-}
-
-/** Paging of a list that the page holds whole: `visible` rows and the `bar` under them. */
-export function usePaged<Row>(rows: readonly Row[], size = 25, filters?: unknown) {
-  const { page, pageSize, bar } = usePages(size, filters)
-  const last = Math.max(1, Math.ceil(rows.length / pageSize))
-  const start = (Math.min(page, last) - 1) * pageSize
-  return { visible: rows.slice(start, start + pageSize), bar: bar(rows.length) }
 }

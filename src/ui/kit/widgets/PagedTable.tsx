@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react'
-import { usePaged } from '../hooks/values.ts'
+import { usePaged } from '../hooks/lists.ts'
 import { DataTable, PaginationBar } from './lists.tsx'
 
 const USUAL_PAGE = 25

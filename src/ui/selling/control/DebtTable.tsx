@@ -14,14 +14,14 @@ export function DebtTable<Row>({ list, searchPlaceholder, ...table }: DebtTableP
   const { t } = useSession()
   return (
     <>
-      <TableToolbar {...list.search} placeholder={searchPlaceholder}>
+      <TableToolbar {...list.toolbar} placeholder={searchPlaceholder}>
         <Segmented {...list.scope} options={scopes.map((scope) => [scope, t(scope)] as const)} />
         <span className="end muted num">
-          {t('total')}: {list.pages.total}
+          {t('total')}: {list.bar.total}
         </span>
       </TableToolbar>
       <DataTable {...table} rows={list.rows} outdated={list.outdated} />
-      {list.pages.total > 0 && <PaginationBar {...list.pages} />}
+      {list.bar.total > 0 && <PaginationBar {...list.bar} />}
     </>
   )
 }

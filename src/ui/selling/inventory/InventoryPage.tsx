@@ -1,14 +1,14 @@
 import './inventory.css'
 import { useMemo, useState } from 'react'
 import { isFractionalCountQuantity } from '../../kit/format/units.ts'
-import { Notice, Page, Tabs, useSession, useUnsaved } from '../../kit/index.ts'
+import { Notice, Page, Tabs, useListView, useSession, useUnsaved } from '../../kit/index.ts'
 import { TaxPolicyPanel } from '../tax/TaxPolicyPanel.tsx'
 import { CategoriesTab } from './CategoriesTab.tsx'
 import { type CsvPreview, ImportTab } from './ImportTab.tsx'
 import { ProductsTab, useProductList } from './ProductsTab.tsx'
 import type { Product } from './products.ts'
 import { AdjustTab } from './stock/AdjustTab.tsx'
-import { MovementsTab, useMovementList } from './stock/MovementsTab.tsx'
+import { MovementsTab } from './stock/MovementsTab.tsx'
 import { ReceiveTab } from './stock/ReceiveTab.tsx'
 import { useMovementForm } from './stock/useMovementForm.ts'
 import { TransfersTab } from './transfers/TransfersTab.tsx'
@@ -29,7 +29,7 @@ export function InventoryPage() {
   const [tab, setTab] = useState<InventoryTab>('products')
   const list = useProductList(inventory)
   const movement = useMovementForm(inventory?.products, reloadProduct)
-  const movements = useMovementList()
+  const movements = useListView()
   const transfers = useTransfers(tab === 'transfers')
   const [csv, setCsv] = useState<CsvPreview>()
   useUnsaved(csv !== undefined)
@@ -81,7 +81,7 @@ export function InventoryPage() {
         )}
         {tab === 'receive' && <ReceiveTab form={movement} />}
         {tab === 'adjust' && <AdjustTab form={movement} />}
-        {tab === 'movements' && <MovementsTab list={movements} />}
+        {tab === 'movements' && <MovementsTab view={movements} />}
         {tab === 'transfers' && (
           <TransfersTab transfers={transfers} products={inventory?.products} reloadStock={reload} />
         )}

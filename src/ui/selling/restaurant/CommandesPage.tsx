@@ -4,6 +4,7 @@ import { formatDateTime } from '../../kit/format/dates.ts'
 import {
   Badge,
   EmptyState,
+  type ListView,
   Page,
   PaginationBar,
   Panel,
@@ -12,8 +13,8 @@ import {
   TableToolbar,
   Tabs,
   useApi,
-  useLoad,
-  usePages,
+  useList,
+  useListView,
   useSession,
 } from '../../kit/index.ts'
 import { OrderRecord } from './OrderRecord.tsx'
@@ -31,7 +32,7 @@ interface Props {
 export function CommandesPage({ onCheckout }: Props) {
   const { t } = useSession()
   const [scope, setScope] = useState<Scope>('active')
-  const [search, setSearch] = useState('')
+  const view = useListView({ scope })
   return (
     <Page eyebrow={t('preparationRouting')} title={t('commandes')} subtitle={t('commandesSubtitle')}>
       <Tabs
@@ -43,7 +44,7 @@ export function CommandesPage({ onCheckout }: Props) {
         value={scope}
         onChange={setScope}
       >
-        <Orders scope={scope} search={search} onSearch={setSearch} onCheckout={onCheckout} />
+        <Orders view={view} onCheckout={onCheckout} />
       </Tabs>
     </Page>
   )
@@ -53,22 +54,16 @@ export function CommandesPage({ onCheckout }: Props) {
 const shortNote = (note: string | null) => (note && note.length > 40 ? `${note.slice(0, 40)}…` : note)
 
 interface OrdersProps extends Props {
-  readonly scope: Scope
-  readonly search: string
-  readonly onSearch: (text: string) => void
+  readonly view: ListView<{ readonly scope: Scope }>
 }
 
-function Orders({ scope, search, onSearch, onCheckout }: OrdersProps) {
+function Orders({ view, onCheckout }: OrdersProps) {
   const api = useApi()
   const { t, lang, money } = useSession()
-  const { page, pageSize, bar } = usePages(25, search)
-  const { data, current, reload } = useLoad(
-    () => api.orders.list({ scope, search, page, pageSize }),
-    [api, scope, search, page, pageSize],
-    { typed: search },
-  )
+  const { rows, outdated, bar, reload } = useList(view, api.orders.list)
+  const title = t(titles[view.asked.scope])
   const [wanted, setWanted] = useState<number>()
-  const chosen = (data?.rows.find(({ id }) => id === wanted) ?? data?.rows[0])?.id
+  const chosen = (rows?.find(({ id }) => id === wanted) ?? rows?.[0])?.id
   /** Keeps to the order that was shown, for the first one may be another table's by now, or to one chosen meanwhile. */
   const loadAnew = () => {
     setWanted((now) => (now === wanted ? chosen : now))
@@ -76,14 +71,14 @@ function Orders({ scope, search, onSearch, onCheckout }: OrdersProps) {
   }
   return (
     <Register
-      outdated={!current}
+      outdated={outdated}
       list={
-        <Panel fill title={t(titles[scope])} actions={data && <Badge>{data.total}</Badge>}>
-          <TableToolbar search={search} onSearch={onSearch} placeholder={t('searchCommandes')} />
+        <Panel fill title={title} actions={rows && <Badge>{bar.total}</Badge>}>
+          <TableToolbar {...view.toolbar} placeholder={t('searchCommandes')} />
           <RegisterRows
-            label={t(titles[scope])}
-            rows={data?.rows}
-            outdated={!current}
+            label={title}
+            rows={rows}
+            outdated={outdated}
             chosen={chosen}
             onChoose={setWanted}
             show={(order) => ({
@@ -96,12 +91,12 @@ function Orders({ scope, search, onSearch, onCheckout }: OrdersProps) {
             })}
             empty={<EmptyState icon="sales" title={t('noCommandes')} />}
           />
-          {data && (data.total > 10 || page > 1) && <PaginationBar {...bar(data.total)} />}
+          {(bar.total > 10 || bar.page > 1) && <PaginationBar {...bar} />}
         </Panel>
       }
     >
       {chosen === undefined ? (
-        <Panel fill>{data && <EmptyState icon="sales" title={t('selectCommande')} />}</Panel>
+        <Panel fill>{rows && <EmptyState icon="sales" title={t('selectCommande')} />}</Panel>
       ) : (
         // Anew for each order, so that no button ever stands under the wrong one.
         <OrderRecord key={chosen} id={chosen} onChanged={loadAnew} onCheckout={() => onCheckout(chosen)} />

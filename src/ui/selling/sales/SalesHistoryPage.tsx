@@ -16,9 +16,9 @@ import {
   SignedAmount,
   TableToolbar,
   useApi,
-  useLoad,
+  useList,
+  useListView,
   useOpening,
-  usePages,
   useSession,
 } from '../../kit/index.ts'
 import { SaleDrawer } from './SaleDrawer.tsx'
@@ -31,18 +31,11 @@ export function SalesHistoryPage() {
   const { t, lang, money } = useSession()
   const [period, setPeriod] = useState(() => ({ from: todayIsoDate(), to: todayIsoDate() }))
   const [applied, setApplied] = useState(period)
-  const [search, setSearch] = useState('')
-  const { page, pageSize, bar } = usePages(25, [search, applied])
-  const {
-    data: sales,
-    current,
-    loading,
-  } = useLoad(
-    async () => ({ ...(await api.sales.list({ ...applied, search, page, pageSize })), search }),
-    [search, applied, page, pageSize],
-    { typed: search },
-  )
-  const { opened: shown, open, close } = useOpening(({ id }: Sale) => api.sales.get(id), [search, applied])
+  const view = useListView(applied)
+  const read = async (asked: typeof view.asked) => ({ ...(await api.sales.list(asked)), search: asked.search })
+  // "Apply" also reads the same days again.
+  const { data: sales, rows, outdated, loading, bar } = useList(view, read, applied)
+  const { opened: shown, open, close } = useOpening(({ id }: Sale) => api.sales.get(id), [view.toolbar, applied])
   const apply = () => setApplied({ ...period })
 
   const debtState = ({ status, outstanding }: Sale) => {
@@ -99,9 +92,9 @@ export function SalesHistoryPage() {
     >
       <Panel fill>
         <TableToolbar
-          search={search}
+          search={view.toolbar.search}
           onSearch={(text) => {
-            setSearch(text)
+            view.toolbar.onSearch(text)
             // Nobody presses "Apply" for the days that he reads beside his search.
             apply()
           }}
@@ -114,8 +107,8 @@ export function SalesHistoryPage() {
         <DataTable
           label={t('sales')}
           columns={columns}
-          rows={sales?.rows}
-          outdated={!current}
+          rows={rows}
+          outdated={outdated}
           rowKey={({ id }) => id}
           onOpen={open}
           currentKey={shown?.id}
@@ -127,7 +120,7 @@ export function SalesHistoryPage() {
             )
           }
         />
-        {sales && sales.total > 0 && <PaginationBar {...bar(sales.total)} />}
+        {bar.total > 0 && <PaginationBar {...bar} />}
       </Panel>
       {shown && <SaleDrawer sale={shown} onClose={close} />}
     </Page>

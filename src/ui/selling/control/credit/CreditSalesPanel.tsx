@@ -29,10 +29,10 @@ function SaleName({ customerName, customerPhone, saleNumber }: CreditSale) {
 export function CreditSalesPanel() {
   const api = useApi()
   const { t, money } = useSession()
-  const list = useDebtList((input) => api.credit.list(input))
+  const list = useDebtList(api.credit.list)
   const method = usePaymentMethod()
   const read = ({ saleId }: CreditSale) => api.credit.get(saleId)
-  const { opened: sale, open, reload, close } = useOpening(read, [list.search, list.scope])
+  const { opened: sale, open, reload, close } = useOpening(read, [list.toolbar, list.scope])
 
   const columns: Column<CreditSale>[] = [
     // Two facts to a column, here and below: side by side they would push the state out of a small window.

@@ -22,13 +22,13 @@ import { AccountDialog } from './AccountDialog.tsx'
 export function CustomerAccountsPanel() {
   const api = useApi()
   const { t, l, money } = useSession()
-  const list = useDebtList((input) => api.credit.accounts(input))
+  const list = useDebtList(api.credit.accounts)
   // Both choices outlast the dialog: the next customer mostly wants the same.
   const method = usePaymentMethod()
   const [run] = useAction()
   const [format, setFormat] = useState<DocumentFormat>('pdf')
   const read = ({ accountId }: AccountBalance) => api.credit.account(accountId)
-  const { opened: account, open, show, close } = useOpening(read, [list.search, list.scope])
+  const { opened: account, open, show, close } = useOpening(read, [list.toolbar, list.scope])
   const overdue = l('Overdue', 'Yarengeje igihe')
 
   const columns: Column<AccountBalance>[] = [
@@ -53,7 +53,7 @@ export function CustomerAccountsPanel() {
   return (
     <>
       <TableToolbar
-        {...list.search}
+        {...list.toolbar}
         placeholder={l(
           'Search customer name, phone or sale number',
           'Shakisha izina, telefoni cyangwa nimero y’igurisha',
@@ -86,9 +86,9 @@ export function CustomerAccountsPanel() {
           />
         }
       />
-      {list.pages.total > 0 && (
+      {list.bar.total > 0 && (
         <PaginationBar
-          {...list.pages}
+          {...list.bar}
           showingLabel={l('Showing', 'Kugaragaza')}
           previousLabel={l('Previous', 'Ibanjirije')}
           nextLabel={l('Next', 'Ibikurikira')}

@@ -26,7 +26,7 @@ export function SupplierPayablesTab() {
   const list = useDebtList(api.payables.list)
   const { choices, reload: reloadChoices } = usePurchaseChoices()
   const read = async ({ receiptId }: Row) => (await Promise.all([api.payables.get(receiptId), reloadChoices()]))[0]
-  const { opened: payable, open, show, close } = useOpening(read, [list.search, list.scope])
+  const { opened: payable, open, show, close } = useOpening(read, [list.toolbar, list.scope])
 
   const columns: Column<Row>[] = [
     { title: t('supplier'), cell: (row) => <DeliveryName {...row} /> },

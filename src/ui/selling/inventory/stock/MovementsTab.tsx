@@ -1,37 +1,25 @@
-import { useState } from 'react'
 import type { MovementRow } from '../../../../stock/movements.ts'
 import { formatDateTime } from '../../../kit/format/dates.ts'
 import {
   type Column,
   DataTable,
   EmptyState,
+  type ListView,
   PaginationBar,
   Panel,
   TableToolbar,
   TwoLines,
   useApi,
-  useLoad,
-  usePages,
+  useList,
   useText,
 } from '../../../kit/index.ts'
 import { movementTypeTextKey } from '../../../text/codeKeys.ts'
 import { StockChange } from './StockChange.tsx'
 
-/** The search and the place in the ledger: held by the page, so that a look at another tab doesn't lose them. */
-export function useMovementList() {
-  const [search, setSearch] = useState('')
-  return { search, setSearch, ...usePages(25, search) }
-}
-
-export function MovementsTab({ list }: { readonly list: ReturnType<typeof useMovementList> }) {
+export function MovementsTab({ view }: { readonly view: ListView }) {
   const api = useApi()
   const { t, lang } = useText()
-  const { search, page, pageSize } = list
-  const { data, current } = useLoad(
-    () => api.inventory.movements({ search, page, pageSize }),
-    [search, page, pageSize],
-    { typed: search },
-  )
+  const { rows, outdated, bar } = useList(view, api.inventory.movements)
   const columns: Column<MovementRow>[] = [
     {
       title: `${t('productName')} / ${t('type')}`,
@@ -66,16 +54,16 @@ export function MovementsTab({ list }: { readonly list: ReturnType<typeof useMov
   ]
   return (
     <Panel fill>
-      <TableToolbar placeholder={t('searchMovements')} search={search} onSearch={list.setSearch} />
+      <TableToolbar placeholder={t('searchMovements')} {...view.toolbar} />
       <DataTable
         label={t('movements')}
         columns={columns}
-        rows={data?.rows}
-        outdated={!current}
+        rows={rows}
+        outdated={outdated}
         rowKey={({ id }) => id}
         empty={<EmptyState title={t('noData')} />}
       />
-      {data && data.total > 0 && <PaginationBar {...list.bar(data.total)} />}
+      {bar.total > 0 && <PaginationBar {...bar} />}
     </Panel>
   )
 }
