@@ -618,10 +618,13 @@ test('what the cashier has seen to is struck off by one press each, and nothing 
   assert.deepEqual(await names(), ['Milk,', 'Oil', '5449000000996,', '5449000000997,', '5449000000998'])
 
   await setTime(1e6 + 2000)
-  for (const name of ['Milk', '5449000000997']) await cross(name).click()
-  assert.deepEqual(await names(), ['Oil', '5449000000996,', '5449000000998'])
-  await cross('5449000000996').focus()
-  for (const _ of ['this one', 'the next', 'the one before']) await page.keyboard.press('Enter')
+  for (const code of ['5449000000998', '5449000000996']) await cross(code).click()
+  // The next one has come under the hand. Both were read long ago.
+  await page.mouse.down()
+  await page.mouse.up()
+  assert.deepEqual(await names(), ['Milk,', 'Oil'])
+  await cross('Oil').focus()
+  for (const _ of ['this one', 'the one before']) await page.keyboard.press('Enter')
   assert.deepEqual(await names(), [])
   assert.ok(await page.getByRole('searchbox').evaluate((field) => field === document.activeElement))
 })

@@ -63,7 +63,6 @@ export function LeftOutNotice({ cart: { leftOut, isClosed, strikeOff }, focusSea
                     small
                     icon="close"
                     label={`${t('remove')}: ${name}`}
-                    data-press="often"
                     // The cursor stays where the cashier types.
                     onMouseDown={(event) => event.preventDefault()}
                     // One that is held down would take them all.
