@@ -59,6 +59,7 @@ test('the owner activates delivery, proves an address and gets a report', async 
 
   await press('Configure', card('Owner reports'))
   assert.equal(await dialog.getByLabel('Receive reports by email').isDisabled(), true)
+  await dialog.getByLabel('Report language').selectOption('Kinyarwanda')
   await dialog.getByLabel('Report email').fill('Owner@shop.rw')
   await press('Send confirmation code')
   await page.getByText('Confirmation code sent.').waitFor()
@@ -90,10 +91,12 @@ test('the owner activates delivery, proves an address and gets a report', async 
   await page.getByText('Protection settings saved.').waitFor()
   const saved = await shop.asOwner('online', 'status')
   const { saleVoided, expenseVoided } = saved.transactionEmailPolicy
-  assert.deepEqual(
-    [saved.reportWeeklyDay, saleVoided, expenseVoided, saved.backupIntervalHours, saved.backupSendOnClosing],
-    [5, true, true, 168, true],
-  )
+  assert.deepEqual([saved.reportLanguage, saved.reportWeeklyDay, saleVoided, expenseVoided], ['rw', 5, true, true])
+  assert.deepEqual([saved.backupIntervalHours, saved.backupSendOnClosing], [168, true])
+  // What was saved once is not saved again.
+  await shop.asOwner('online', 'setPolicy', { ...saved, reportLanguage: 'en' })
+  await idle()
+  await dialog.getByLabel('Sale completed').check()
   for (const [button, done, file] of [
     ['Send test report', 'Test report sent.', 'Test-Report'],
     ['Send weekly now', 'Weekly report sent.', 'Weekly-Report'],
@@ -108,9 +111,13 @@ test('the owner activates delivery, proves an address and gets a report', async 
   }
   assert.ok((await page.locator('.toast:visible').count()) <= 1, 'more would cover the first fields')
   await sound('reports')
+  await idle()
+  await press('Save')
+  await idle()
+  const { reportLanguage, transactionEmailPolicy } = await shop.asOwner('online', 'status')
+  assert.deepEqual([reportLanguage, transactionEmailPolicy.saleCompleted], ['en', true])
 
   // Left unsaved: the next dialog's Save must not store it.
-  await idle()
   await dialog.getByRole('switch', { name: 'Daily report' }).uncheck()
   await press('Cancel')
   await card('Owner reports').getByText('Daily 20:00 · Weekly Friday 07:30').waitFor()
@@ -125,16 +132,17 @@ test('automatic backups stay locked until the key has really been exported', asy
   await idle()
   assert.equal(await automatic.isDisabled(), true)
 
+  await dialog.getByLabel('Backup frequency').selectOption('Monthly')
   shop.platform.chooseFile(join(temporaryFolder(), 'shop.orvarecovery'))
   await press('Export recovery key')
   await automatic.check()
-  await press('Save')
   await press('Send test backup')
+  await press('Save')
   await card('Automatic off-device backup').getByText('PROTECTED').waitFor()
   assert.deepEqual(toasts, [
     'success: Recovery key exported. Keep it away from this PC.',
-    'success: Protection settings saved.',
     'success: Encrypted off-device backup sent.',
+    'success: Protection settings saved.',
   ])
   assert.equal(server.mails.pop()?.attachments.length, 1)
 
@@ -146,6 +154,7 @@ test('automatic backups stay locked until the key has really been exported', asy
   await idle()
   assert.equal(server.mails.pop()?.from?.name, 'Second mailbox')
   const status = await shop.asOwner('online', 'status')
+  assert.deepEqual([status.backupEnabled, status.backupIntervalHours], [true, 720])
   assert.deepEqual([status.reportDailyEnabled, status.transactionEmailPolicy.saleVoided], [true, true])
   await sound('off-device')
   await press('Cancel')

@@ -59,11 +59,13 @@ interface AddressProps {
   readonly confirmed: boolean
 }
 
-function Address({ draft: { values, set }, work, confirmed }: AddressProps) {
+function Address({ draft: { values, set, forget }, work, confirmed }: AddressProps) {
   const api = useApi()
   const { l } = useText()
   const [code, setCode] = useState('')
   const email = values.reportRecipient
+  /** Both commands store the address, in small letters. */
+  const forgetAddress = () => forget({ reportRecipient: email })
   const confirm = async () => {
     const status = await api.online.confirmVerification({ email, code })
     setCode('')
@@ -81,6 +83,7 @@ function Address({ draft: { values, set }, work, confirmed }: AddressProps) {
         work={work}
         disabled={!email}
         call={() => api.online.sendVerification({ email })}
+        after={forgetAddress}
         done={l('Confirmation code sent.', 'Kode yo kwemeza yoherejwe.')}
       >
         {confirmed ? `✓ ${l('Confirmed', 'Yemejwe')}` : l('Send confirmation code', 'Ohereza kode')}
@@ -98,6 +101,7 @@ function Address({ draft: { values, set }, work, confirmed }: AddressProps) {
             work={work}
             disabled={code.length !== 6}
             call={confirm}
+            after={forgetAddress}
             done={l('Email confirmed.', 'Email yemejwe.')}
           >
             {l('Confirm', 'Emeza')}

@@ -25,11 +25,11 @@ const transactionAlertChoices: Readonly<Record<Alert, Bilingual>> = {
   preparedMenuSubmitted: ['Prepared-menu closing submitted', 'Raporo y’ibisigaye kuri menu'],
 }
 
-const alerts = Object.keys(transactionAlertChoices) as Alert[]
+const alertNames = Object.keys(transactionAlertChoices) as Alert[]
 
 export function TransactionAlerts({ draft, confirmed }: { readonly draft: PolicyDraft; readonly confirmed: boolean }) {
   const { l } = useText()
-  const { values, field, setAlert } = draft
+  const { values, field, alerts } = draft
   return (
     <section className="protection-part">
       <Switch
@@ -42,13 +42,12 @@ export function TransactionAlerts({ draft, confirmed }: { readonly draft: Policy
         {...field('transactionEmailsEnabled')}
       />
       <div className="fields three">
-        {alerts.map((alert) => (
+        {alertNames.map((name) => (
           <Checkbox
-            key={alert}
-            label={l(...transactionAlertChoices[alert])}
+            key={name}
+            label={l(...transactionAlertChoices[name])}
             disabled={!values.transactionEmailsEnabled}
-            value={values.transactionEmailPolicy[alert]}
-            onChange={(on) => setAlert(alert, on)}
+            {...alerts.field(name)}
           />
         ))}
       </div>

@@ -1,7 +1,7 @@
 /** The two dialogs about mail edit one stored policy. */
-import { type ReactNode, useState } from 'react'
+import type { ReactNode } from 'react'
 import type { Answer } from '../../bridge.ts'
-import { Button, EmptyState, useApi, useText } from '../../kit/index.ts'
+import { Button, EmptyState, useApi, useEdits, useText } from '../../kit/index.ts'
 import { ActivateButton, ProtectionDialog, Strip } from './parts.tsx'
 import { TaskButton, type Work } from './work.tsx'
 
@@ -15,30 +15,11 @@ export interface MailDialogProps {
 
 export type PolicyDraft = ReturnType<typeof usePolicyDraft>
 
-type Alerts = OnlineStatus['transactionEmailPolicy']
-
-interface Changes extends Partial<Omit<OnlineStatus, 'transactionEmailPolicy'>> {
-  readonly transactionEmailPolicy?: Partial<Alerts>
-}
-
-function withChanges(status: OnlineStatus, { transactionEmailPolicy: alerts, ...changes }: Changes): OnlineStatus {
-  return { ...status, ...changes, transactionEmailPolicy: { ...status.transactionEmailPolicy, ...alerts } }
-}
-
-/** Changes last until the status is read again or their dialog closes: the other dialog's Save must not store them. */
+/** What is typed in one dialog, and gone with it: the other dialog's Save must not store it. */
 export function usePolicyDraft(status: OnlineStatus) {
-  const [edited, setEdited] = useState<{ from: OnlineStatus; changes: Changes }>()
-  const changes = edited?.from === status ? edited.changes : {}
-  const typedOver = (stored: OnlineStatus) => withChanges(stored, changes)
-  const values = typedOver(status)
-  const set = (more: Changes) => setEdited({ from: status, changes: { ...changes, ...more } })
-  const field = <Name extends keyof OnlineStatus>(name: Name) => ({
-    value: values[name],
-    onChange: (value: OnlineStatus[Name]) => set({ [name]: value }),
-  })
-  const setAlert = (alert: keyof Alerts, on: boolean) =>
-    set({ transactionEmailPolicy: { ...changes.transactionEmailPolicy, [alert]: on } })
-  return { values, typedOver, set, setAlert, field }
+  const policy = useEdits(status)
+  const alerts = useEdits(status.transactionEmailPolicy)
+  return { ...policy, alerts }
 }
 
 interface PolicyDialogProps extends Omit<MailDialogProps, 'status'> {
@@ -54,6 +35,16 @@ export function PolicyDialog({ draft, savable, action, children, ...dialog }: Po
   const api = useApi()
   const { l } = useText()
   const { work, onClose } = dialog
+  const { alerts } = draft
+  const save = async () => {
+    const now = await api.online.status()
+    const transactionEmailPolicy = alerts.typedOver(now.transactionEmailPolicy)
+    return api.online.setPolicy({ ...draft.typedOver(now), transactionEmailPolicy })
+  }
+  const forget = () => {
+    draft.forget()
+    alerts.forget()
+  }
   if (!draft.values.mailerConfigured) {
     return (
       <ProtectionDialog {...dialog}>
@@ -73,7 +64,8 @@ export function PolicyDialog({ draft, savable, action, children, ...dialog }: Po
         work={work}
         look="primary"
         disabled={!savable}
-        call={async () => api.online.setPolicy(draft.typedOver(await api.online.status()))}
+        call={save}
+        after={forget}
         done={l('Protection settings saved.', 'Igenamiterere ryabitswe.')}
       >
         {l('Save', 'Bika')}

@@ -6,6 +6,8 @@ export interface Task {
   readonly call: () => Promise<object>
   /** Not said after a file dialog that was cancelled. */
   readonly done: string
+  /** What follows once the state has been read again. */
+  readonly after?: (() => void) | undefined
   /** It replaces the business and ends the session: there is nothing to read again, and the page starts anew. */
   readonly restores?: boolean
 }
@@ -30,7 +32,10 @@ export function useWork(reload: () => Promise<void>): Work {
       const happened = await saveExport(task.call(), task.done)
       // It stays locked until the page has gone.
       if (happened && task.restores) return reloadPageSoon(700)
-      if (happened) await reload()
+      if (happened) {
+        await reload()
+        task.after?.()
+      }
     } catch (failure) {
       setError(failure)
     }
@@ -47,11 +52,11 @@ interface TaskButtonProps extends Task, Omit<ComponentProps<typeof Button>, 'onC
 }
 
 /** Waits while any task runs, and says so while it is its own: a large shop's backup takes half a minute. */
-export function TaskButton({ work, ask, call, done, restores = false, disabled, ...button }: TaskButtonProps) {
+export function TaskButton({ work, ask, call, done, after, restores = false, disabled, ...button }: TaskButtonProps) {
   const { l } = useText()
   const name = useId()
   const press = async () => {
-    if (!ask || (await ask())) await work.run(name, { call, done, restores })
+    if (!ask || (await ask())) await work.run(name, { call, done, after, restores })
   }
   return (
     <Button

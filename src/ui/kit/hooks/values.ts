@@ -84,13 +84,15 @@ export function useEdits<Values extends object>(record: Values) {
   const typedOver = (stored: Values): Values => ({ ...stored, ...typed })
   const values = typedOver(record)
   const set = (more: Partial<Values>) => setTyped((old) => ({ ...old, ...more }))
-  const isNewer = ([name, value]: [string, unknown]) => value !== typed[name as keyof Values]
   return {
     values,
     field: fieldsOf(values, set),
     set,
     typedOver,
-    /** After a save, for a form that stays open: what was typed since remains. */
-    forget: () => setTyped((now) => Object.fromEntries(Object.entries(now).filter(isNewer)) as Partial<Values>),
+    /** After a save, for a form that stays open: what was typed since remains. `saved` is what it stored, if not all. */
+    forget(saved = typed) {
+      const isNewer = ([name, value]: [string, unknown]) => value !== saved[name as keyof Values]
+      setTyped((now) => Object.fromEntries(Object.entries(now).filter(isNewer)) as Partial<Values>)
+    },
   }
 }
