@@ -53,8 +53,8 @@ test('each figure of a count stands at the product that was scanned before it', 
       await enter()
     }
   }
-  // Nor is one a figure that is as short as figures are.
-  await scan(page, shelf[0]?.barcode ?? '')
+  // In the search nobody means a figure, so a code may be as short as one.
+  await search.click()
   await scan(page, '5010')
   await sees('not in this count: 4000000000002, 4000000000005, 4000000000001, 4000000000004, 5010')
   // What has no barcode is found by its name.
@@ -87,7 +87,8 @@ test('a delivery takes each scan for another line, and waits for a code that no 
   for (const ending of endings) {
     await scan(page, '6001001000008', ending)
     await typeByHand(page, '17')
-    await scan(page, '1001', ending)
+    // Without an ending it would be as much a figure.
+    await scan(page, '1001', ending || 'Enter')
     await scan(page, '036000291452', ending)
     await typeByHand(page, '5')
     assert.deepEqual(await lines(), [

@@ -1,41 +1,101 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { scannedBehind } from '../../src/ui/kit/scans.ts'
+import { type Keystroke, type Place, scannedBehind } from '../../src/ui/kit/scans.ts'
 
-test('a scanner’s code is told from what a hand has typed', () => {
-  const goods = [
-    { barcode: '34567890' },
-    { barcode: '6001234567890', sku: 'ORVA-000010' },
-    { barcode: '36000291452' },
-    { sku: 'MILK' },
+const products = [
+  { barcode: '6001001000008' },
+  { barcode: '34567890' },
+  { barcode: '20000000' },
+  { barcode: '36000291452' }, // the product list has lost a zero
+  { sku: 'ORVA-000010' },
+  { sku: 'MILK' },
+  { sku: '5010' },
+  { sku: '5000' },
+]
+
+/**
+ * The keys of "12:110 5010:5+180 Enter:5": 12 at 110 ms a key, after 180 ms more the code at 5 ms a key, and its Enter.
+ * With # they come from the keypad. Where nothing ends them, nothing came for a while.
+ */
+function keysOf(text: string): { keys: readonly Keystroke[]; next: Keystroke | undefined } {
+  let at = 1000
+  const keys = text.split(' ').flatMap((piece) => {
+    const [, isOnKeypad, written = '', gap, pause] = /^(#?)(.+?):(\d+)(?:\+(\d+))?$/.exec(piece) ?? []
+    at += Number(pause ?? 0)
+    return (/^(Enter|Tab|Next)$/.test(written) ? [written] : [...written]).map((key) => {
+      at += Number(gap)
+      return { key, at, isOnKeypad: isOnKeypad === '#' }
+    })
+  })
+  const next = (keys.at(-1)?.key.length ?? 0) > 1 ? keys.pop() : undefined
+  return { keys, next }
+}
+
+test('what a scanner sent is told from what a hand has typed', () => {
+  const cases: [place: Place, typed: string, code?: string, before?: string][] = [
+    // A figure stays as it was typed, at any pace of the hand and of the computer.
+    ['figure', '#25:110 #000:5+60 Enter:110'],
+    ['figure', '12537:50 Enter:90'],
+    ['figure', '1:110 2500:1+400 Enter:110'],
+    ['figure', '1250:5 Enter:5'], // the grams of a scale
+    ['figure', '10000000:5 Enter:5'],
+    ['figure', '20000000:110 Enter:110'], // also a product's barcode
+    ['figure', '#5:110 #000:5 Enter:5'], // the soap's code, and many of it
+    ['figure', '2:110 5000:30 Enter:30'],
+    ['figure', '#12345678:5 Enter:5'],
+    ['figure', '96385074:90'],
+    // A product's barcode is none, and neither is what has twelve digits.
+    ['figure', '6001001000008:200 Enter:400', '6001001000008'],
+    ['figure', '34567890:90 Enter:90', '34567890'],
+    ['figure', '544900:30 0000996:30+230', '5449000000996'],
+    ['figure', '400638133393:120 Enter:120', '400638133393'],
+    // Nor is an unknown code of eight characters, if it came from a scanner, also with pauses.
+    ['figure', '96385074:5', '96385074'],
+    ['figure', '963:60 85074:60+190 Enter:60+190', '96385074'],
+    ['figure', 'S:9 -2026:9+200 0819-000001:9+100 Tab:9', 'S-20260819-000001'],
+    ['figure', 'ORVA-0:9 00010:9+200', 'ORVA-000010'],
+    // A shorter one takes a product and an ending.
+    ['figure', '5010:5 Enter:5', '5010'],
+    ['figure', '5000:5 Tab:5', '5000'],
+    ['figure', 'Milk:5 Enter:5', 'Milk'],
+    ['figure', '5010:5'],
+    ['figure', '50:5 10:5+150 Enter:5'],
+    ['figure', '7010:5 Enter:5'],
+    // The figure before it stays. Only what the scanner puts in front belongs to the code.
+    ['figure', '12:110 5010:5+180 Enter:5', '5010', '12'],
+    ['figure', '12:110 6001001000008:5+180', '6001001000008', '12'],
+    ['figure', '700:110 5449:5+180 000000996:5+200 Enter:5', '5449000000996', '700'],
+    ['figure', '17:90 4000000000002:5+900 Enter:5', '4000000000002', '17'],
+    ['figure', '12:110 SN39:5+180 001234:5+200 Enter:5', 'SN39001234', '12'],
+    ['figure', '3:90 036000:15+900 291452:15+200 Enter:15', '36000291452', '3'], // a zero would make it 30
+    ['figure', '10:90 ]6001001000008:15+200 Enter:15', '6001001000008', '10'],
+    // The next figure may follow at once where a scanner sends no ending.
+    ['figure', '6001001000008:5 Next:100', '6001001000008'],
+    ['figure', '5449000000996:5 Next:100'],
+    // Where nobody means a figure, a short code needs no product, but a word is looked for.
+    ['search', '7010:5 Enter:5', '7010'],
+    ['search', '50:5 10:5+150', '5010'],
+    ['search', 'samp:5 Enter:5'],
+    ['search', 'soda:110 500:5 Enter:5'],
+    ['search', '7010:110 Enter:110'],
+    ['search', 'S-20260819:9 -000001:9+200 Enter:9', 'S-20260819-000001'],
+    ['nowhere', '70:5 10:5+200 Enter:5+200', '7010'],
+    ['nowhere', 'samp:5 Enter:5'],
+    ['nowhere', 'Milk:5 Enter:5', 'Milk'],
+    // A text loses no word, and no telephone number that a busy computer hears at once.
+    ['text', 'Jean:90 6001001000008:15+200 Enter:15', '6001001000008', 'Jean'],
+    ['text', 'Jean:90 orva-000010:15+200 Enter:15', 'orva-000010', 'Jean'],
+    ['text', 'Jean:90 5449000000996:15+200 Enter:15', '5449000000996', 'Jean'], // not ours: worth a word
+    ['text', 'orva-000010:90 Enter:90'],
+    ['text', '0788123456:15 Enter:15'],
+    ['text', 'Milk:15 Enter:15'],
   ]
-  const byHand = 90
-  const byScanner = 15
-  const cases: [typed: string, scanned: string, gap: number, found: string | undefined, intoText?: boolean][] = [
-    ['Jean', '6001234567890', byScanner, '6001234567890'],
-    ['3', '6001234567890', byScanner, '6001234567890'],
-    ['3', '036000291452', byScanner, '36000291452'], // the product list has lost a zero
-    ['', '6001234567890', 200, '6001234567890'], // a slow computer
-    ['Jean', 'orva-000010', byScanner, 'orva-000010'],
-    ['Jean', 'orva-000010', byHand, undefined],
-    ['Jean', '5449000000996', byScanner, '5449000000996'], // not ours: worth a word
-    ['', '5449000000996', byHand, undefined],
-    ['', '0788123456', byScanner, undefined], // a telephone number, heard late by a computer that was busy
-    ['3', '0788123456', byScanner, '0788123456', false],
-    ['', 'Milk', byScanner, undefined],
-    ['3', 'Milk', byScanner, 'Milk', false],
-  ]
-  for (const [typed, sent, gap, code, intoText] of cases) {
-    const before = [...typed].map((key, place) => ({ key, at: byHand * place }))
-    const begun = 10_000
-    const keys = [...before, ...[...sent].map((key, place) => ({ key, at: begun + gap * place }))]
+  for (const [place, typed, code, before = ''] of cases) {
+    const { keys, next } = keysOf(typed)
     assert.deepEqual(
-      scannedBehind(goods, keys, begun + gap * sent.length, intoText),
-      // All that was sent is taken out again.
-      code && { code, start: typed.length },
-      `${typed} ${sent} ${gap}`,
+      scannedBehind(products, keys, place, next),
+      code && { code, start: before.length },
+      `${place}: ${typed}`,
     )
   }
-  const heardLate = [...'3036000291452'].map((key, place) => ({ key, at: place && (place < 7 ? 1000 : 1200) }))
-  assert.deepEqual(scannedBehind(goods, heardLate, 1200), { code: '36000291452', start: 1 }, 'a zero would make it 30')
 })

@@ -1,12 +1,12 @@
 import { type RefObject, useRef } from 'react'
-import { isFigureField, useKeystrokes, writesCharacter } from '../../kit/index.ts'
-import type { Keystroke, Scan } from '../../kit/scans.ts'
+import { placeOf, useKeystrokes, writesCharacter } from '../../kit/hooks/scannerKeys.ts'
+import type { Keystroke, Place, Scan } from '../../kit/scans.ts'
 
 const typesItself = 'input:not([type="checkbox"]), select, textarea'
 
 interface Scans {
   /** What these keys end with, if a scanner sent it. */
-  readonly find: (keys: readonly Keystroke[], enteredAt: number, intoText: boolean) => Scan | undefined
+  readonly find: (keys: readonly Keystroke[], place: Place, next: Keystroke) => Scan | undefined
   /** Gets the code, and where its Enter came. */
   readonly sell: (code: string, place: EventTarget | null) => void
 }
@@ -19,24 +19,26 @@ interface Scans {
 export function useScannerKeys(searchField: RefObject<HTMLInputElement | null>, scans: Scans): void {
   const latest = useRef(scans)
   latest.current = scans
-  useKeystrokes((event, written) => {
-    const { key, timeStamp, target } = event
+  useKeystrokes((written, event) => {
     const field = searchField.current
+    if (!event || !(event.target instanceof Element)) return false
+    const { key, timeStamp: at, target } = event
     if (key === 'Enter') {
-      const intoText = target instanceof Element && target.matches('input, textarea') && !isFigureField(target)
-      const scan = scans.find(written, timeStamp, intoText)
-      if (!scan) return
+      const scan = scans.find(written, placeOf(target), { key, at })
+      if (!scan) return false
       event.preventDefault()
       event.stopPropagation()
       // The first digit may have chosen from a list, which sends the others to the search field.
       const first = written[scan.start]
-      if (first?.place !== field) first?.undo()
+      if (first?.field !== field) first?.undo()
       // Not this drawing's: taking the choice back has changed the cart.
       latest.current.sell(scan.code, target)
-    } else if (writesCharacter(event) && key !== ' ' && field && !field.closest('[inert]')) {
-      if (target instanceof Element && target.closest(typesItself)) return
+      return true
+    }
+    if (writesCharacter(event) && key !== ' ' && field && !field.closest('[inert]') && !target.closest(typesItself)) {
       field.focus()
       field.select()
     }
+    return false
   })
 }
