@@ -2,7 +2,6 @@ import './till.css'
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { Badge, Page, useApi, useDebounced, useHotkey, useLoad, useSession } from '../../kit/index.ts'
-import { scannedBehind } from '../../kit/scans.ts'
 import { SendOrderDialog } from '../restaurant/SendOrderDialog.tsx'
 import { lineId } from './CartLines.tsx'
 import { CartPanel } from './CartPanel.tsx'
@@ -93,14 +92,11 @@ export function PosPage(handedOver: HandedOver) {
   const latestAdd = useRef(add)
   latestAdd.current = add
   const addCard = useCallback((product: SellableProduct) => latestAdd.current(product), [])
-  useScannerKeys(searchField, {
-    find: (...keys) => scannedBehind(sale.products ?? [], ...keys),
-    sell(code, place) {
-      if (place === searchField.current) return scan(code)
-      // A quantity counts once it is left. In any other text the cashier goes on.
-      if (place instanceof Element && place.closest('.cart-lines')) focusSearch()
-      sellCode(code)
-    },
+  useScannerKeys(searchField, sale.products ?? [], (code, place) => {
+    if (place === searchField.current) return scan(code)
+    // A quantity counts once it is left. In any other text the cashier goes on.
+    if (place.closest('.cart-lines')) focusSearch()
+    sellCode(code)
   })
 
   /** An Enter would press the same button again. Who came to it by keys wants that. */

@@ -1,30 +1,29 @@
 import { type RefObject, useRef } from 'react'
 import { placeOf, useKeystrokes, writesCharacter } from '../../kit/hooks/scannerKeys.ts'
-import type { Keystroke, Place, Scan } from '../../kit/scans.ts'
+import type { Coded } from '../../kit/productSearch.ts'
+import { scannedBehind } from '../../kit/scans.ts'
 
 const typesItself = 'input:not([type="checkbox"]), select, textarea'
-
-interface Scans {
-  /** What these keys end with, if a scanner sent it. */
-  readonly find: (keys: readonly Keystroke[], place: Place, next: Keystroke) => Scan | undefined
-  /** Gets the code, and where its Enter came. */
-  readonly sell: (code: string, place: EventTarget | null) => void
-}
 
 /**
  * A scanner types wherever the focus happens to be. On a button its digits would be lost, and its Enter would press that
  * button once more; in a customer's name they would stay, and the product be given away. So what is typed outside a
- * field goes to the search field, and any other text gives the code up and is again what it was.
+ * field goes to the search field, and any other text gives the code up and is again what it was. `sell` gets the code, and
+ * where its Enter came.
  */
-export function useScannerKeys(searchField: RefObject<HTMLInputElement | null>, scans: Scans): void {
-  const latest = useRef(scans)
-  latest.current = scans
+export function useScannerKeys(
+  searchField: RefObject<HTMLInputElement | null>,
+  products: readonly Coded[],
+  sell: (code: string, place: Element) => void,
+): void {
+  const latest = useRef(sell)
+  latest.current = sell
   useKeystrokes((written, event) => {
     const field = searchField.current
     if (!event || !(event.target instanceof Element)) return false
     const { key, timeStamp: at, target } = event
     if (key === 'Enter') {
-      const scan = scans.find(written, placeOf(target), { key, at })
+      const scan = scannedBehind(products, written, placeOf(target), { key, at })
       if (!scan) return false
       event.preventDefault()
       event.stopPropagation()
@@ -32,7 +31,7 @@ export function useScannerKeys(searchField: RefObject<HTMLInputElement | null>, 
       const first = written[scan.start]
       if (first?.field !== field) first?.undo()
       // Not this drawing's: taking the choice back has changed the cart.
-      latest.current.sell(scan.code, target)
+      latest.current(scan.code, target)
       return true
     }
     if (writesCharacter(event) && key !== ' ' && field && !field.closest('[inert]') && !target.closest(typesItself)) {
