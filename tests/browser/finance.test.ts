@@ -23,7 +23,9 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
     await page.clock.setFixedTime(now)
     await signIn(page, 'eric')
     await press('Control', page.getByRole('navigation'))
-    await page.getByRole('tab', { name: 'Expenses' }).click()
+    await page.getByRole('tab').first().press('End')
+    await page.getByLabel('Amount (RWF) *').waitFor()
+    await page.locator('[role=tab]:focus', { hasText: 'Expenses' }).waitFor()
     for (const amount of ['900', '700']) {
       await page.getByLabel('Amount (RWF) *').fill(amount)
       await press('Request Owner approval')
@@ -119,6 +121,7 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
     await press('Apply')
     await page.getByText('Start date cannot be after end date').waitFor()
     await page.getByRole('heading', { name: '01/05/2026 → 14/05/2026' }).waitFor()
+    await page.locator('[data-outdated]').waitFor({ state: 'detached' })
     await sound('finance')
   } finally {
     await close()

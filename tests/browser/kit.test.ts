@@ -324,11 +324,18 @@ test('what moves under a resting mouse or finger gets no press before it can hav
   await other.close()
 })
 
-test('a worn mouse that springs back presses once, and a quick hand as often as it does', async () => {
+test('a worn mouse that springs back presses once, and a quick hand as often as it does, but on a menu', async () => {
   const other = await browser.newPage()
   await other.clock.install()
   await other.goto(page.url())
   await other.clock.pauseAt(Date.now() + 60_000)
+  const pressTwice = async (pause: number) => {
+    for (const clickCount of [1, 2]) {
+      await other.mouse.down({ clickCount })
+      await other.mouse.up({ clickCount })
+      await other.clock.runFor(pause)
+    }
+  }
   const quantity = other.getByLabel('Quantity')
   await other.getByRole('button', { name: '+', exact: true }).hover()
   for (const [pause, presses] of [
@@ -339,13 +346,13 @@ test('a worn mouse that springs back presses once, and a quick hand as often as 
     [150, 2],
   ] as const) {
     const before = Number(await quantity.inputValue())
-    for (const clickCount of [1, 2]) {
-      await other.mouse.down({ clickCount })
-      await other.mouse.up({ clickCount })
-      await other.clock.runFor(pause)
-    }
+    await pressTwice(pause)
     assert.equal(Number(await quantity.inputValue()) - before, presses, `${pause} ms`)
   }
+  await other.getByRole('tab', { name: 'Lists' }).click()
+  await other.getByRole('button', { name: 'More' }).first().hover()
+  await pressTwice(150)
+  await other.locator('.menu:popover-open').waitFor()
   await other.close()
 })
 

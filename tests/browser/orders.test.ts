@@ -56,7 +56,11 @@ async function enter(username: string, place = 'Tenders'): Promise<void> {
 }
 
 // The whole cell: a random order number may begin with "CPO-17".
-const pick = (reference: string) => main.getByRole('cell', { name: reference, exact: true }).click()
+const pick = (reference: string) =>
+  main
+    .getByRole('row')
+    .filter({ has: page.getByRole('cell', { name: reference, exact: true }) })
+    .press('Enter')
 
 async function openOrder(username: string, reference: string): Promise<void> {
   await enter(username)
@@ -152,8 +156,8 @@ test('the owner bills what was delivered, takes one back, credits and refunds it
   await fill(payment, inPart)
   await press('Record payment')
   await row(/35,400 RWF 400 RWF 35,000 RWF/)
-  assert.equal(await field('Invoice', payment).inputValue(), '', 'the next payment may be for another one')
-  await fill(payment, { Invoice: 1, 'Unique receipt / bank reference': 'BK-1' })
+  // The only invoice stays chosen.
+  await fill(payment, { 'Amount in invoice currency · RWF': '35000', 'Unique receipt / bank reference': 'BK-1' })
   losesAnswerOf = 'collectInvoice'
   await press('Record payment')
   await sees('The answer was lost')
@@ -441,4 +445,38 @@ test('a quotation’s goods are bought, delivered, come back damaged and are rep
   await press('Download CSV')
   await sees('Document saved.')
   assert.match(readFileSync(join(shop.folder, 'invoice.csv'), 'utf8'), /Toner.*Fitting.*RWF 199420/s)
+})
+
+test('of several lines, each entry’s own has to be chosen: the next quantity is never booked on the last one', async () => {
+  const ink = await product('Ink', { costPrice: 900, sellingPrice: 2000, openingStock: 9 })
+  const lines = [paper, ink].map((productId) => ({ kind: 'goods', productId, quantity: 3, unitPriceMinor: 2000 }))
+  const order = { requestId: 'several', customerId, customerReference: 'PO-25', orderDate: '2024-01-01', lines }
+  await shop.asOwner('customerOrders', 'create', order)
+  await openOrder('owner', 'PO-25')
+  await deliver('1', 'DN-8')
+  await row(/Paper 3 pcs 1 pcs 2 pcs/)
+  const delivery = await task('Record accepted delivery')
+  await fill(delivery, { 'Accepted quantity': '2', 'Acceptance document reference': 'DN-9' })
+  await delivery.getByRole('checkbox').check()
+  assert.equal(await button('Record acceptance').isDisabled(), true)
+  await fill(delivery, { 'PO requirement': 2 })
+  await press('Record acceptance')
+  await row(/Ink 3 pcs 2 pcs 1 pcs/)
+
+  await main.getByLabel('Invoice all accepted quantities').uncheck()
+  const proof = { 'Evidence reference': 'RT-2', Reason: 'Torn', 'Receiving inspector': 'Eric' }
+  const checked = { 'Physical action completed and evidence verified': true } as const
+  const sourced = { Action: 'assignSourcing', 'Assigned staff': 1, Quantity: '1', Notes: 'Ask' }
+  for (const [title, subject, values, command, outcome] of [
+    ['Issue commercial', 'Delivered line', { 'Invoice quantity': '1' }, 'Issue invoice', '2,360 RWF'],
+    ['Returns', 'Accepted delivery', { Quantity: '1', ...proof, ...checked }, 'Record completed action', 'RT-2 · 1'],
+    ['Staff sourcing', 'PO requirement', sourced, 'Save sourcing record', 'Needed'],
+  ] as const) {
+    const section = await task(title)
+    await fill(section, values)
+    await fill(section, { [subject]: 2 })
+    await press(command)
+    await section.or(main.getByRole('table')).getByText(outcome).first().waitFor()
+    assert.equal(await field(subject, section).inputValue(), '', title)
+  }
 })
