@@ -90,7 +90,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const { label, columns, rows, outdated, rowKey, onOpen, currentKey, empty } = props
   const shown = columns.filter((column) => !column.hidden)
   const { error } = usePageError()
-  // After a failure nothing more is on its way.
+  // After a failure, which is told, nobody knows when the rows will come.
   const busy = (error === undefined && (rows === undefined || outdated)) || undefined
   const waiting = busy && rows === undefined
 
