@@ -9,6 +9,9 @@ import { summarizeTenderPipeline, upcomingTenderDeadlines } from '../../src/ui/t
 import { availableTenderDocuments } from '../../src/ui/trading/tenders/printable.ts'
 import { blankLine, withProduct } from '../../src/ui/trading/tenders/sections/lineForm.ts'
 import {
+  chosen,
+  type DeliveryValues,
+  type Draft,
   edited,
   spent,
   suggestCollection,
@@ -105,14 +108,35 @@ test('a suggestion spares what was typed, until that was meant for another line'
   const open = tender({ lines: [line, second] })
   const typed = edited({ ...suggestDelivery(open), edited: [] }, { quantity: '4', notes: 'By road' })
   const after = (lines: object[]) => {
-    const { lineId, quantity, notes } = suggested(typed, suggestDelivery(tender({ lines }), typed.values)).values
+    const { lineId, quantity, notes } = suggested(typed, suggestDelivery(tender({ lines }), typed)).values
     return [lineId, quantity, notes]
   }
   assert.deepEqual(after([{ ...line, deliveredQuantity: 1 }, second]), ['1', '4', 'By road'])
   assert.deepEqual(after([{ ...line, deliveredQuantity: 10 }, second]), ['2', '0.2', 'By road'])
-  const sent = spent(typed, 'quantity', ['notes'])
-  const next = suggested(sent, suggestDelivery(tender({ lines: [line, second] }), sent.values))
-  assert.deepEqual([next.values.quantity, next.values.notes], ['', ''], 'a second Enter would deliver the rest')
+})
+
+test('what an entry was for is chosen no longer, unless there is nothing else, and a figure that was typed stays', () => {
+  const second = { ...line, id: 2, quantity: 7 }
+  const choose = (draft: Draft<DeliveryValues>, lineId: string, lines: object[]) =>
+    chosen(edited(draft, { lineId }), (one) => suggestDelivery(tender({ lines }), one))
+  const shown = ({ values }: Draft<DeliveryValues>) => [values.lineId, values.quantity, values.actualUnitCost]
+  const afterSending = (before: object[], after: object[]) => {
+    const open = tender({ lines: before })
+    const typed = edited({ ...suggestDelivery(open), edited: [] }, { quantity: '4', actualUnitCost: '500' })
+    const sent = spent(typed, suggestDelivery(open, typed), 'quantity', ['notes'])
+    return suggested(sent, suggestDelivery(tender({ lines: after }), sent))
+  }
+  const part = { ...line, deliveredQuantity: 4 }
+  // A second Enter would deliver the rest.
+  assert.deepEqual(shown(afterSending([line], [part])), ['1', '', '500'])
+  assert.deepEqual(shown(afterSending([line, second], [second])), ['2', '', '0'])
+  const next = afterSending([line, second], [part, second])
+  assert.deepEqual(shown(next), ['', '', '0'])
+  assert.deepEqual(shown(choose(next, '2', [part, second])), ['2', '7', '0'])
+  const typed = edited(next, { quantity: '4' })
+  assert.deepEqual(shown(choose(typed, '2', [part, second])), ['2', '4', '0'])
+  // Another window has delivered one of them meanwhile.
+  assert.deepEqual(shown(suggested(typed, suggestDelivery(tender({ lines: [second] }), typed))), ['2', '4', '0'])
 })
 
 test('no amount is suggested in a currency that it was not counted in', () => {
@@ -122,7 +146,7 @@ test('no amount is suggested in a currency that it was not counted in', () => {
 
   const { values } = suggestCollection(billed)
   assert.deepEqual([values.amount, values.currencyCode], ['78000', 'RWF'])
-  assert.equal(suggestCollection(billed, { ...values, currencyCode: 'USD' }).values.amount, '')
+  assert.equal(suggestCollection(billed, { values: { ...values, currencyCode: 'USD' }, edited: [] }).values.amount, '')
 })
 
 test('the pipeline sums what every tender owes, and lists the deadlines that still count', () => {

@@ -1,6 +1,6 @@
 /** What the forms of a tender propose, and how a proposal gives way to what was typed. */
 import type { ExchangeRateSource } from '../../../business/money/snapshots.ts'
-import type { TenderDetail, TenderInvoiceBalance, TenderLine } from '../../../shared/tenders/records.ts'
+import type { TenderDetail } from '../../../shared/tenders/records.ts'
 import { amountText, remainingOf, standingInvoices, tenderRateText } from './amounts.ts'
 
 export interface Draft<Values> {
@@ -8,16 +8,23 @@ export interface Draft<Values> {
   readonly edited: readonly (keyof Values)[]
   /** Was sent, and is proposed no more: a second Enter would pay the rest. */
   readonly spent?: keyof Values | undefined
+  /** Something was typed, chosen or sent. */
+  readonly isUsed?: boolean
 }
 
 interface Suggestion<Values> {
   readonly values: Values
-  /** What was typed here was meant for another line or invoice. */
-  readonly forced?: readonly (keyof Values)[]
+  /** What a form says about one line or invoice, the choice itself first. */
+  readonly ofRow?: readonly (keyof Values)[]
+  /** There is no other line or invoice to choose. */
+  readonly isOnly?: boolean
 }
 
-/** `present` is what the form holds; nothing when it is filled for the first time. */
-export type Suggest<Values> = (tender: TenderDetail, present?: Values) => Suggestion<Values>
+/** `draft` is what the form holds; nothing when it is filled for the first time. */
+export type Suggest<Values> = (tender: TenderDetail, draft?: Draft<Values>) => Suggestion<Values>
+
+const without = <Values>(draft: Draft<Values>, names: readonly (keyof Values)[]) =>
+  draft.edited.filter((name) => !names.includes(name))
 
 export function edited<Values extends object>(draft: Draft<Values>, changes: Partial<Values>): Draft<Values> {
   const changed = (Object.keys(changes) as (keyof Values)[]).filter((name) => changes[name] !== draft.values[name])
@@ -26,23 +33,40 @@ export function edited<Values extends object>(draft: Draft<Values>, changes: Par
     values: { ...draft.values, ...changes },
     edited,
     spent: changed.some((name) => name === draft.spent) ? undefined : draft.spent,
+    isUsed: true,
   }
 }
 
+/**
+ * After an entry, its figure and the named fields are empty. So is what it was for, unless there is nothing else: the
+ * next choice is lost while the entry is on its way, and toner would leave the stock as paper.
+ */
 export function spent<Values>(
   draft: Draft<Values>,
+  { ofRow = [], isOnly }: Suggestion<Values>,
   figure: keyof Values,
   names: readonly (keyof Values)[],
 ): Draft<Values> {
-  const others = draft.edited.filter((name) => name !== figure && !names.includes(name))
-  return { ...draft, edited: others, spent: figure }
+  const emptied = [figure, ...names, ...(isOnly ? [] : ofRow)]
+  const values = { ...draft.values, ...Object.fromEntries(emptied.map((name) => [name, ''])) }
+  return { values, edited: without(draft, emptied), spent: figure, isUsed: true }
 }
 
-export function suggested<Values>(draft: Draft<Values>, { values, forced = [] }: Suggestion<Values>): Draft<Values> {
-  const kept = draft.edited.filter((name) => !forced.includes(name))
-  const typed = Object.fromEntries(kept.map((name) => [name, draft.values[name]]))
+export function suggested<Values>(draft: Draft<Values>, { values, ofRow = [] }: Suggestion<Values>): Draft<Values> {
+  const [choice] = ofRow
+  const isGone = choice && draft.values[choice] && draft.values[choice] !== values[choice]
+  // What was typed for another line or invoice is not meant for this one.
+  const edited = isGone ? without(draft, ofRow) : draft.edited
+  const typed = Object.fromEntries(edited.map((name) => [name, draft.values[name]]))
   const { spent } = draft
-  return { values: { ...values, ...typed, ...(spent && { [spent]: '' }) }, edited: kept, spent }
+  return { ...draft, values: { ...values, ...typed, ...(spent && { [spent]: '' }) }, edited }
+}
+
+/** After another line or invoice was chosen. A figure that was typed stays: it is what was delivered or paid. */
+export function chosen<Values>(draft: Draft<Values>, suggest: (draft: Draft<Values>) => Suggestion<Values>) {
+  const suggestion = suggest(draft)
+  const blank = suggestion.ofRow?.filter((name) => draft.values[name] === '') ?? []
+  return suggested({ ...draft, edited: without(draft, blank), spent: undefined }, suggestion)
 }
 
 export interface CurrencyValues {
@@ -62,41 +86,56 @@ export const withId = <Row extends { readonly id: number }>(rows: readonly Row[]
 
 const idText = (row: { readonly id: number } | undefined) => String(row?.id ?? '')
 
+/** What an entry is for. Only a form that nobody has used yet proposes the first of several. */
+function proposed<Row extends { readonly id: number }, Values>(
+  rows: readonly Row[],
+  draft: Draft<Values> | undefined,
+  chosen: string | undefined,
+  isDue = (_row: Row) => true,
+): Row | undefined {
+  const mayBeAny = rows.length > 1 && (chosen || draft?.isUsed)
+  return withId(rows, chosen) ?? (mayBeAny ? undefined : rows.find(isDue))
+}
+
 export const linesToDeliver = ({ lines }: TenderDetail) => lines.filter((line) => remainingOf(line) > 0)
 
-type DeliveryValues = Readonly<Record<'lineId' | 'quantity' | 'actualUnitCost' | 'recipientName' | 'notes', string>>
+export type DeliveryValues = Readonly<
+  Record<'lineId' | 'quantity' | 'actualUnitCost' | 'recipientName' | 'notes', string>
+>
 
-export const suggestDelivery: Suggest<DeliveryValues> = (tender, present) => {
+export const suggestDelivery: Suggest<DeliveryValues> = (tender, draft) => {
   const open = linesToDeliver(tender)
-  const line = withId(open, present?.lineId) ?? open[0]
+  const line = proposed(open, draft, draft?.values.lineId)
   const quantity = line ? String(remainingOf(line)) : ''
   return {
     values: { lineId: idText(line), quantity, actualUnitCost: '0', recipientName: tender.procuringEntity, notes: '' },
-    forced: idText(line) === present?.lineId ? [] : ['lineId', 'quantity', 'actualUnitCost'],
+    ofRow: ['lineId', 'quantity', 'actualUnitCost'],
+    isOnly: open.length === 1,
   }
 }
 
 export const goodsLines = ({ lines }: TenderDetail) => lines.filter(({ lineKind }) => lineKind !== 'service')
-
-export const quantityToBuy = (line: TenderLine | undefined) => String(line?.expectedPurchaseQty || line?.quantity || 1)
 
 const blankQuote = {
   lineId: '',
   quantity: '',
   supplierId: '',
   supplierName: '',
-  unitCost: '0',
+  unitCost: '',
   logistics: '0',
   leadTimeDays: '',
   validityDate: '',
   selected: true,
 }
 
-export const suggestQuote: Suggest<typeof blankQuote & CurrencyValues> = (tender, present) => {
-  const line = withId(goodsLines(tender), present?.lineId) ?? tender.lines.find((one) => one.expectedPurchaseQty > 0)
+export const suggestQuote: Suggest<typeof blankQuote & CurrencyValues> = (tender, draft) => {
+  const goods = goodsLines(tender)
+  const line = proposed(goods, draft, draft?.values.lineId, ({ expectedPurchaseQty }) => expectedPurchaseQty > 0)
+  const quantity = line ? String(line.expectedPurchaseQty || line.quantity) : ''
   return {
-    values: { ...blankQuote, ...inTenderCurrency(tender), lineId: idText(line), quantity: quantityToBuy(line) },
-    forced: idText(line) === present?.lineId ? [] : ['lineId', 'quantity', 'unitCost'],
+    values: { ...blankQuote, ...inTenderCurrency(tender), lineId: idText(line), quantity },
+    ofRow: ['lineId', 'quantity', 'unitCost'],
+    isOnly: goods.length === 1,
   }
 }
 
@@ -112,22 +151,19 @@ export const suggestInvoice: Suggest<CurrencyValues & { gross: string; dueDate: 
 export const unpaidInvoices = (tender: TenderDetail) =>
   standingInvoices(tender).filter((invoice) => invoice.outstanding_base > 0)
 
-export function settlementOf(tender: TenderDetail, invoice: TenderInvoiceBalance | undefined) {
-  const amount = invoice ? amountText(invoice.outstanding_base, tender.basePrecision) : ''
-  return { invoiceId: idText(invoice), currencyCode: tender.baseCurrency, amount, fxRate: '1' }
-}
-
 type CollectionValues = CurrencyValues &
   Readonly<Record<'invoiceId' | 'amount' | 'paymentMethod' | 'reference', string>>
 
-export const suggestCollection: Suggest<CollectionValues> = (tender, present) => {
+export const suggestCollection: Suggest<CollectionValues> = (tender, draft) => {
   const unpaid = unpaidInvoices(tender)
-  // After a payment, the next one may be for another invoice.
-  const proposed = present && unpaid.length > 1 ? undefined : unpaid[0]
-  const settlement = settlementOf(tender, withId(unpaid, present?.invoiceId) ?? proposed)
-  const values = { ...settlement, rateSource: 'MANUAL', paymentMethod: 'bank', reference: '' } as const
-  if (settlement.invoiceId !== present?.invoiceId)
-    return { values, forced: ['invoiceId', 'amount', 'currencyCode', 'fxRate', 'reference'] }
-  const { currencyCode } = present
-  return { values: currencyCode === tender.baseCurrency ? values : { ...values, currencyCode, amount: '', fxRate: '' } }
+  const invoice = proposed(unpaid, draft, draft?.values.invoiceId)
+  const { currencyCode = tender.baseCurrency } = draft?.values ?? {}
+  const isBase = currencyCode === tender.baseCurrency
+  const amount = invoice && isBase ? amountText(invoice.outstanding_base, tender.basePrecision) : ''
+  const terms = { currencyCode, fxRate: isBase ? '1' : '', rateSource: 'MANUAL' } as const
+  return {
+    values: { ...terms, invoiceId: idText(invoice), amount, paymentMethod: 'bank', reference: '' },
+    ofRow: ['invoiceId', 'amount', 'reference'],
+    isOnly: unpaid.length === 1,
+  }
 }

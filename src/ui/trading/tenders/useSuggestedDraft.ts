@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { TenderDetail } from '../../../shared/tenders/records.ts'
-import { type Draft, edited, type Suggest, spent, suggested } from './suggestions.ts'
+import { chosen, type Draft, edited, type Suggest, spent, suggested } from './suggestions.ts'
 
 /** Like `useFields`, but each new reading of the tender fills in the fields that nobody has typed into. */
 export function useSuggestedDraft<Values extends object>(tender: TenderDetail, suggest: Suggest<Values>) {
@@ -8,12 +8,12 @@ export function useSuggestedDraft<Values extends object>(tender: TenderDetail, s
   const [seen, setSeen] = useState(tender)
   if (seen !== tender) {
     setSeen(tender)
-    setDraft((old) => suggested(old, suggest(tender, old.values)))
+    setDraft((old) => suggested(old, suggest(tender, old)))
   }
 
   // Also where the tender was only put out of sight: opened anew, it proposes the rest.
   const proposeAgain = useEffectEvent(() =>
-    setDraft((old) => (old.spent ? suggested({ ...old, spent: undefined }, suggest(tender, old.values)) : old)),
+    setDraft((old) => (old.spent ? chosen(old, (draft) => suggest(tender, draft)) : old)),
   )
   useEffect(() => proposeAgain(), [])
 
@@ -25,7 +25,11 @@ export function useSuggestedDraft<Values extends object>(tender: TenderDetail, s
       value: draft.values[name],
       onChange: (value: Values[Name]) => set({ [name]: value } as unknown as Partial<Values>),
     }),
+    /** Takes the line or invoice that the entry is for. */
+    choose: (choice: Partial<Values>) =>
+      setDraft((old) => chosen(edited(old, choice), (draft) => suggest(tender, draft))),
     /** Call it before the changed tender is shown: the amount or quantity stays empty then, and the others start anew. */
-    sent: (figure: keyof Values, ...names: (keyof Values)[]) => setDraft((old) => spent(old, figure, names)),
+    sent: (figure: keyof Values, ...names: (keyof Values)[]) =>
+      setDraft((old) => spent(old, suggest(tender, old), figure, names)),
   }
 }

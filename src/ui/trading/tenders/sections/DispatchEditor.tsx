@@ -14,7 +14,7 @@ export function DispatchEditor() {
   const api = useApi()
   const { l, say } = useTenderText()
   const { tender, offers, change, reloadProducts } = useWorkspace()
-  const { values, field, set, sent } = useSuggestedDraft(tender, suggestDelivery)
+  const { values, field, choose, sent } = useSuggestedDraft(tender, suggestDelivery)
   const request = useRetainedRequest((dispatch: Dispatch) => api.tenders.dispatch(dispatch))
   const open = linesToDeliver(tender)
   // A request whose answer was lost stays in reach, even where it turns out to have been the last delivery.
@@ -32,10 +32,6 @@ export function DispatchEditor() {
     sent('quantity', 'notes')
     reloadProducts()
   }
-  const chooseLine = (lineId: string) => {
-    const chosen = withId(open, lineId)
-    if (chosen) set({ lineId, quantity: String(remainingOf(chosen)) })
-  }
   return (
     <Editor
       title={say('Record delivery')}
@@ -51,14 +47,17 @@ export function DispatchEditor() {
       <div className="fields">
         <SelectField
           label={say('Requirement')}
-          options={open.map(
-            (one): Option => [
-              String(one.id),
-              `${lineName(one)} ${say('· remaining')} ${formatQuantity(remainingOf(one))}`,
-            ],
-          )}
+          options={[
+            ['', say('Choose line')],
+            ...open.map(
+              (one): Option => [
+                String(one.id),
+                `${lineName(one)} ${say('· remaining')} ${formatQuantity(remainingOf(one))}`,
+              ],
+            ),
+          ]}
           value={values.lineId}
-          onChange={chooseLine}
+          onChange={(lineId) => choose({ lineId })}
         />
         <NumberField label={say('Quantity')} required {...field('quantity')} />
         {line?.lineKind === 'service' && (

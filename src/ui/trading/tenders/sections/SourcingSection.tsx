@@ -16,7 +16,7 @@ import {
 } from '../../../kit/index.ts'
 import { precisionOf } from '../../precision.ts'
 import { parseTenderAmountMinor } from '../amounts.ts'
-import { goodsLines, quantityToBuy, suggestQuote, withId } from '../suggestions.ts'
+import { goodsLines, suggestQuote, withId } from '../suggestions.ts'
 import { useSuggestedDraft } from '../useSuggestedDraft.ts'
 import { currencyTerms } from '../useTenderChoices.ts'
 import { useTenderText } from '../words.tsx'
@@ -68,7 +68,7 @@ function QuoteEditor() {
   const { say } = useTenderText()
   const workspace = useWorkspace()
   const { tender, choices, change } = workspace
-  const { values, field, set } = useSuggestedDraft(tender, suggestQuote)
+  const { values, field, set, choose, sent } = useSuggestedDraft(tender, suggestQuote)
 
   const chooseCurrency = (currencyCode: string) => set({ currencyCode, fxRate: knownRate(workspace, currencyCode) })
   const chooseSupplier = (supplierId: string) => {
@@ -101,7 +101,7 @@ function QuoteEditor() {
     <Editor
       title={say('Supplier option')}
       submitLabel={say('Record supplier option')}
-      onSubmit={() => change(say('Supplier option recorded'), record)}
+      onSubmit={() => change(say('Supplier option recorded'), record, () => sent('unitCost'))}
     >
       <div className="fields three">
         <SelectField
@@ -111,7 +111,7 @@ function QuoteEditor() {
             ...goodsLines(tender).map((line): Option => [String(line.id), lineName(line)]),
           ]}
           value={values.lineId}
-          onChange={(lineId) => set({ lineId, quantity: quantityToBuy(withId(tender.lines, lineId)) })}
+          onChange={(lineId) => choose({ lineId })}
         />
         <SelectField
           label={say('Supplier')}
@@ -123,7 +123,8 @@ function QuoteEditor() {
       </div>
       <div className="fields three">
         <NumberField label={say('Quantity')} {...field('quantity')} />
-        <NumberField label={say('Unit cost')} step={smallestAmount(precision)} {...field('unitCost')} />
+        {/* One of 0 would count as the tender's cost, so it has to be typed. */}
+        <NumberField label={say('Unit cost')} required step={smallestAmount(precision)} {...field('unitCost')} />
         <CurrencyFields values={values} set={set} onCurrency={chooseCurrency} />
         <NumberField
           label={`${say('Logistics (')}${tender.baseCurrency})`}

@@ -11,7 +11,7 @@ import {
 } from '../../../kit/index.ts'
 import { precisionOf } from '../../precision.ts'
 import { parseTenderAmountMinor } from '../amounts.ts'
-import { settlementOf, suggestCollection, suggestInvoice, unpaidInvoices, withId } from '../suggestions.ts'
+import { suggestCollection, suggestInvoice, unpaidInvoices, withId } from '../suggestions.ts'
 import { useSuggestedDraft } from '../useSuggestedDraft.ts'
 import { currencyTerms } from '../useTenderChoices.ts'
 import { useTenderText } from '../words.tsx'
@@ -68,16 +68,10 @@ export function CollectionEditor() {
   const api = useApi()
   const { l, say } = useTenderText()
   const { tender, choices, offers, baseMoney, change } = useWorkspace()
-  const { values, field, set, sent } = useSuggestedDraft(tender, suggestCollection)
+  const { values, field, set, choose, sent } = useSuggestedDraft(tender, suggestCollection)
   if (tender.invoices.length === 0 || !offers('collection')) return null
 
   const precision = precisionOf(choices, values.currencyCode)
-  const settle = (invoiceId: string) => settlementOf(tender, withId(tender.invoices, invoiceId))
-  const choose = (invoiceId: string) => {
-    // An amount that was typed is what was paid, whichever invoice it is for.
-    const isTyped = values.amount && values.amount !== settle(values.invoiceId).amount
-    set(isTyped ? { invoiceId } : settle(invoiceId))
-  }
   const record = async () => {
     const invoice = withId(tender.invoices, values.invoiceId)
     if (!invoice) throw new Error('Choose an invoice')
@@ -103,12 +97,7 @@ export function CollectionEditor() {
         'Hasabwe umwenda usigaye mu ifaranga ry’ubucuruzi. Andika amafaranga yakiriwe koko.',
       )}
       submitLabel={say('Record payment')}
-      onSubmit={() =>
-        change(say('Collection recorded'), record, () => {
-          if (invoices.length > 1) set({ invoiceId: '' })
-          sent('amount', 'reference', 'invoiceId')
-        })
-      }
+      onSubmit={() => change(say('Collection recorded'), record, () => sent('amount', 'reference'))}
     >
       <div className="fields three">
         <SelectField
@@ -116,7 +105,7 @@ export function CollectionEditor() {
           wide
           options={[['', say('Choose invoice')], ...invoices]}
           value={values.invoiceId}
-          onChange={choose}
+          onChange={(invoiceId) => choose({ invoiceId })}
         />
         <NumberField label={say('Amount')} required step={smallestAmount(precision)} {...field('amount')} />
         <CurrencyFields
@@ -160,6 +149,8 @@ export function CorrectionEditor() {
     const amountMinor = parseTenderAmountMinor(values.amount, precision)
     return api.tenders.correctInvoice({ invoiceId: invoice.id, kind, amountMinor, reason, reference, requestId })
   }
+  // As after a payment, the next one may be for another invoice.
+  const recorded = () => set({ ...blankCorrection, ...(tender.invoices.length > 1 && { invoiceId: '' }) })
   return (
     <Editor
       title={l('Credit note or refund', 'Inyandiko igabanya umwenda cyangwa gusubiza amafaranga')}
@@ -167,7 +158,7 @@ export function CorrectionEditor() {
       submitLabel={say('Record correction')}
       ready={Boolean(invoice && reason.trim() && reference.trim())}
       aside={!guided}
-      onSubmit={() => change(say('Correction recorded'), record, () => set(blankCorrection))}
+      onSubmit={() => change(say('Correction recorded'), record, recorded)}
     >
       <div className="fields">
         <SelectField
