@@ -1,10 +1,10 @@
 /** An invoice is frozen when it is issued. A credit note or a refund is a fact of its own beside it. */
 import { shareHalfUp } from '../../business/money/exact.ts'
 import { sqlTime } from '../../db/clock.ts'
-import { type Db, insert, unlessTaken, update } from '../../db/sql.ts'
+import { type Db, insert, unlessTaken, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { fingerprintOf, writtenBefore } from '../../gateway/fingerprint.ts'
-import { dateOrNone, isGiven, optionalText, plausibleAmount, reqText } from '../../gateway/input.ts'
+import { asNumber, dateOrNone, isGiven, optionalText, plausibleAmount, reqText } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { isMinorAmount } from '../../shared/money.ts'
 import { taxPartsV24 } from '../../shared/tax/flat.ts'
@@ -23,6 +23,8 @@ interface InvoiceDraft extends CurrencyTerms {
   readonly taxMinor?: number
   readonly dueDate?: string | null
   readonly notes?: string
+  /** How many the person saw who asks for one more. */
+  readonly expectedInvoices?: number
 }
 
 function readAmounts(input: Untrusted<InvoiceDraft>, tender: FullTenderHead, currency: string): TaxParts {
@@ -40,6 +42,10 @@ export function createTenderInvoiceV24(db: Db, input: Untrusted<InvoiceDraft>, {
   const tender = tenderRow(db, input.tenderId)
   if (tender.status !== 'won' && tender.status !== 'closed')
     throw new Error('Invoice can be created after the tender is Won')
+  const issued = value<number>(db, 'SELECT COUNT(*) FROM tender_invoices WHERE tender_id = ?', tender.id) ?? 0
+  // An invoice can't be taken back, and two windows would propose the same amount.
+  if (isGiven(input.expectedInvoices) && issued > asNumber(input.expectedInvoices))
+    throw new Error('This tender has been billed meanwhile. Press “Try again” to see what is left to bill.')
   const conversion = readConversion(db, input, tender)
   const currency = conversion.currencyCode
   const { net, tax, gross } = readAmounts(input, tender, currency)

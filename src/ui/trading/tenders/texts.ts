@@ -119,6 +119,8 @@ const tenderTextsRw = {
   'Stock commitments refreshed': 'Ibyabikiwe isoko byavuguruwe',
   'Enter a valid amount': 'Andika amafaranga yemewe',
   'Enter a valid exchange rate': 'Andika igipimo cy’ivunjisha cyemewe',
+  'This tender has been billed meanwhile. Press “Try again” to see what is left to bill.':
+    'Iri soko ryakorewe fagitire hagati aho. Kanda “Ongera ugerageze” urebe ibisigaye gukorerwa fagitire.',
   'Choose an invoice': 'Hitamo fagitire',
   'Choose a requirement to deliver': 'Hitamo igikenewe ugiye gutanga',
   'Choose a tender requirement': 'Hitamo igikenewe ku isoko',

@@ -38,6 +38,7 @@ export function InvoiceEditor() {
       grossMinor: parseTenderAmountMinor(values.gross, precision),
       ...currencyTerms(choices, values),
       dueDate: values.dueDate || null,
+      expectedInvoices: tender.invoices.length,
     })
   }
   return (
