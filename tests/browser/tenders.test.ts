@@ -16,11 +16,14 @@ const shop = await openTradingShop()
 await shop.staff('salesperson', 'seller')
 await shop.staff('housekeeper', 'keeper')
 let losesAnswerOf: string | undefined
+/** A requirement whose answer comes after those of the next ones. */
+let late: { readonly description: string; readonly answer: Promise<void> } | undefined
 const { page, close, fail } = await openWindow(
   {
     async call(group, method, ...args) {
       const answer = await shop.call(group, method, ...args)
       if (method === losesAnswerOf) throw new Error('The answer was lost')
+      if (method === 'saveLine' && JSON.stringify(args).includes(String(late?.description))) await late?.answer
       return answer
     },
   },
@@ -364,6 +367,18 @@ test('a corrected requirement is planned anew, and a plan that is typed after it
   }
   assert.deepEqual(await planAfter(typed), [5, 15])
   assert.deepEqual(await planAfter(() => field('Unit').fill('box')), [5, 15])
+
+  // Another window has changed its price meanwhile.
+  await button('Edit').click()
+  await field('Quantity').fill('25')
+  const [line] = (await shop.change('get', { tenderId })).lines
+  await shop.change('saveLine', { ...line, tenderId, lineId: line?.id, quotedUnitPriceMinor: 6100 })
+  await button('Save requirement').click()
+  await sees('Tender changed; reload')
+  await button('Try again').click()
+  await main.locator('input[value="6100"]').waitFor()
+  await button('Save requirement').click()
+  await sees('179,950 RWF')
 })
 
 test('a reserved line shrinks once it is released, and a closed tender can be billed for the rest', async () => {
@@ -415,6 +430,105 @@ test('a reserved line shrinks once it is released, and a closed tender can be bi
     await sees(rest)
     assert.equal(await field('Invoice', payment).inputValue(), '')
   }
+})
+
+test('requirements and papers that are typed without waiting are all saved, and a begun one waits', async () => {
+  await shop.draft([], { title: 'Furniture' })
+  await shop.draft([], { title: 'Curtains' })
+  await enter('owner')
+  await openTender('Furniture')
+  await goTo('Requirements')
+  const type = async (description: string, fulfilment: string) => {
+    await field('Fulfilment').selectOption(fulfilment)
+    await main.getByLabel('Description', { exact: true }).fill(description)
+    await field('Quantity').press('Enter')
+    await page.keyboard.press('Enter')
+  }
+  const { promise: answer, resolve } = Promise.withResolvers<void>()
+  late = { description: 'Chairs', answer }
+  await type('Chairs', 'buy_for_tender')
+  await type('Stools', 'from_stock')
+  await type('Desks', 'buy_for_tender')
+  const begun = main.getByLabel('Description', { exact: true })
+  await begun.fill('Shel')
+  await sees('Not recorded: Stools · 1 pcs. Choose an inventory product')
+  const line = (name: string) => main.getByRole('row', { name })
+  await line('Desks').waitFor()
+  resolve()
+  // Commands wait for it.
+  await button('Edit').first().click({ trial: true })
+  assert.deepEqual([await line('Chairs').count(), await line('Desks').count()], [1, 1])
+
+  await visit('Inventory')
+  await visit('Tenders')
+  const waits = async (text: string) => assert.equal(await begun.filter({ visible: true }).inputValue(), text)
+  await waits('Shel')
+  for (const [title, text] of [
+    ['Curtains', ''],
+    ['Furniture', 'Shel'],
+  ] as const) {
+    await button('Back to tenders').click()
+    await openTender(title)
+    await goTo('Requirements')
+    await waits(text)
+  }
+
+  await button('Documents & history').click()
+  for (const paper of ['Licence', 'Bank letter']) {
+    await field('Document').fill(paper)
+    await field('Document').press('Enter')
+  }
+  for (const paper of ['Licence', 'Bank letter']) await line(paper).waitFor()
+})
+
+test('the next delivery and the next supplier option say what they are for, and an emptied price is needed', async () => {
+  const { id: tenderId } = await shop.won([{ quantity: 20 }, { quantity: 7 }], { title: 'Two lines' })
+  await enter('owner')
+  await openTender('Two lines')
+  await goTo('Deliveries & returns')
+  await field('Quantity').fill('6')
+  await button('Record delivery').click()
+  await sees('Delivery dispatched')
+  await field('Quantity').fill('4')
+  await button('Record delivery').click()
+  await sees('Choose a requirement to deliver')
+  await field('Requirement').selectOption({ index: 2 })
+  await button('Record delivery').click()
+  await main.locator('option', { hasText: 'remaining 3' }).waitFor({ state: 'attached' })
+  const { lines } = await shop.change('get', { tenderId })
+  assert.deepEqual(
+    lines.map(({ deliveredQuantity }) => deliveredQuantity),
+    [6, 4],
+  )
+
+  await goTo('Sourcing')
+  await field('Requirement').selectOption({ index: 1 })
+  await field('Supplier').selectOption(String(shop.supplierId))
+  await field('Unit cost').fill('4200')
+  await button('Record supplier option').click()
+  await sees('Supplier option recorded')
+  assert.deepEqual(
+    [await field('Requirement').inputValue(), await field('Supplier').inputValue()],
+    ['', String(shop.supplierId)],
+  )
+  await field('Unit cost').press('Enter')
+  await sees('Fill this in.')
+})
+
+test('what another window has billed is not billed again from the old picture', async () => {
+  const { id: tenderId } = await shop.won([{ quantity: 10 }], { title: 'Envelopes' })
+  await enter('owner', 'rw')
+  await openTender('Envelopes')
+  await goTo('Fagitire & ubwishyu')
+  assert.equal(await field(say('Gross amount')).inputValue(), '64900')
+  await shop.change('invoice', { tenderId, grossMinor: 60_000 })
+  await button(say('Create invoice')).click()
+  await sees('Iri soko ryakorewe fagitire hagati aho.')
+  await button('Ongera ugerageze').click()
+  await main.locator('input[value="4900"]').waitFor()
+  await button(say('Create invoice')).click()
+  await sees('4,900 RWF')
+  assert.equal((await shop.change('get', { tenderId })).invoices.length, 2)
 })
 
 test('a tax profile saved in a tender is offered for the next one, and an inactive one is not', async () => {

@@ -1,4 +1,4 @@
-import { type FormEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type FormEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { dotted, joined } from '../../../shared/format/joined.ts'
 import { SESSION_EXPIRED } from '../../../shared/session.ts'
@@ -52,13 +52,6 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
   if (changed > 0) isFree.current = false
   const [onTheWay, setOnTheWay] = useState(0)
   const [refused, setRefused] = useState<readonly Refused<Values>[]>([])
-  const isInSight = useRef(false)
-  useLayoutEffect(() => {
-    isInSight.current = true
-    return () => {
-      isInSight.current = false
-    }
-  }, [])
   // What may yet be refused, or waits to be entered again, must not go with its page or with the session.
   useUnsaved(onTheWay > 0 || refused.length > 0)
 
@@ -96,7 +89,7 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
       const isBack = isFree.current
       setRefused((all) => [...all, { values, name, requestId, reason, isBack }])
       if (isBack) comeBack(values, form)
-      if (isInSight.current) window.dispatchEvent(new Event(REFUSAL_EVENT))
+      if (form.checkVisibility()) window.dispatchEvent(new Event(REFUSAL_EVENT))
       else setError(refusalOf(reason, [entry]))
     }
     record(requestId)

@@ -28,7 +28,7 @@ import { SourcingSection } from './sections/SourcingSection.tsx'
 import { TaxSection } from './sections/TaxSection.tsx'
 import { type TenderSection, type TenderTab, tabOfSection } from './tabs.ts'
 import { StateBadge, useTenderText } from './words.tsx'
-import { useTenderAction, useWorkspace, type Workspace, WorkspaceContext } from './workspace.ts'
+import { useTenderAction, useTranslated, useWorkspace, type Workspace, WorkspaceContext } from './workspace.ts'
 
 interface Section {
   readonly Content: () => ReactNode
@@ -95,7 +95,11 @@ export function TenderWorkspace({ shown, section, retry, onChanged, onSection, o
   const { user } = useSession()
   const { say } = useTenderText()
   const { clearError } = usePageError()
-  const [run, busy] = useTenderAction()
+  const [run, running] = useTenderAction()
+  const translated = useTranslated()
+  /** How many entries are on their way. */
+  const [entering, setEntering] = useState(0)
+  const busy = running || entering > 0
   const announce = useAnnouncement(access)
   const [format, setFormat] = useState<DocumentFormat>('pdf')
   const step = tenderNextStep(tender, access)
@@ -122,6 +126,14 @@ export function TenderWorkspace({ shown, section, retry, onChanged, onSection, o
         after?.()
         changed(done, answer)
       }),
+    async enter(done, request) {
+      setEntering((count) => count + 1)
+      try {
+        changed(done, await translated(request))
+      } finally {
+        setEntering((count) => count - 1)
+      }
+    },
     exportPaper: (documentType, recordId) =>
       run(async () => {
         const paper = { tenderId: tender.id, documentType, recordId }

@@ -1,5 +1,5 @@
 import './tenders.css'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { tenderAccessV24 } from '../../../shared/tenders/access.ts'
 import type { ProjectedTender } from '../../../shared/tenders/submissions.ts'
 import { Button, Kept, Notice, Page, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
@@ -101,17 +101,18 @@ export function TendersPage() {
           {retry || <Notice type="info" message={l('Opening tender…', 'Isoko ririmo gufungurwa…')} />}
         </Page>
       )}
-      {tender && choices && (
-        <TenderWorkspace
-          key={tender.id}
-          shown={face === 'workspace'}
-          {...{ tender, access, choices, products, section, retry, ...reloads }}
-          onChanged={selection.show}
-          onSection={setSection}
-          onTab={setTab}
-          onBack={back}
-        />
-      )}
+      <Kept shown={tender && choices && String(tender.id)}>
+        {tender && choices && (
+          <TenderWorkspace
+            shown={face === 'workspace'}
+            {...{ tender, access, choices, products, section, retry, ...reloads }}
+            onChanged={selection.show}
+            onSection={setSection}
+            onTab={setTab}
+            onBack={back}
+          />
+        )}
+      </Kept>
     </>
   )
 }
@@ -122,15 +123,13 @@ const noProducts = [] as const
 function useSelectedTender() {
   const api = useApi()
   const [selected, setSelected] = useState<{ readonly tenderId: number }>()
-  const latest = useRef(selected)
-  latest.current = selected
-  const { data, reload, show } = useLoad(async () => selected && api.tenders.get(selected), [api, selected])
+  const { data, reload, amend } = useLoad(async () => selected && api.tenders.get(selected), [api, selected])
   return {
     tender: data?.id === selected?.tenderId ? data : undefined,
     reload,
     select: (tenderId: number) => setSelected({ tenderId }),
-    show(tender: ProjectedTender) {
-      if (tender.id === latest.current?.tenderId) show(tender)
-    },
+    /** One answer may overtake another. */
+    show: (answer: ProjectedTender) =>
+      amend((shown) => (shown?.id === answer.id && shown.revision <= answer.revision ? answer : shown)),
   }
 }

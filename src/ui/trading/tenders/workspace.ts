@@ -28,6 +28,8 @@ export interface Workspace {
   readonly changed: (done: string, tender: ProjectedTender) => void
   /** `run`, then `changed`. `after` comes between them: it empties the form. */
   readonly change: (done: string, request: () => Promise<ProjectedTender>, after?: () => void) => Promise<boolean>
+  /** For a form that takes one entry after another. Commands wait meanwhile, for the tender as it is then. */
+  readonly enter: (done: string, request: () => Promise<ProjectedTender>) => Promise<void>
   readonly exportPaper: (kind: TenderDocumentType, recordId?: number) => void
   readonly goTo: (section: TenderSection, tab?: TenderTab) => void
   readonly reloadChoices: () => Promise<void>
@@ -43,10 +45,15 @@ export function useWorkspace(): Workspace {
   return workspace
 }
 
-/** `useAction`, whose failures are told in the person's language where the workspace knows them. */
-export function useTenderAction(): ReturnType<typeof useAction> {
+/** Tells failures in the person's language where the workspace knows them. */
+export function useTranslated() {
   const { lang } = useText()
-  const [run, busy] = useAction()
   const translate = (error: unknown) => Promise.reject(new Error(tenderText(messageOf(error), lang === 'rw')))
-  return [(work) => run(() => work().catch(translate)), busy]
+  return <Answer>(work: () => Promise<Answer>): Promise<Answer> => work().catch(translate)
+}
+
+export function useTenderAction(): ReturnType<typeof useAction> {
+  const [run, busy] = useAction()
+  const translated = useTranslated()
+  return [(work) => run(() => translated(work)), busy]
 }

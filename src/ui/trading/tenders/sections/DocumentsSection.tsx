@@ -1,7 +1,7 @@
 import type { TenderDocument } from '../../../../shared/tenders/records.ts'
 import type { TenderSubmissionRecord } from '../../../../shared/tenders/submissions.ts'
 import { formatDateTime } from '../../../kit/format/dates.ts'
-import { Checkbox, type Column, Field, PagedTable, Panel, TwoLines, useApi, useFields } from '../../../kit/index.ts'
+import { Checkbox, type Column, Field, PagedTable, Panel, TwoLines, useApi, useEntries } from '../../../kit/index.ts'
 import { OriginalList } from '../../intake/OriginalList.tsx'
 import { useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
@@ -131,15 +131,25 @@ const blankDocument = { label: '', uri: '', isRequired: true, isComplete: false 
 function ChecklistEditor() {
   const api = useApi()
   const { say } = useTenderText()
-  const { tender, change } = useWorkspace()
-  const { values, field, set } = useFields(blankDocument)
+  const { tender, enter } = useWorkspace()
+  const { values, field, send, refusals } = useEntries(() => blankDocument)
   const add = () => api.tenders.document({ tenderId: tender.id, ...values })
   return (
     <Editor
       title={say('Document checklist')}
       submitLabel={say('Add document')}
       aside
-      onSubmit={() => change(say('Document checklist updated'), add, () => set(blankDocument))}
+      open
+      ready={values.label !== ''}
+      refusals={refusals}
+      onSubmit={(event) =>
+        send(event, {
+          values,
+          name: [values.label, values.uri],
+          record: () => enter(say('Document checklist updated'), add),
+          recorded() {},
+        })
+      }
     >
       <div className="fields">
         <Field label={say('Document')} {...field('label')} />

@@ -1,10 +1,12 @@
-import { type Ref, useState } from 'react'
+import { type FormEvent, type Ref, useState } from 'react'
+import { joined } from '../../../../shared/format/joined.ts'
 import { formatQuantity } from '../../../../shared/format/numbers.ts'
 import { longestTexts } from '../../../../shared/intake/rows.ts'
 import { TENDER_FULFILMENT_MODES, type TenderFulfilmentMode } from '../../../../shared/tenders/vocabulary.ts'
 import { smallestAmount } from '../../../kit/format/numbers.ts'
 import {
   Disclosure,
+  type EntryForm,
   Field,
   NumberField,
   type Option,
@@ -12,28 +14,28 @@ import {
   SelectField,
   TextAreaField,
   useApi,
-  type useFields,
 } from '../../../kit/index.ts'
 import { withId } from '../suggestions.ts'
 import { NON_CATALOG, tenderFulfilmentLabels, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
-import { anotherLine, blankLine, type LineValues, lineRequest, withProduct } from './lineForm.ts'
+import { anotherLine, blankLine, isNewLine, type LineValues, lineRequest, withProduct } from './lineForm.ts'
 import { Command, Editor } from './parts.tsx'
 
 interface Props {
-  readonly form: ReturnType<typeof useFields<LineValues>>
+  readonly form: EntryForm<LineValues>
 }
 
 export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormElement> }) {
   const api = useApi()
   const { l, say } = useTenderText()
-  const { tender, access, isOwner, products, change } = useWorkspace()
-  const { values, field, set } = form
+  const { tender, access, isOwner, products, change, enter } = useWorkspace()
+  const { values, field, set, refusals } = form
   const isWon = tender.status === 'won'
+  const isNew = isNewLine(values, tender)
   /** The old plan would buy 3 chairs of 30. Where it is empty, the back end makes a new one. */
   const planAnew = (changes: Partial<LineValues>) => set({ ...changes, expectedStockQty: '', expectedPurchaseQty: '' })
 
-  const send = async () => {
+  const save = async () => {
     if (isWon && !values.amendmentReason.trim())
       throw new Error(
         l(
@@ -43,12 +45,25 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
       )
     return api.tenders.saveLine(lineRequest(values, tender, isOwner))
   }
+  const done = say('Tender requirement saved')
+  const submit = (event: FormEvent<HTMLFormElement>) =>
+    isNew
+      ? form.send(event, {
+          values,
+          name: [values.description || values.productName, joined(' ', values.quantity, values.unit)],
+          record: () => enter(done, save),
+          recorded() {},
+        })
+      : change(done, save, () => set(blankLine))
   return (
     <Editor
       ref={ref}
       title={say(values.lineId ? 'Edit requirement' : 'Add requirement')}
       submitLabel={say('Save requirement')}
-      onSubmit={() => change(say('Tender requirement saved'), send, () => set(blankLine))}
+      onSubmit={submit}
+      open={isNew}
+      ready={JSON.stringify(values) !== JSON.stringify(blankLine)}
+      refusals={refusals}
       actions={values.lineId && <Command onClick={() => set(anotherLine)}>{say('New line')}</Command>}
     >
       <div className="fields three">
@@ -78,6 +93,8 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
         <TextAreaField
           label={say('Description')}
           rows={1}
+          // Left empty, it is the product's name.
+          required={!values.productId}
           maxLength={longestTexts.description}
           {...field('description')}
         />

@@ -1,19 +1,36 @@
 import { useRef, useState } from 'react'
 import { formatMinorExact, formatQuantity } from '../../../../shared/format/numbers.ts'
 import type { TenderLine } from '../../../../shared/tenders/records.ts'
-import { type Column, newRequestId, PagedTable, Panel, TwoLines, useApi, useFields } from '../../../kit/index.ts'
+import {
+  type Column,
+  newRequestId,
+  PagedTable,
+  Panel,
+  TwoLines,
+  useApi,
+  useEntries,
+  useUnsaved,
+} from '../../../kit/index.ts'
 import { RequirementIntakePanel } from '../../intake/RequirementIntakePanel.tsx'
 import { NON_CATALOG, StateBadge, tenderFulfilmentLabels, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
 import { LineEditor } from './LineEditor.tsx'
-import { blankLine, lineValues } from './lineForm.ts'
+import { blankLine, changedElsewhere, lineValues } from './lineForm.ts'
 import { Command } from './parts.tsx'
 
 export function LinesSection() {
   const api = useApi()
   const { l, say } = useTenderText()
   const { tender, access, busy, changed } = useWorkspace()
-  const form = useFields(blankLine)
+  const form = useEntries(() => blankLine)
+  const { lineId, productId, description } = form.values
+  useUnsaved(!lineId && Boolean(productId || description))
+  const [seen, setSeen] = useState(tender)
+  if (seen !== tender) {
+    setSeen(tender)
+    // Else its next save would take back the price that another window has changed.
+    if (lineId) form.set(changedElsewhere(form.values, seen, tender))
+  }
   const editor = useRef<HTMLFormElement>(null)
   /** Made when the panel opens, so that a second try is the same import. */
   const [importId, setImportId] = useState<string>()

@@ -4,6 +4,7 @@ import type { TenderFulfilmentMode } from '../../../../shared/tenders/vocabulary
 import { otherUnitRefusal } from '../../../../shared/units.ts'
 import type { TenderLineDraft } from '../../../../tenders/bid/lineInput.ts'
 import { amountText, parseTenderAmountMinor } from '../amounts.ts'
+import { withId } from '../suggestions.ts'
 import type { TenderProduct } from '../useTenderChoices.ts'
 
 /** What makes a line another one. The rest may serve the next line too. */
@@ -56,6 +57,16 @@ export function lineValues(line: TenderLine, { currencyPrecision, basePrecision 
   }
 }
 
+/** What was changed elsewhere of the stored line that is open, but for the fields that were typed into. */
+export function changedElsewhere(open: LineValues, before: TenderDetail, now: TenderDetail): Partial<LineValues> {
+  const [old, present] = [before, now].map((tender) => {
+    const line = withId(tender.lines, open.lineId)
+    return line && lineValues(line, tender)
+  })
+  const isOld = ([name]: [string, unknown]) => open[name as keyof LineValues] === old?.[name as keyof LineValues]
+  return Object.fromEntries(Object.entries(present ?? {}).filter(isOld))
+}
+
 /** A product brings its name and unit, unless the buyer's own words stand there. */
 export function withProduct(values: LineValues, before?: TenderProduct, product?: TenderProduct): Partial<LineValues> {
   if (!product) return { productId: '' }
@@ -71,6 +82,9 @@ export function withProduct(values: LineValues, before?: TenderProduct, product?
   }
 }
 
+/** Any number of them may be on their way. A new line of a won tender is an amendment. */
+export const isNewLine = ({ lineId }: LineValues, { status }: TenderDetail) => status === 'draft' && !lineId
+
 export function lineRequest(values: LineValues, tender: TenderDetail, isOwner: boolean): TenderLineDraft {
   const { description, specification, fulfilmentMode, unit, zeroPriceReason } = values
   const cost = (typed: string) => parseTenderAmountMinor(typed, tender.basePrecision)
@@ -78,7 +92,8 @@ export function lineRequest(values: LineValues, tender: TenderDetail, isOwner: b
   return {
     ...{ description, specification, fulfilmentMode, zeroPriceReason },
     tenderId: tender.id,
-    expectedRevision: tender.revision,
+    // A new line of a draft takes nothing back, whatever was changed meanwhile.
+    expectedRevision: isNewLine(values, tender) ? undefined : tender.revision,
     amendmentReason: values.amendmentReason.trim() || undefined,
     lineId: filledIn(values.lineId),
     productId: filledIn(values.productId) ?? null,

@@ -37,11 +37,15 @@ interface EditorProps {
   readonly title: string
   readonly description?: string
   readonly submitLabel: string
-  readonly onSubmit: () => void
+  readonly onSubmit: (event: FormEvent<HTMLFormElement>) => void
   /** False while something is missing. */
   readonly ready?: boolean
   /** Its fields can't be changed, though it can be sent. */
   readonly locked?: boolean
+  /** It takes one entry after another, also while the last ones are on their way. */
+  readonly open?: boolean
+  /** Of `useEntries`. */
+  readonly refusals?: ReactNode
   /** Not the next step: its button isn't filled. */
   readonly aside?: boolean
   /** In front of its own button. */
@@ -51,11 +55,12 @@ interface EditorProps {
 }
 
 export function Editor(props: EditorProps) {
-  const { submitLabel, onSubmit, ready = true, locked, aside, actions, ref, children, ...head } = props
+  const { submitLabel, onSubmit, ready = true, locked, open, refusals, aside, actions, ref, children, ...head } = props
   const { busy, guided } = useWorkspace()
-  const submit = (event: FormEvent) => {
+  const waits = busy && !open
+  const submit = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault()
-    onSubmit()
+    onSubmit(event)
   }
   return (
     <form
@@ -65,15 +70,16 @@ export function Editor(props: EditorProps) {
       onSubmit={submit}
     >
       <Panel {...head} flush>
-        <fieldset className="stack bare tender-fields" disabled={busy || locked}>
+        <fieldset className="stack bare tender-fields" disabled={waits || locked}>
           {children}
         </fieldset>
         <footer className="row wrap">
           {actions}
-          <Command type="submit" look={aside ? 'plain' : 'primary'} disabled={!ready}>
+          <Button type="submit" look={aside ? 'plain' : 'primary'} disabled={waits || !ready} once>
             {submitLabel}
-          </Command>
+          </Button>
         </footer>
+        {refusals}
       </Panel>
     </form>
   )
