@@ -129,6 +129,22 @@ export function choices<Row extends { readonly id: number | string }>(
   return [['', none], ...(rows ?? []).map((row): Option => [String(row.id), name(row)])]
 }
 
+/**
+ * What the next entry of a form is for, among `rows`. While an entry is on its way, its form takes no other choice: the
+ * next quantity would be booked on the old row. So what an entry was for is chosen no longer, unless it is the only one.
+ */
+export function useChosen<Row extends { readonly id: number | string }>(rows: readonly Row[] = []) {
+  const [choice, setChoice] = useState({ id: '', isUsed: false })
+  const row = choice.isUsed && rows.length > 1 ? undefined : rows.find(({ id }) => String(id) === choice.id)
+  return {
+    rows,
+    row,
+    field: { value: String(row?.id ?? ''), onChange: (id: string) => setChoice({ id, isUsed: false }) },
+    /** It was recorded. What another form has chosen meanwhile stays. */
+    markUsed: () => setChoice((now) => (now === choice ? { ...now, isUsed: true } : now)),
+  }
+}
+
 interface Entry {
   readonly title: string
   readonly detail: string

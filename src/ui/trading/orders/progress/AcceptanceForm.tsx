@@ -11,32 +11,20 @@ import {
   useApi,
   useFields,
 } from '../../../kit/index.ts'
-import { choices, Form, Task } from '../parts.tsx'
+import { choices, Form, Task, type useChosen } from '../parts.tsx'
 import type { OrderLinks } from '../records.ts'
 import { measured, useOrderText } from '../words.tsx'
 import type { Progress } from './progress.ts'
 
-export interface Requirement {
-  readonly value: string
-  readonly onChange: (lineId: string) => void
-}
+/** The line of which something is delivered, among those of which something is still to be. */
+export type Requirement = ReturnType<typeof useChosen<OrderLinks['lines'][number]>>
 
-export const openLines = ({ lines }: OrderLinks) => lines.filter(({ remainingQuantity }) => remainingQuantity > 0)
-
-/** The chosen line, as long as something of it is still to be delivered. */
-export function chosenLine({ order, links }: Pick<Progress, 'order' | 'links'>, { value }: Requirement) {
-  const isChosen = ({ id }: { readonly id: number }) => id === Number(value)
-  return openLines(links).some(isChosen) ? order.lines.find(isChosen) : undefined
-}
-
-export function RequirementField({ links, value, onChange }: Requirement & { readonly links: OrderLinks }) {
+export function RequirementField({ rows, field }: Pick<Requirement, 'rows' | 'field'>) {
   const { l, say } = useOrderText()
-  const open = openLines(links)
-  const options = choices(l('Choose line', 'Hitamo umurongo'), open, (line) =>
+  const options = choices(l('Choose line', 'Hitamo umurongo'), rows, (line) =>
     dotted(line.description, measured(line.remainingQuantity, line.unit)),
   )
-  const chosen = open.some(({ id }) => id === Number(value)) ? value : ''
-  return <SelectField label={say('requirement')} options={options} value={chosen} onChange={onChange} />
+  return <SelectField label={say('requirement')} options={options} {...field} />
 }
 
 interface Props extends Progress {
@@ -61,7 +49,7 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
     accepted: false,
   }))
   const { route, supplierId, quantity, recipientName, proofReference, acceptedDate, accepted } = values
-  const line = chosenLine({ order, links }, requirement)
+  const line = order.lines.find(({ id }) => id === requirement.row?.id)
   const service = line?.kind === 'service'
   const dispatching = route === 'warehouse' && !service
   const bySupplier = route === 'direct_supplier' && !service
@@ -69,7 +57,7 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
   const record = async () => {
     await api.customerOrders[dispatching ? 'dispatchWarehouse' : 'recordAcceptance']({
       orderId: order.id,
-      lineId: Number(requirement.value),
+      lineId: Number(line?.id),
       kind: service ? 'service' : 'direct_supplier',
       ...(bySupplier && { supplierId: Number(supplierId) }),
       quantity: Number(quantity),
@@ -79,6 +67,7 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
       acceptedDate,
       accepted,
     })
+    requirement.markUsed()
     set({ quantity: '', proofReference: '', accepted: false })
     await refresh()
     toast.success(l('Delivery accepted', 'Iyakira ryemejwe'))
@@ -90,7 +79,7 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
         'Choose the actual delivery route. Supplier-direct goods and services do not change stock. Warehouse goods require a mapped inventory product in the same base unit. Enter the signed document reference and line number.',
         'Hitamo uburyo ibicuruzwa byatanzwemo. Ibyatanzwe n’utanga ibicuruzwa na serivisi ntibigabanya stock. Ibiva mu bubiko bigomba guhuzwa n’igicuruzwa n’igipimo cya stock. Andika nimero y’inyandiko yasinywe n’umurongo wayo.',
       )}
-      due={order.originKind !== 'tender' && openLines(links).length > 0}
+      due={order.originKind !== 'tender' && requirement.rows.length > 0}
     >
       <Form
         submitLabel={l('Record acceptance', 'Bika iyakira')}
@@ -113,7 +102,7 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
               onChange={(route) => set({ route, accepted: false })}
             />
           )}
-          <RequirementField links={links} {...requirement} />
+          <RequirementField {...requirement} />
           {bySupplier && (
             <SelectField
               label={say('supplier')}

@@ -4,7 +4,7 @@ import { smallestAmount } from '../../../kit/format/numbers.ts'
 import { Field, NumberField, SelectField, toast, useApi, useFields } from '../../../kit/index.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
 import { parseInvoiceAmountMinor } from '../amounts.ts'
-import { choices, Form, Task } from '../parts.tsx'
+import { choices, Form, Task, useChosen } from '../parts.tsx'
 import type { OrderBilling } from '../records.ts'
 import { measured, useOrderText } from '../words.tsx'
 import { droppedByReading, type Progress } from './progress.ts'
@@ -16,15 +16,15 @@ export function CustomerOrderCorrectionsPanel({ order, invoices, refresh }: Prog
   const refund = useRetainedRequest(api.customerOrders.refundInvoice)
   const { values, field, set } = useFields({
     invoiceId: '',
-    lineId: '',
     quantity: '',
     reason: '',
     amount: '',
     reference: '',
   })
-  const { lineId, quantity, reason, amount, reference } = values
+  const { quantity, reason, amount, reference } = values
   const head = { orderId: order.id, invoiceId: Number(values.invoiceId) }
   const invoice = invoices.find(({ id }) => id === head.invoiceId)
+  const line = useChosen(invoice?.lines.map((one) => ({ ...one, id: one.lineId })))
 
   const sendCredit = () =>
     credit.send((requestId) => ({
@@ -32,7 +32,7 @@ export function CustomerOrderCorrectionsPanel({ order, invoices, refresh }: Prog
       requestId,
       creditDate: todayIsoDate(),
       reason,
-      lines: [{ lineId: Number(lineId), quantity: Number(quantity) }],
+      lines: [{ lineId: Number(line.row?.id), quantity: Number(quantity) }],
     }))
   const sendRefund = () =>
     refund.send((requestId) => ({
@@ -63,14 +63,21 @@ export function CustomerOrderCorrectionsPanel({ order, invoices, refresh }: Prog
         options={choices(say('chooseInvoice'), invoices, (one) => dotted(one.invoiceNumber, one.currencyCode))}
         disabled={credit.locked || refund.locked}
         value={values.invoiceId}
-        onChange={(invoiceId) => set({ invoiceId, lineId: '' })}
+        onChange={(invoiceId) => {
+          set({ invoiceId })
+          line.field.onChange('')
+        }}
       />
       <Form
         look="plain"
         submitLabel={l('Record credit note', 'Andika ikosora rya fagitire')}
-        ready={Boolean(invoice && lineId && quantity && reason.trim())}
+        ready={Boolean(line.row && quantity && reason.trim())}
         disabled={refund.locked}
-        onSubmit={() => sendCredit().then(recorded({ quantity: '', reason: '' }))}
+        onSubmit={() =>
+          sendCredit()
+            .then(line.markUsed)
+            .then(recorded({ quantity: '', reason: '' }))
+        }
         retained={{ ...droppedByReading(credit, refresh), dropLabel }}
       >
         <div className="fields three">
@@ -78,10 +85,10 @@ export function CustomerOrderCorrectionsPanel({ order, invoices, refresh }: Prog
             label={l('Credit line', 'Umurongo wo gukosora')}
             options={choices(
               l('Choose invoiced line', 'Hitamo umurongo wa fagitire'),
-              invoice?.lines.map((line) => ({ ...line, id: line.lineId })),
+              line.rows,
               ({ snapshot, quantity }) => dotted(snapshot.description, measured(quantity, snapshot.unit)),
             )}
-            {...field('lineId')}
+            {...line.field}
           />
           <NumberField label={l('Credit quantity', 'Ingano igabanyijwe')} {...field('quantity')} />
           <Field label={say('reason')} maxLength={1000} {...field('reason')} />

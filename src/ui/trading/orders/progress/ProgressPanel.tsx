@@ -1,10 +1,9 @@
-import { useState } from 'react'
 import { dotted } from '../../../../shared/format/joined.ts'
 import type { TenderAccess } from '../../../../shared/tenders/access.ts'
 import { formatDay } from '../../../kit/format/dates.ts'
 import { Button, Notice, Panel, useApi, useLoad, usePageError, useSession } from '../../../kit/index.ts'
 import { FulfilmentEvidenceTable } from '../EvidenceTable.tsx'
-import { Entries } from '../parts.tsx'
+import { Entries, useChosen } from '../parts.tsx'
 import type { OrderLinks, OwnOrder } from '../records.ts'
 import { measured, useOrderText } from '../words.tsx'
 import { AcceptanceForm } from './AcceptanceForm.tsx'
@@ -48,10 +47,9 @@ export function CustomerOrderProgressPanel({ order, access: { canSource, canFina
     clearError()
     return Promise.all(Object.values(loads).map((load) => load.reload()))
   }
-  const [lineId, setLineId] = useState('')
   const links = loads.links.data
+  const requirement = useChosen(links?.lines.filter(({ remainingQuantity }) => remainingQuantity > 0))
   const progress = links && { order, links, refresh }
-  const requirement = { value: lineId, onChange: setLineId }
   return (
     <>
       <Panel

@@ -12,7 +12,7 @@ import {
   useSession,
 } from '../../../kit/index.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
-import { choices, Entries, Form, Task } from '../parts.tsx'
+import { choices, Entries, Form, Task, useChosen } from '../parts.tsx'
 import type { OrderReturns } from '../records.ts'
 import { measured, useOrderText } from '../words.tsx'
 import { type BuiltRequest, droppedByReading, type Progress, returnSources } from './progress.ts'
@@ -32,28 +32,29 @@ export function CustomerOrderReturnsPanel({ order, links, returns = [], refresh 
   const { values, field, set } = useFields(() => ({
     ...typed,
     action: 'return' as Action,
-    source: '',
-    returnId: '',
     eventDate: todayIsoDate(),
     recipientName: '',
     condition: 'usable' as 'usable' | 'damaged',
   }))
   const request = useRetainedRequest(({ send }: BuiltRequest) => send())
-  const { action, quantity, reference, reason, confirmed, returnId, eventDate, recipientName, condition } = values
-  const sources = returnSources({ order, links })
-  const source = sources.find(({ id }) => id === values.source)?.input
+  const { action, quantity, reference, reason, confirmed, eventDate, recipientName, condition } = values
+  const source = useChosen(returnSources({ order, links }))
+  const receipt = useChosen(returns)
   const receiving = action === 'return'
+  const subject = receiving ? source : receipt
   const describe = (lineId: number) => order.lines.find(({ id }) => id === lineId)?.description
 
   const build = (requestId: string) => {
     const head = { orderId: order.id, requestId, quantity: Number(quantity), reference, eventDate, reason }
     const { recordReturn, returnAction } = api.customerOrders
-    if (!receiving) return () => returnAction({ ...head, returnId: Number(returnId), kind: action, confirmed })
-    if (!source) throw new Error(l('Choose delivery proof', 'Hitamo gihamya y’itangwa'))
-    return () => recordReturn({ ...head, ...source, condition, recipientName, received: confirmed })
+    if (!receiving) return () => returnAction({ ...head, returnId: Number(receipt.row?.id), kind: action, confirmed })
+    if (!source.row) throw new Error(l('Choose delivery proof', 'Hitamo gihamya y’itangwa'))
+    const { input } = source.row
+    return () => recordReturn({ ...head, ...input, condition, recipientName, received: confirmed })
   }
   const save = async () => {
     await request.send((requestId) => ({ send: build(requestId) }))
+    subject.markUsed()
     set(typed)
     await refresh()
   }
@@ -89,9 +90,7 @@ export function CustomerOrderReturnsPanel({ order, links, returns = [], refresh 
       />
       <Form
         submitLabel={l('Record completed action', 'Bika igikorwa cyarangiye')}
-        ready={Boolean(
-          confirmed && quantity && reference && reason && (receiving ? source && recipientName : returnId),
-        )}
+        ready={Boolean(confirmed && quantity && reference && reason && subject.row && (recipientName || !receiving))}
         onSubmit={save}
         retained={{ ...droppedByReading(request, refresh), retryLabel: say('retry'), dropLabel: say('checkFirst') }}
       >
@@ -104,10 +103,10 @@ export function CustomerOrderReturnsPanel({ order, links, returns = [], refresh 
           {receiving ? (
             <SelectField
               label={l('Accepted delivery', 'Ibyatanzwe bikemerwa')}
-              options={choices(l('Choose delivery proof', 'Hitamo gihamya y’itangwa'), sources, (one) =>
+              options={choices(l('Choose delivery proof', 'Hitamo gihamya y’itangwa'), source.rows, (one) =>
                 dotted(one.name, measured(one.quantity), describe(one.input.lineId)),
               )}
-              {...field('source')}
+              {...source.field}
             />
           ) : (
             <SelectField
@@ -115,7 +114,7 @@ export function CustomerOrderReturnsPanel({ order, links, returns = [], refresh 
               options={choices(l('Choose return', 'Hitamo ibyagarutse'), returns, (one) =>
                 dotted(one.reference, measured(one.quantity), describe(one.lineId)),
               )}
-              {...field('returnId')}
+              {...receipt.field}
             />
           )}
           <NumberField label={say('quantity')} {...field('quantity')} />

@@ -1,7 +1,7 @@
 import { dotted } from '../../../../shared/format/joined.ts'
 import { Field, NumberField, type Option, SelectField, useApi, useFields, useSession } from '../../../kit/index.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
-import { choices, Entries, Form, Task } from '../parts.tsx'
+import { choices, Entries, Form, Task, useChosen } from '../parts.tsx'
 import type { OrderSourcing } from '../records.ts'
 import { measured, stateLabel, useOrderText } from '../words.tsx'
 import { type BuiltRequest, droppedByReading, type Progress } from './progress.ts'
@@ -13,16 +13,13 @@ const typed = { quantity: '', reference: '', notes: '' }
 const blank = {
   ...typed,
   action: 'updateSourcing' as Action,
-  lineId: '',
   assignedUserId: '',
-  assignmentId: '',
-  receiptItemId: '',
   supplierId: '',
   status: 'contacted' as (typeof reports)[number],
 }
 
 const required: Readonly<Record<Action, readonly (keyof typeof blank)[]>> = {
-  assignSourcing: ['lineId', 'assignedUserId', 'quantity'],
+  assignSourcing: ['assignedUserId', 'quantity'],
   updateSourcing: ['reference', 'notes'],
   linkReceipt: ['quantity'],
 }
@@ -42,18 +39,19 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
   const build = (requestId: string) => {
     const head = { orderId: order.id, requestId }
     const quantity = Number(values.quantity)
-    const assignmentId = Number(values.assignmentId)
+    const assignmentId = Number(assignment.row?.id)
     const supplierId = Number(values.supplierId) || undefined
-    const assignment = { lineId: Number(values.lineId), assignedUserId: Number(values.assignedUserId) }
+    const share = { lineId: Number(line.row?.id), assignedUserId: Number(values.assignedUserId) }
     const { assignSourcing, updateSourcing, linkReceipt } = api.customerOrders
     return {
-      assignSourcing: () => assignSourcing({ ...head, ...assignment, quantity, supplierId, notes }),
+      assignSourcing: () => assignSourcing({ ...head, ...share, quantity, supplierId, notes }),
       updateSourcing: () => updateSourcing({ ...head, assignmentId, status, supplierId, reference, notes }),
-      linkReceipt: () => linkReceipt({ ...head, assignmentId, receiptItemId: Number(values.receiptItemId), quantity }),
+      linkReceipt: () => linkReceipt({ ...head, assignmentId, receiptItemId: Number(item.row?.id), quantity }),
     }[action]
   }
   const save = async () => {
     await request.send((requestId) => ({ send: build(requestId) }))
+    for (const subject of subjects) subject.markUsed()
     set(typed)
     await refresh()
   }
@@ -68,11 +66,12 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
   const describe = (lineId: number) => lineOf(lineId)?.description
   const assignments = sourcing?.assignments ?? []
   const offered = assignments.filter((one) => owner || action === 'linkReceipt' || one.assignedUserId === user.id)
-  const assignment = offered.find(({ id }) => id === Number(values.assignmentId))
+  const line = useChosen(order.lines)
+  const assignment = useChosen(offered)
+  const wanted = lineOf(assignment.row?.lineId)?.productId
   // The items of one receipt read alike, so only those of the assignment's product are offered.
-  const items = sourcing?.receiptItems.filter(({ productId }) => productId === lineOf(assignment?.lineId)?.productId)
-  const hasItem = action !== 'linkReceipt' || items?.some(({ id }) => id === Number(values.receiptItemId))
-  const chosen = action === 'assignSourcing' || Boolean(assignment && hasItem)
+  const item = useChosen(sourcing?.receiptItems.filter(({ productId }) => productId === wanted))
+  const subjects = { assignSourcing: [line], updateSourcing: [assignment], linkReceipt: [assignment, item] }[action]
   const title = l('Staff sourcing & supplier receipts', 'Abakozi bashaka ibikenewe n’ibyakiriwe ku batanga ibicuruzwa')
   return (
     <Task
@@ -92,7 +91,7 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
       />
       <Form
         submitLabel={l('Save sourcing record', 'Bika amakuru y’ibikenewe')}
-        ready={chosen && required[action].every((name) => values[name] !== '')}
+        ready={subjects.every(({ row }) => row) && required[action].every((name) => values[name] !== '')}
         onSubmit={save}
         retained={{ ...droppedByReading(request, refresh), retryLabel: say('retry'), dropLabel: say('checkFirst') }}
       >
@@ -102,8 +101,12 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
             <>
               <SelectField
                 label={say('requirement')}
-                options={choices(l('Choose requirement', 'Hitamo igikenewe'), order.lines, (line) => line.description)}
-                {...field('lineId')}
+                options={choices(
+                  l('Choose requirement', 'Hitamo igikenewe'),
+                  line.rows,
+                  ({ description }) => description,
+                )}
+                {...line.field}
               />
               <SelectField
                 label={l('Assigned staff', 'Umukozi ubishinzwe')}
@@ -114,10 +117,10 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
           ) : (
             <SelectField
               label={l('Assignment', 'Ibyahawe umukozi')}
-              options={choices(l('Choose assignment', 'Hitamo ibyahawe umukozi'), offered, (one) =>
+              options={choices(l('Choose assignment', 'Hitamo ibyahawe umukozi'), assignment.rows, (one) =>
                 dotted(one.assignedUserName, describe(one.lineId)),
               )}
-              {...field('assignmentId')}
+              {...assignment.field}
             />
           )}
           {action !== 'updateSourcing' && <NumberField label={say('quantity')} {...field('quantity')} />}
@@ -125,10 +128,10 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
             <SelectField
               label={l('Posted warehouse receipt', 'Inyemezabwishyu y’ibyakiriwe muri stock')}
               wide
-              options={choices(l('Choose receipt item', 'Hitamo ibyanditswe ku nyemezabwishyu'), items, (item) =>
-                dotted(item.receiptNumber, item.supplierName, measured(item.quantity)),
+              options={choices(l('Choose receipt item', 'Hitamo ibyanditswe ku nyemezabwishyu'), item.rows, (one) =>
+                dotted(one.receiptNumber, one.supplierName, measured(one.quantity)),
               )}
-              {...field('receiptItemId')}
+              {...item.field}
             />
           ) : (
             <SelectField

@@ -6,7 +6,7 @@ import { smallestAmount } from '../../../kit/format/numbers.ts'
 import { Checkbox, DateField, Field, NumberField, SelectField, toast, useApi, useFields } from '../../../kit/index.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
 import { parseInvoiceAmountMinor } from '../amounts.ts'
-import { choices, Form, Task } from '../parts.tsx'
+import { choices, Form, Task, useChosen } from '../parts.tsx'
 import type { OrderBilling } from '../records.ts'
 import { invoiceMoney, measured, useOrderText } from '../words.tsx'
 import { droppedByReading, type Progress } from './progress.ts'
@@ -19,10 +19,10 @@ export function InvoiceForm({ order, lines, refresh }: Progress & Pick<OrderBill
     issueDate: todayIsoDate(),
     dueDate: '',
     whole: true,
-    lineId: '',
     quantity: '',
   }))
   const billable = lines.filter(({ billableQuantity }) => billableQuantity > 0)
+  const line = useChosen(billable)
   const issue = async () => {
     await request.send((requestId) => ({
       requestId,
@@ -31,8 +31,9 @@ export function InvoiceForm({ order, lines, refresh }: Progress & Pick<OrderBill
       dueDate: values.dueDate || undefined,
       lines: values.whole
         ? billable.map(({ id, billableQuantity }) => ({ lineId: id, quantity: billableQuantity }))
-        : [{ lineId: Number(values.lineId), quantity: Number(values.quantity) }],
+        : [{ lineId: Number(line.row?.id), quantity: Number(values.quantity) }],
     }))
+    line.markUsed()
     set({ quantity: '' })
     await refresh()
     toast.success(l('Commercial invoice recorded locally.', 'Fagitire yanditswe kuri iki gikoresho.'))
@@ -45,7 +46,7 @@ export function InvoiceForm({ order, lines, refresh }: Progress & Pick<OrderBill
     >
       <Form
         submitLabel={l('Issue invoice', 'Andika fagitire')}
-        ready={billable.length > 0 && (values.whole || Boolean(values.lineId && values.quantity))}
+        ready={billable.length > 0 && (values.whole || Boolean(line.row && values.quantity))}
         onSubmit={issue}
         retained={{
           ...droppedByReading(request, refresh),
@@ -72,7 +73,7 @@ export function InvoiceForm({ order, lines, refresh }: Progress & Pick<OrderBill
               options={choices(l('Choose delivered line', 'Hitamo ibyatanzwe'), billable, (line) =>
                 dotted(line.description, measured(line.billableQuantity, line.unit)),
               )}
-              {...field('lineId')}
+              {...line.field}
             />
             <NumberField label={l('Invoice quantity', 'Ingano kuri fagitire')} {...field('quantity')} />
           </div>
@@ -87,7 +88,6 @@ export function PaymentForm({ order, invoices, refresh }: Progress & Pick<OrderB
   const { l, say } = useOrderText()
   const request = useRetainedRequest(api.customerOrders.collectInvoice)
   const { values, field, set } = useFields(() => ({
-    invoiceId: '',
     amount: '',
     paymentDate: todayIsoDate(),
     paymentMethod: 'bank' as Settlement['paymentMethod'],
@@ -98,26 +98,27 @@ export function PaymentForm({ order, invoices, refresh }: Progress & Pick<OrderB
   const unpaid = invoices.filter(
     ({ id, outstandingMinor }) => outstandingMinor > 0 || id === request.pending?.invoiceId,
   )
-  const unpaidOf = (invoiceId: string) => unpaid.find(({ id }) => id === Number(invoiceId))
-  const invoice = unpaidOf(values.invoiceId)
+  const { row: invoice, field: invoiceField, markUsed } = useChosen(unpaid)
 
   const choose = (invoiceId: string) => {
-    const chosen = unpaidOf(invoiceId)
+    const chosen = unpaid.find(({ id }) => id === Number(invoiceId))
     const rest = chosen ? minorToDecimalStringV24(chosen.outstandingMinor, chosen.currencyPrecision) : ''
+    invoiceField.onChange(invoiceId)
     // What was typed before any invoice was chosen is what was paid.
-    set({ invoiceId, amount: (!values.invoiceId && amount) || rest })
+    set({ amount: (!invoice && amount) || rest })
   }
   const record = async () => {
     await request.send((requestId) => ({
       requestId,
       orderId: order.id,
-      invoiceId: Number(values.invoiceId),
+      invoiceId: Number(invoice?.id),
       amountMinor: parseInvoiceAmountMinor(amount, order.currencyPrecision),
       paymentDate,
       paymentMethod,
       reference,
     }))
-    set({ invoiceId: '', amount: '', reference: '' })
+    markUsed()
+    set({ amount: '', reference: '' })
     await refresh()
     toast.success(l('Payment recorded once.', 'Ubwishyu bwanditswe rimwe.'))
   }
@@ -147,7 +148,7 @@ export function PaymentForm({ order, invoices, refresh }: Progress & Pick<OrderB
             options={choices(l('Choose unpaid invoice', 'Hitamo fagitire itarishyurwa'), unpaid, (one) =>
               dotted(one.invoiceNumber, invoiceMoney(one, one.outstandingMinor)),
             )}
-            value={values.invoiceId}
+            value={invoiceField.value}
             onChange={choose}
           />
           <NumberField

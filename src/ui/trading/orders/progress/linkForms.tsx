@@ -7,20 +7,23 @@ import { Button, Checkbox, Field, NumberField, SelectField, useApi, useFields } 
 import { choices, Form, Task } from '../parts.tsx'
 import type { OrderLinks } from '../records.ts'
 import { measured, useOrderText } from '../words.tsx'
-import { chosenLine, openLines, type Requirement, RequirementField } from './AcceptanceForm.tsx'
+import { type Requirement, RequirementField } from './AcceptanceForm.tsx'
 import type { OpenTender, Progress } from './progress.ts'
 
 interface TenderProps extends Progress {
   readonly onOpenTender: OpenTender
 }
 
-export function AllocationForm(props: TenderProps & { readonly requirement: Requirement }) {
-  const { order, links, refresh, requirement, onOpenTender } = props
+interface AllocationProps extends TenderProps {
+  readonly requirement: Requirement
+}
+
+export function AllocationForm({ order, links, refresh, requirement, onOpenTender }: AllocationProps) {
   const api = useApi()
   const { l } = useOrderText()
   const blank = { deliveryLineId: '', quantity: '' }
   const { values, field, set } = useFields(blank)
-  const line = chosenLine(props, requirement)
+  const line = order.lines.find(({ id }) => id === requirement.row?.id)
   const notes = links.availableDeliveries.filter(
     ({ id, sourceLineId }) =>
       String(sourceLineId) === line?.sourceLineId &&
@@ -28,18 +31,18 @@ export function AllocationForm(props: TenderProps & { readonly requirement: Requ
   )
   const deliveryLineId = Number(values.deliveryLineId)
   const allocate = async () => {
-    const lineId = Number(requirement.value)
     await api.customerOrders.allocateDelivery({
       orderId: order.id,
-      lineId,
+      lineId: Number(line?.id),
       deliveryLineId,
       quantity: Number(values.quantity),
     })
+    requirement.markUsed()
     set(blank)
     await refresh()
   }
   return (
-    <Task title={l('Allocate accepted delivery', 'Huza ibyatanzwe bikemerwa')} due={openLines(links).length > 0}>
+    <Task title={l('Allocate accepted delivery', 'Huza ibyatanzwe bikemerwa')} due={requirement.rows.length > 0}>
       <Form
         submitLabel={l('Link delivery', 'Huza itangwa')}
         ready={notes.some(({ id }) => id === deliveryLineId) && values.quantity !== ''}
@@ -52,11 +55,13 @@ export function AllocationForm(props: TenderProps & { readonly requirement: Requ
       >
         <div className="fields three">
           <RequirementField
-            links={links}
-            value={requirement.value}
-            onChange={(lineId) => {
-              requirement.onChange(lineId)
-              set({ deliveryLineId: '' })
+            rows={requirement.rows}
+            field={{
+              ...requirement.field,
+              onChange(lineId) {
+                requirement.field.onChange(lineId)
+                set({ deliveryLineId: '' })
+              },
             }}
           />
           <SelectField
