@@ -16,7 +16,7 @@ const { shop, paper, customerId, accepted, product } = await openQuotingFirm()
 await shop.staff('housekeeper', 'keeper')
 const { id: supplierId } = await shop.asOwner('suppliers', 'create', { name: 'Lake Paper' })
 let losesAnswerOf: string | undefined
-const { page, close } = await openWindow(
+const { page, hold, close } = await openWindow(
   {
     async call(group, method, ...args) {
       const answer = await shop.call(group, method, ...args)
@@ -452,7 +452,12 @@ test('of several lines, each entry’s own has to be chosen: the next quantity i
   const lines = [paper, ink].map((productId) => ({ kind: 'goods', productId, quantity: 3, unitPriceMinor: 2000 }))
   const order = { requestId: 'several', customerId, customerReference: 'PO-25', orderDate: '2024-01-01', lines }
   await shop.asOwner('customerOrders', 'create', order)
-  await openOrder('owner', 'PO-25')
+  await enter('owner')
+  const answer = hold('customerOrders', 'sources')
+  await press('Capture customer PO')
+  await pick('PO-25')
+  // The form for a new order comes too late, and stays away.
+  answer()
   await deliver('1', 'DN-8')
   await row(/Paper 3 pcs 1 pcs 2 pcs/)
   const delivery = await task('Record accepted delivery')
