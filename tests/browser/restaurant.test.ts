@@ -90,14 +90,15 @@ for (const language of ['rw', 'en'] as const)
       }
     })
     assert.equal(Math.round(((await page.locator('.ticket').boundingBox())?.width ?? 0) / (96 / 25.4)), 80)
+    // Once it is printed it can be closed, and the order shows its new state before the list does: a press on its buttons
+    // must not get lost in between.
+    window.delay('orders', 'list', 1000)
     await button('printTicket', dialog()).click()
     await page.locator('body[data-printed="2 × Milk teaNo sugar, 58 mm"]').waitFor()
     await page.emulateMedia({ media: 'screen' })
     await page.keyboard.press('Escape')
     await button('reprintTicket', bar).waitFor()
     await button('markReady', bar).click()
-    // The order shows its new state before the list does: a press on its buttons must not get lost in between.
-    window.delay('orders', 'list', 1000)
     await button('markReady', page.getByRole('region', { name: 'Kitchen / Chef' })).click()
     await button('markServed').waitFor()
     assert.deepEqual(await faultsInSight(page), [])

@@ -128,7 +128,7 @@ export function OrderRecord({ id, onChanged, onCheckout }: Props) {
       ))}
       {order.cancelledItems.length > 0 && <RemovedLines order={order} />}
       {task?.open === 'ticket' && (
-        <TicketDialog order={order} station={task.station} onClose={close} onPrinted={show} />
+        <TicketDialog order={order} station={task.station} onClose={close} onRecorded={show} />
       )}
       {task?.open === 'edit' && (
         <EditOrderDialog order={task.order} products={task.products} onClose={close} onSaved={show} />

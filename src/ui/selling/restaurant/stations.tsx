@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { rolledUpStatus } from '../../../shared/orderStatus.ts'
@@ -86,24 +86,23 @@ export function TicketDialog({
   order,
   station,
   onClose,
-  onPrinted,
-}: TicketProps & { readonly onClose: () => void; readonly onPrinted: (order: Order) => Promise<void> }) {
+  onRecorded,
+}: TicketProps & { readonly onClose: () => void; readonly onRecorded: (order: Order) => void }) {
   const api = useApi()
   const { t, l } = useSession()
   const [run, busy] = useAction()
-  const [shown, setShown] = useState(order)
   const paper = useRef<HTMLDivElement>(null)
   const print = () =>
     run(async () => {
       const { order: recorded } = await api.orders.recordTicketPrint({ orderId: order.id, station })
-      flushSync(() => setShown(recorded))
+      // At once: the ticket below shows it, and is what is printed.
+      flushSync(() => onRecorded(recorded))
       const ticket = paper.current?.firstElementChild
       if (!recorded.items.some((line) => line.preparationStation === station)) {
         const nothing = l('nothing is left to prepare', 'nta gisigaye cyo gutegura')
         toast.info(`${order.orderNumber} · ${station}: ${nothing}`)
         onClose()
       } else if (ticket) await printOnly(ticket)
-      await onPrinted(recorded)
     })
   return (
     <Dialog
@@ -124,7 +123,7 @@ export function TicketDialog({
       }
     >
       <div ref={paper} className="ticket-preview">
-        <Ticket order={shown} station={station} />
+        <Ticket order={order} station={station} />
       </div>
     </Dialog>
   )
