@@ -238,7 +238,13 @@ test('a past sale is found, and its copy reads as on its day', async () => {
   await page.getByLabel(t('rowsPerPage')).selectOption('50')
   await page.locator('[data-outdated]').waitFor({ state: 'detached' })
   await button('view').click()
-  assert.match(await reprinted(), /Amount paid nowRWF 2,500Amount dueRWF 6,500/)
+  // Closed before the answer, it is on record all the same.
+  const recorded = window.hold('control', 'recordReprint')
+  const copy = reprinted()
+  await page.locator('[aria-busy]', { hasText: t('reprintReceipt') }).waitFor()
+  await page.keyboard.press('Escape')
+  recorded()
+  assert.match(await copy, /Amount paid nowRWF 2,500Amount dueRWF 6,500/)
 })
 
 test('a return on a debt says what is really paid back', async () => {

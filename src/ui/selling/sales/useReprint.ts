@@ -9,9 +9,10 @@ export function useReprint(saleId: number) {
   const [run, printing] = useAction()
   const reprint = () =>
     run(async () => {
+      // Read first: the sale may be closed before the answer, and its copy is on record all the same.
+      const receipt = paper.current?.firstElementChild
       await api.control.recordReprint({ saleId })
       toast.success(t('receiptReprintRecorded'))
-      const receipt = paper.current?.firstElementChild
       if (receipt) await printOnly(receipt)
     })
   return { paper, reprint, printing }
