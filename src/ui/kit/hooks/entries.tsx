@@ -66,7 +66,7 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
     isFree.current = false
     flushSync(() => set(values))
     // Whoever types on without a look must not add to the old words: the first press selects them.
-    for (const field of form.querySelectorAll('input')) {
+    for (const field of form.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')) {
       const { value } = field
       if (field === document.activeElement) field.select()
       field.addEventListener('click', () => field.value === value && field.select(), { once: true })
