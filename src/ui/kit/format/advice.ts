@@ -117,8 +117,8 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
     /^CSV is missing required column: name/,
     [
-      'No column is called “name”. If the file has one, its columns are separated by semicolons, as spreadsheets do on a French computer: open the file in Notepad, replace each comma with a point, then each semicolon with a comma, and save it.',
-      'Nta nkingi yitwa “name” ibonetse. Niba dosiye iyifite, inkingi zayo zitandukanyijwe na ; nk’uko bigenda kuri mudasobwa y’igifaransa: fungura dosiye muri Notepad, ahari “,” ushyireho “.”, hanyuma ahari “;” ushyireho “,”, maze uyibike.',
+      'No column is called “name”. Delete whatever stands above the headings, and call the column of the products’ names “name”. If it still isn’t found, open the file in Notepad: where semicolons separate the columns, as on a French computer, replace each comma with a point, then each semicolon with a comma, and save it.',
+      'Nta nkingi yitwa “name” ibonetse. Siba ibiri hejuru y’amazina y’inkingi, kandi inkingi y’amazina y’ibicuruzwa uyite “name”. Niba ikomeje kutaboneka, fungura dosiye muri Notepad: niba inkingi zitandukanyijwe na “;” nk’uko bigenda kuri mudasobwa y’igifaransa, ahari “,” ushyireho “.”, hanyuma ahari “;” ushyireho “,”, maze uyibike.',
     ],
   ],
   [
