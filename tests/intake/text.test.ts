@@ -33,6 +33,18 @@ test('a text becomes rows, each with the line where it began', () => {
     ['paste', 'Item,Particulars,Qty\nBill No. 1,Trench,3\nBill No. 2,Slab,5', ['2 Trench||3|', '3 Slab||5|']],
     ['paste', 'Item,Particulars,Qty\nLot 1,Tap,3\nb),Pipe,5\niv,Nut,2', ['2 Tap||3|', '3 Pipe||5|', '4 Nut||2|']],
     ['paste', 'Item,Goods,Unit,Qty\n1,Tap,pc,3\n2,Pipe,m,5', ['2 |pc|3|', '3 |m|5|']],
+    // Titles and sums have no say, wherever their words stand. Below a category that stands once, the goods do.
+    [
+      'paste',
+      'No,Item,Particulars,Qty\n1,,Office,\n2,Paper,white,3\n3,Toner,black,5\nTotal,,,8\nVAT 18%,,,',
+      ['2 |||', '3 Paper||3|', '4 Toner||5|', '5 ||8|', '6 |||'],
+    ],
+    ['paste', 'Item,Goods,Unit,Qty\n1,Tap,pc,3\nTotal,,,3\nVAT 18%,,,', ['2 |pc|3|', '3 ||3|', '4 |||']],
+    [
+      'paste',
+      'Item,Particulars,Needed\nTool,Saw,3\n,Axe,5\nGarden,Hoe,2\n,Rake,1',
+      ['2 Saw|||', '3 Axe|||', '4 Hoe|||', '5 Rake|||'],
+    ],
     ['paste', 'Item,Specification,Unit,Qty\n1,Tap,pc,3\n2,Pipe,m,5', ['2 1|pc|3|', '3 2|m|5|']],
     ['paste', 'Item,Unit,Qty,For\n4711,pc,3,Huye\n4712,m,5,Huye', ['2 4711|pc|3|', '3 4712|m|5|']],
     ['csv', '"Description"\n"Cement, 50 kg"\n', ['2 Cement, 50 kg|||']],

@@ -123,17 +123,30 @@ function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType
 
 function columnsUnder(headings: readonly string[], data: readonly (readonly string[])[]): Layout['columns'] {
   const known = headings.map(headingKeyOf)
-  const sure = sureDescriptions(headings, data)
-  const isDescribed = known.some((key, column) => (!key || key === 'description') && holdsNames(data, column))
+  const goods = goodsAmong(data, known.indexOf('description'))
+  const sure = sureDescriptions(headings, goods)
+  const isDescribed = known.some((key, column) => (!key || key === 'description') && holdsNames(goods, column))
   const keys = known.map((key, column) => {
     if (key !== 'description' || sure.includes(headings[column] ?? '')) return key
     // Beside a "Description", the "Item" is a number or a short name.
-    return sure.length > 0 || (isDescribed && holdsNumbers(data, column)) ? undefined : key
+    return sure.length > 0 || (isDescribed && holdsNumbers(goods, column)) ? undefined : key
   })
   const present = headingKeys.filter((key) => keys.includes(key))
   const twice = present.find((key) => keys.indexOf(key) !== keys.lastIndexOf(key))
   if (twice) throw new Error(`Duplicate column heading: ${twice}`)
   return new Map(present.map((key) => [key, keys.indexOf(key)]))
+}
+
+/** Below a list, also with a quantity or an amount. */
+const sum = /total|igiteranyo|\b(vat|tva)\b/i
+
+/** Titles and sums don't tell what a column holds. `first` is the first column that may describe the goods. */
+function goodsAmong(data: readonly (readonly string[])[], first: number): readonly (readonly string[])[] {
+  // What stands to its left may number a title too.
+  const filled = (cells: readonly string[]) => cells.slice(first).filter((cell) => cell.trim()).length
+  const goods = data.filter((cells) => filled(cells) > 1 && !sum.test(cells.join(' ')))
+  // Where the goods themselves fill two cells only, one that lacks its category looks like a title.
+  return goods.some((cells) => filled(cells) > 2) ? goods : data
 }
 
 function holdsNumbers(data: readonly (readonly string[])[], column: number): boolean {
