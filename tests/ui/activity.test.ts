@@ -34,10 +34,12 @@ test('an entry is summed up in one line', () => {
         changed: [
           { productName: 'Milkshake', fromQuantity: 3, toQuantity: 1 },
           { productName: 'Tea', fromQuantity: 1, toQuantity: 1, toNote: 'No sugar' },
+          { productName: 'Juice', fromQuantity: 3, toQuantity: 3, fromPrice: 2500, toPrice: 500 },
+          { productName: 'Soda', fromQuantity: 1, toQuantity: 2, fromPrice: 700, toPrice: 700 },
         ],
         added: [{ productName: 'Milk', quantity: 0.5 }],
       },
-      'CMD-1 · Cake × 2 → 0, Milkshake × 3 → 1, Tea × 1, Milk × 0 → 0.5 · Asked',
+      'CMD-1 · Cake × 2 → 0, Milkshake × 3 → 1, Tea × 1, Juice × 3 (2,500 RWF → 500 RWF), Soda × 1 → 2, Milk × 0 → 0.5 · Asked',
     ],
     [
       'PRICE_UPDATED',

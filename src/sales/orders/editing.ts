@@ -154,6 +154,8 @@ function editDetails({ removed, changed, added }: Edit) {
       productName: before.productName,
       fromQuantity: before.quantity,
       toQuantity: after.quantity,
+      fromPrice: before.actualUnitPrice,
+      toPrice: after.actualUnitPrice,
       fromNote: before.note,
       toNote: after.note,
     })),

@@ -87,14 +87,17 @@ const serviceOrder: Rule = ({ details: { orderNumber, stations, items, note } })
   }
 }
 
-const editedOrder: Rule = ({ details }) => {
+const editedOrder: Rule = ({ details, money }) => {
   const { orderNumber, removed, changed, added, reason, revision } = details
   const became = ({ productName }: Details, from: unknown, to: unknown) =>
     `${productName || 'Item'} × ${[...new Set([from, to].map(formatPlainNumber))].join(' → ')}`
+  // Older entries hold no prices.
+  const repriced = ({ fromPrice, toPrice }: Details) =>
+    fromPrice === toPrice ? '' : ` (${money(fromPrice)} → ${money(toPrice)})`
   // First what the table no longer pays for. Nothing is cut off: a cashier could hide it behind other changes.
   const changes = [
     ...firstOf(removed, Infinity, (line) => became(line, line.quantity, 0)),
-    ...firstOf(changed, Infinity, (line) => became(line, line.fromQuantity, line.toQuantity)),
+    ...firstOf(changed, Infinity, (line) => became(line, line.fromQuantity, line.toQuantity) + repriced(line)),
     ...firstOf(added, Infinity, (line) => became(line, 0, line.quantity)),
   ].join(', ')
   return {
