@@ -89,6 +89,7 @@ test('an import makes all its products or none, and the page says before which r
     [...taken, ...doubtful].map(([english]) => english.split('. ')[0]),
     [
       'Rows whose SKU or barcode another row or product has: 1 (#2 Salt: orva-000001).',
+      'No product on this list gets any stock',
       'Rows without a selling price: 2 (#3 RICE, #4 Flour)',
       'Rows without a cost: 2 (#3 RICE, #4 Flour)',
       'Rows whose name is already in the product list: 2 (#3 RICE, #4 Flour)',

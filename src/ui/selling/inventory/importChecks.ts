@@ -49,6 +49,12 @@ function knownName(products: readonly Product[]): Check {
   return ({ name }) => (known.has(plain(name)) ? '' : undefined)
 }
 
+/** Concerns the whole list: its stock stands under a heading that the import doesn't know. */
+function noStock(rows: readonly ProductCsvRow[]): Check {
+  const isStocked = rows.some(({ openingStock }) => Number(openingStock) !== 0)
+  return () => (isStocked ? undefined : '')
+}
+
 /** For `{rows}`: "4 (#12 Sugar: sachet, #15 Rice: bag, #90 Oil: tin …)". */
 function noticesOf(rows: readonly ProductCsvRow[], checks: readonly (readonly [Check, Bilingual])[]): Bilingual[] {
   return checks.flatMap(([check, texts]) => {
@@ -112,6 +118,13 @@ export function importNotices(rows: readonly ProductCsvRow[], products: readonly
       ],
     ]),
     doubtful: noticesOf(rows, [
+      [
+        noStock(rows),
+        [
+          'No product on this list gets any stock. If the file has it, call its column “opening_stock” and choose the file again.',
+          'Nta gicuruzwa cyo kuri uru rutonde gihabwa stock. Niba iri muri dosiye, inkingi yayo yite “opening_stock”, wongere uhitemo dosiye.',
+        ],
+      ],
       [
         (row) => (!isIngredient(row) && isNothing(row.sellingPrice) ? '' : undefined),
         [
