@@ -99,7 +99,7 @@ test('the owner keeps products from the first one to the archive', async () => {
     await newUnit.getByLabel('1 =').fill('24')
     // The form's own save would drop the unit.
     const save = dialog.getByRole('button', { name: 'Save changes' })
-    assert.equal(await save.isDisabled(), true)
+    await dialog.getByRole('button', { name: 'Save changes', disabled: true }).waitFor()
     await sound('a unit that is not yet saved')
     await newUnit.getByLabel('1 =').press('Enter')
     await dialog.getByText('1 crate = 24 pcs · 13,200 RWF').waitFor()
