@@ -204,6 +204,17 @@ test('what takes long to type is there again after a look elsewhere, and the til
   // By now it may be wrong.
   await goTo('Inventory')
   await holds('Counted stock (pcs)', '')
+  // So may one that was refused meanwhile.
+  await field('Counted stock (pcs)').fill('24')
+  window.fail('inventory', 'adjust', 'Disk full')
+  const answer = window.hold('inventory', 'adjust')
+  await button('Adjust stock').click()
+  await button('Confirm').click()
+  await goTo('Point of Sale')
+  answer()
+  await page.getByText('Not recorded: Soda · 24 pcs').filter({ visible: true }).waitFor()
+  await goTo('Inventory')
+  await holds('Counted stock (pcs)', '')
 })
 
 test('whoever signs in again after the end of her session goes on where she was', async () => {

@@ -37,9 +37,9 @@ export function useMovementForm(all: readonly Product[] | undefined, reloadProdu
   const [missed, setMissed] = useState<readonly string[]>([])
   const { productId, countedStock } = entries.values
   useUnsaved(productId !== '')
-  // But for a count, which holds only for its moment: it would take back what is sold meanwhile.
+  // But for a count, which holds only for its moment: back in sight, it would take back what was sold meanwhile.
   const dropCount = useEffectEvent(() => countedStock && entries.set({ countedStock: '' }))
-  useLayoutEffect(() => () => void dropCount(), [])
+  useLayoutEffect(() => void dropCount(), [])
   const products = useMemo(() => all?.filter(({ isActive }) => isActive) ?? [], [all])
   const product = useMemo(() => products.find(({ id }) => id === Number(productId)), [products, productId])
   const choose = (productId: string, sought: string) => {
