@@ -273,15 +273,21 @@ test('a return on a debt says what is really paid back', async () => {
   window.fail('control', 'saleLookup')
 })
 
-test('a counted till is not called balanced when cash went past it', async () => {
+test('a till is not called balanced while it is open, nor when cash went past it', async () => {
   const { shop } = counter
-  shop.sql(`INSERT INTO shifts (user_id, started_at, ended_at, status, expected_cash, counted_cash, variance)
-    VALUES (2, '2026-03-08 08:00:00', '2026-03-08 18:00:00', 'closed', 20000, 20000, 0)`)
+  shop.sql("INSERT INTO shifts (user_id, started_at) VALUES (2, '2026-03-08 08:00:00')")
   await enter('owner', 'control')
   const choose = async (date: string) => {
     await openTab('dailyClosing')
     await field('date').fill(date)
   }
+  await choose('08/03/2026')
+  await sees(`1 ${t('openShiftsBlockClosing')} Abazifunguye: grace.`)
+  assert.equal(await page.getByText(t('balanced'), { exact: true }).count(), 0)
+  await looksRight()
+  shop.sql(`UPDATE shifts SET ended_at = '2026-03-08 18:00:00', status = 'closed', expected_cash = 20000,
+    counted_cash = 20000, variance = 0 WHERE status = 'open'`)
+  await openTab('lossControl')
   await choose('08/03/2026')
   await sees(t('balanced'))
   shop.sql("UPDATE sale_payments SET shift_id = NULL, created_at = '2026-03-08 18:30:00' WHERE id = 1")

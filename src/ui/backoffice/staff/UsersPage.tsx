@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { joined } from '../../../shared/format/joined.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import {
   Avatar,
@@ -60,7 +61,18 @@ export function UsersPage({ onRenamed }: Props) {
     const disabling = account.isActive === 1
     const agreed = await askConfirm({
       title: t(disabling ? 'confirmDisableUser' : 'confirmEnableUser'),
-      message: `${account.fullName}. ${t(sharedStaff && !disabling ? 'staffPublishWarning' : 'userAccessWarning')}`,
+      message: joined(
+        ' ',
+        `${account.fullName}.`,
+        t(sharedStaff && !disabling ? 'staffPublishWarning' : 'userAccessWarning'),
+        // Whether one is open isn't known here: it may be on another computer.
+        disabling &&
+          account.role !== 'housekeeper' &&
+          l(
+            'Nobody else can close this person’s till: if it is open, have it closed first.',
+            'Nta wundi ushobora gufunga shift ye: niba ifunguye, banza usabe ko ayifunga.',
+          ),
+      ),
       confirmLabel: t(disabling ? 'disable' : 'enable'),
       danger: disabling,
     })

@@ -60,7 +60,7 @@ function Cards({ section, day }: Props) {
 
 function Cash({ day }: Pick<Props, 'day'>) {
   const { t, l, money } = useSession()
-  const { cashVariance, cashOutsideShifts, paymentBreakdown, cashFlowBreakdown } = day
+  const { cashVariance, openShifts, cashOutsideShifts, paymentBreakdown, cashFlowBreakdown } = day
   const uncounted = cashOutsideShifts.map(({ employee, amount }) => `${employee} ${money(amount)}`).join(', ')
   const columns: Column<(typeof cashFlowBreakdown)[number]>[] = [
     { title: t('paymentMethod'), cell: ({ label }) => <b className="strong">{label}</b> },
@@ -75,7 +75,7 @@ function Cash({ day }: Pick<Props, 'day'>) {
         <Panel
           title={t('cashReconciliation')}
           actions={
-            (cashVariance !== 0 || !uncounted) && (
+            (cashVariance !== 0 || !(openShifts || uncounted)) && (
               <Badge tone={cashVariance === 0 ? 'good' : cashVariance < 0 ? 'danger' : 'warn'}>
                 {t(cashVariance === 0 ? 'balanced' : 'variance')}
               </Badge>

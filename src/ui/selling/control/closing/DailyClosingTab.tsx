@@ -32,7 +32,15 @@ export function DailyClosingTab() {
   const { t, l, settings } = useSession()
   const { error, clearError } = usePageError()
   const [date, setDate] = useState(todayIsoDate)
-  const { data: shown, current, reload } = useLoad(() => api.control.closingPreview({ date }), [date])
+  const {
+    data: shown,
+    current,
+    reload,
+  } = useLoad(async () => {
+    const day = await api.control.closingPreview({ date })
+    const tills = day.openShifts > 0 ? await api.control.listShifts({ status: 'open', from: date, to: date }) : []
+    return { ...day, cashiers: tills.map(({ userName }) => userName).join(', ') }
+  }, [date])
   const [run, busy] = useAction()
   // The figures of the day before stay in sight for a while, but only a day that was seen is closed or saved.
   const day = current ? shown : undefined
@@ -79,6 +87,11 @@ export function DailyClosingTab() {
   const obstacles = [
     date > todayIsoDate() && l('This day has not begun yet.', 'Uyu munsi nturatangira.'),
     day?.openShifts && `${day.openShifts} ${t('openShiftsBlockClosing')}`,
+    day?.cashiers &&
+      l(
+        `Still open: ${day.cashiers}. Only its own cashier can close a till: if the account is disabled, enable it first.`,
+        `Abazifunguye: ${day.cashiers}. Shift ifungwa gusa n’uwayifunguye: niba konti ye yazimijwe, banza uyifungure.`,
+      ),
     day?.pendingCounts && `${day.pendingCounts} ${t('pendingCountsBlockClosing')}`,
   ].filter(Boolean)
   return (
