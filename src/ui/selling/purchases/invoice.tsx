@@ -10,6 +10,15 @@ export function foreignTotal(invoice: InvoiceMoney): string | undefined {
   return formatMinorAmount(originalAmountMinor ?? 0, originalPrecision ?? 0, originalCurrency)
 }
 
+/**
+ * "1,500.50 USD" from the decimal text in which an answer says what was booked. It refuses none: a failure after the
+ * booking would invite a second one.
+ */
+export function bookedAmount(amount: string, currency: string): string {
+  const [whole = '', ...decimals] = amount.split('.')
+  return `${[whole.replace(/\B(?=(\d{3})+$)/g, ','), ...decimals].join('.')} ${currency}`
+}
+
 interface NameProps {
   readonly supplier: string
   readonly receiptNumber: string | null

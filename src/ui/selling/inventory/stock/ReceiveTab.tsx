@@ -79,7 +79,10 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
   return (
     <DeliverySheet
       title={t('receiveStock')}
-      description={t('receivingSupplierHelp')}
+      description={`${t('receivingSupplierHelp')} ${l(
+        'Enter an invoice of several products under',
+        'Fagitire iriho ibicuruzwa byinshi yandikwe muri',
+      )} ${t('control')} → ${t('supplierDeliveries')}.`}
       preview={preview}
       perUnit={perUnit && unitCost ? `${money(perUnit)} / ${unit.displayUnit}` : undefined}
       unvalued={!unitCost}
