@@ -137,16 +137,16 @@ function columnsUnder(headings: readonly string[], data: readonly (readonly stri
   return new Map(present.map((key) => [key, keys.indexOf(key)]))
 }
 
-/** Below a list, also with a quantity or an amount. */
+/** How a row below the goods begins, which may hold a quantity and an amount as they do. */
 const sum = /total|igiteranyo|\b(vat|tva)\b/i
 
 /** Titles and sums don't tell what a column holds. `first` is the first column that may describe the goods. */
 function goodsAmong(data: readonly (readonly string[])[], first: number): readonly (readonly string[])[] {
   // What stands to its left may number a title too.
   const filled = (cells: readonly string[]) => cells.slice(first).filter((cell) => cell.trim()).length
-  const goods = data.filter((cells) => filled(cells) > 1 && !sum.test(cells.join(' ')))
-  // Where the goods themselves fill two cells only, one that lacks its category looks like a title.
-  return goods.some((cells) => filled(cells) > 2) ? goods : data
+  const goods = data.filter((cells) => filled(cells) > 1 && !sum.test(cells.find((cell) => cell.trim()) ?? ''))
+  // Where some fill two cells only, others that lack their category or quantity look like titles.
+  return goods.length > 0 && goods.every((cells) => filled(cells) > 2) ? goods : data
 }
 
 function holdsNumbers(data: readonly (readonly string[])[], column: number): boolean {
