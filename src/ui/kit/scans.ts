@@ -79,13 +79,17 @@ export function scannedBehind(
   const gapBefore = (index: number) => (times[index] ?? 0) - (times[index - 1] ?? Number.NEGATIVE_INFINITY)
   const lastGap = gapBefore(keys.length)
   const isFigure = place === 'figure'
+  const hasEnding = next !== undefined && endsScan(next)
   // Where no ending comes, the next figure may: by hand, and so not at once.
-  const goesOn = next !== undefined && !endsScan(next)
+  const goesOn = next !== undefined && !hasEnding
   if (goesOn && lastGap <= QUICK_MS) return undefined
 
   const barcode = barcodeBehind(products, typed)
-  if (barcode && !(isFigure && isRoundSum(barcode))) {
-    let start = typed.length - barcode.length
+  let start = typed.length - (barcode?.length ?? 0)
+  const pauses = keys.filter((_, index) => index > start && gapBefore(index) > QUICK_MS)
+  // Who looks for goods by typing their barcode will still press Enter, and it must find the cursor there.
+  const waits = place === 'search' && !hasEnding && pauses.length > MOST_PAUSES
+  if (barcode && !waits && !(isFigure && isRoundSum(barcode))) {
     // The scanner may put a sign in front, or a zero that the product list has dropped: it would make 30 of a typed 3.
     while (typed.length - start < 14 && gapBefore(start) <= QUICK_MS && /[^1-9]/.test(typed[start - 1] ?? '')) start--
     return { code: barcode, start }
@@ -102,15 +106,17 @@ export function scannedBehind(
   if (printed) return printed
   const isKnown = ({ code }: Scan) => code.length >= OWN_LENGTH && findByCode(products, code) !== undefined
   const hasDigit = ({ code }: Scan) => /^\S*\d\S*$/.test(code)
-  const isEndedAtOnce = next !== undefined && lastGap <= QUICK_MS
+  const isEnded = hasEnding && lastGap <= PAUSE_MS
+  const isQuick = lastGap <= QUICK_MS
   // Also the 5,000 of a typed 25,000 may be a product's code.
   const isApart = shortest.start === 0 || !isRoundSum(shortest.code)
-  if (isEndedAtOnce && isApart && (place !== 'text' || hasDigit(shortest)) && isKnown(shortest)) return shortest
+  if (isEnded && isQuick && isApart && (place !== 'text' || hasDigit(shortest)) && isKnown(shortest)) return shortest
   if (isFigure) return isLong(longest) ? longest : undefined
 
-  // Nobody means a figure here, but a quick word is looked for, and a hand makes more pauses.
+  // Nobody means a figure here, but people look for words, and a hand makes more pauses.
   const isWhole = place === 'search' ? longest.start === 0 : gapBefore(longest.start) > PAUSE_MS
   if (place === 'text' || !isWhole || !hasDigit(longest)) return undefined
-  const isEnded = place === 'search' ? isEndedAtOnce && scans.length === 1 : next !== undefined && lastGap <= PAUSE_MS
-  return longest.code.length >= (isEnded ? OWN_LENGTH : BARCODE_LENGTH) || isKnown(longest) ? longest : undefined
+  const signs = [isKnown(longest), isEnded, place === 'nowhere' || (isQuick && scans.length === 1)]
+  const isShort = signs.filter(Boolean).length > 1
+  return longest.code.length >= (isShort ? OWN_LENGTH : BARCODE_LENGTH) ? longest : undefined
 }
