@@ -24,11 +24,11 @@ export function LeftOutNotice({ cart: { leftOut, isClosed, strikeOff }, focusSea
 
   /** When a name has last come, gone or moved. A press that follows at once was meant for what lay there before. */
   const changedAt = useRef(0)
-  const drawn = useRef<readonly unknown[]>([])
+  const drawn = useRef('')
   useLayoutEffect(() => {
-    // What comes is the last one, and what is said below moves all of them.
-    const now = [leftOut.length, leftOut.at(-1), element.current?.getBoundingClientRect().bottom]
-    if (now.some((part, place) => part !== drawn.current[place])) changedAt.current = performance.now()
+    // What is said below moves all of them.
+    const now = `${element.current?.textContent} ${element.current?.getBoundingClientRect().bottom}`
+    if (now !== drawn.current) changedAt.current = performance.now()
     drawn.current = now
   })
   const strike = (entries: readonly LeftOut[], cross: HTMLButtonElement) => {
@@ -54,7 +54,8 @@ export function LeftOutNotice({ cart: { leftOut, isClosed, strikeOff }, focusSea
         {byReason(leftOut, isClosed, session).map(([reason, names]) => (
           <p key={reason}>
             <b>{reason}</b>
-            {names.map(([name, entries], place) => [
+            {/* Flat, or those behind a struck-off name would be drawn anew, and their crosses fade in once more. */}
+            {names.flatMap(([name, entries], place) => [
               ' ',
               <span key={name}>
                 {name}
