@@ -22,7 +22,9 @@ function useShiftReminder(): void {
   const { settings } = useSession()
   const isNeeded = settings.businessType === 'retail' && settings.requireShiftBeforeSale
   useLoad(async () => {
-    if (isNeeded && !(await api.control.activeShift())) throw new Error('Open a cashier shift before starting a sale')
+    // If the books don't answer, this is no news for the cashier: they are asked again when the sale is recorded.
+    const shift = isNeeded ? await api.control.activeShift().catch(() => undefined) : undefined
+    if (shift === null) throw new Error('Open a cashier shift before starting a sale')
   }, [api, isNeeded])
 }
 
