@@ -525,6 +525,27 @@ test('what other computers have added and received meanwhile is sold without a s
   await cart().getByLabel('Quantity: Milk').press('Enter')
   more()
   await cart().getByText('1,200 RWF × 51').waitFor()
+  // What was typed last counts, whatever the books still answer about another figure, and takes its place.
+  setStock('Milk', 9000)
+  const quantity = cart().getByLabel('Quantity: Milk')
+  const enough = window.hold('catalog', 'listSellable')
+  await quantity.fill('600')
+  await page.keyboard.press('Enter')
+  await quantity.fill('51')
+  await page.getByRole('searchbox').click()
+  enough()
+  await scan(milk)
+  await cart().getByText('1,200 RWF × 52').waitFor()
+  const late = window.hold('catalog', 'listSellable')
+  await quantity.fill('9001')
+  await page.keyboard.press('Enter')
+  setStock('Milk', 9002)
+  await quantity.click()
+  late()
+  await cart().getByText('1,200 RWF × 9,001').waitFor()
+  await page.keyboard.type('5')
+  await page.keyboard.press('Enter')
+  await cart().getByText('1,200 RWF × 5 litres').waitFor()
 })
 
 test('whatever stays out of the cart is named until the cart has it or its customer has gone', async () => {
@@ -582,17 +603,24 @@ test('whatever stays out of the cart is named until the cart has it or its custo
   setStock('Milk', 5)
   await scan(milk)
   await cart().getByText('1 litre').waitFor()
-  // A name is no code. Its card ends the search, also behind a typing error.
+  // A name is no code. Its card ends the search, also behind a typing error and before the books have answered.
   for (const text of ['braed', 'brea']) {
     await keyboard.type(text)
     await keyboard.press('Enter')
     await cart().getByText(text).waitFor()
   }
+  const late = window.hold('catalog', 'listSellable')
+  await keyboard.type('bre')
+  await keyboard.press('Enter')
   await page.getByRole('button', { name: 'Bread' }).click()
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  late()
+  const record = page.getByRole('button', { name: 'Record sale' })
+  await record.click({ trial: true })
   await cart().getByText('800 RWF × 1').waitFor()
   await leftOut('No item matches that barcode or SKU. 5449000000996')
-  for (const name of ['Review & complete sale', 'Record sale', 'New sale'])
-    await page.getByRole('button', { name, exact: true }).click()
+  await record.click()
+  await page.getByRole('button', { name: 'New sale' }).click()
   await leftOut()
 })
 
@@ -618,7 +646,9 @@ test('what the cashier has seen to is struck off by one press each, and nothing 
   assert.deepEqual(await names(), ['Milk,', 'Oil', '5449000000996,', '5449000000997,', '5449000000998'])
 
   await setTime(1e6 + 2000)
+  const next = await cross('5449000000997').elementHandle()
   for (const code of ['5449000000998', '5449000000996']) await cross(code).click()
+  assert.ok(await next?.evaluate((button) => button.isConnected), 'drawn anew, it would be unseen for a moment')
   // The next one has come under the hand. Both were read long ago.
   await page.mouse.down()
   await page.mouse.up()

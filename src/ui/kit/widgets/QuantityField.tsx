@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { useWholeSelection } from '../hooks/wholeSelection.ts'
 import { Icon } from './Icon.tsx'
 
@@ -6,40 +6,50 @@ interface QuantityFieldProps {
   /** Names the figure for readers, such as the product. */
   readonly label: string
   readonly value: number
-  /** Gets what was typed once the field is left, by Enter too. Until then nothing changes. */
+  /**
+   * Gets what was typed once the field is left. Enter also confirms the figure that stands there: it may be the right one
+   * after another that was refused.
+   */
   readonly onCommit: (text: string) => void
-  /** Enter on the figure that stands there. It may be the right one after another that was refused. */
-  readonly onConfirm?: () => void
   readonly onLess: () => void
   readonly onMore: () => void
 }
 
 /** Less, the figure, more: the signs need no language. The screen decides what the steps and the limits are. */
-export function QuantityField({ label, value, onCommit, onConfirm, onLess, onMore }: QuantityFieldProps) {
+export function QuantityField({ label, value, onCommit, onLess, onMore }: QuantityFieldProps) {
   const [typed, setTyped] = useState<string>()
   const selection = useWholeSelection()
   const shown = String(value)
+  const field = useRef<HTMLInputElement>(null)
+  // The figure may change under the cursor, by a late answer. What is typed next still takes its place.
+  useLayoutEffect(() => {
+    if (typed === undefined && document.activeElement === field.current) field.current?.select()
+  }, [typed, shown])
   return (
     <span className="quantity">
       <button type="button" aria-label="−" data-press="often" onClick={onLess}>
         <Icon name="less" size={16} />
       </button>
       <input
+        ref={field}
         type="text"
         inputMode="decimal"
         autoComplete="off"
         aria-label={label}
         value={typed ?? shown}
-        onChange={(event) => setTyped(event.target.value)}
+        // It also tells of a digit that is typed over the same one. `onChange` doesn't.
+        onInput={({ currentTarget, isTrusted }) =>
+          // A scan that came here has been taken out again, and by no hand: that is no new quantity.
+          setTyped(isTrusted || currentTarget.value !== shown ? currentTarget.value : undefined)
+        }
         {...selection}
         onKeyDown={({ key, currentTarget }) => {
           if (key !== 'Enter') return
-          if (currentTarget.value === shown) onConfirm?.()
+          if (typed === undefined) onCommit(shown)
           currentTarget.blur()
         }}
         onBlur={() => {
-          // A scan that came here has been taken out again: that is no new quantity.
-          if (typed !== undefined && typed !== shown) onCommit(typed)
+          if (typed !== undefined) onCommit(typed)
           setTyped(undefined)
         }}
       />

@@ -103,7 +103,6 @@ function Quantity({ line, actions }: ControlProps) {
       label={`${t('quantity')}: ${line.product.name}`}
       value={line.quantity}
       onCommit={(text) => actions.typeQuantity(line, text)}
-      onConfirm={() => actions.typeQuantity(line, String(line.quantity))}
       onLess={() => actions.less(line)}
       onMore={() => actions.more(line)}
     />

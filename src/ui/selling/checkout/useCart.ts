@@ -56,6 +56,10 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
   const [leftOut, setLeftOut] = useState<readonly LeftOut[]>([])
   /** The owner's, for changed prices. */
   const [approval, setApproval] = useState(noApproval)
+  /** How many. Each ends the search for a name, also where the books have yet to answer it. */
+  const pressedCards = useRef(0)
+  /** The quantity that was typed last for each product. Another one that is still being looked up gives way to it. */
+  const lastTyped = useRef(new Map<number, string>())
   /** How many answers of the books are awaited. */
   const [asking, setAsking] = useState(0)
 
@@ -65,12 +69,16 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
   const latest = useRef({ lines, isClosed, isSold })
   latest.current = { lines, isClosed, isSold }
 
-  const scan = (code: string) =>
-    inTurn(code, async () => {
+  const scan = async (code: string) => {
+    const before = pressedCards.current
+    const sold = await inTurn(code, async () => {
       const product = scanned(catalogue.products ?? [], code) ?? scanned(await ask({ code }), code)
       if (!product) leaveOut(code, t('barcodeNotFound'))
       return product && (await attempt(product, adding(product, 1))) ? product : undefined
     })
+    if (pressedCards.current !== before) setLeftOut((list) => withoutNames(list, ''))
+    return sold
+  }
 
   /** The till refuses nothing before it has asked the books: another computer may have added or received it. */
   const attempt = (product: SellableProduct, change: CartChange, byHand = false) => {
@@ -154,6 +162,7 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     scan,
     /** From its card, to which `search` may have led. Answers whether the cart took it. */
     add(product: SellableProduct, search: string) {
+      pressedCards.current += 1
       setLeftOut((list) => withoutNames(list, search))
       return attempt(product, adding(product))
     },
@@ -169,11 +178,15 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
       if (next.length === 0) beginAnew()
     },
     typeQuantity(line: CartLine, text: string) {
+      const { product } = line
       lookedAt(line)
+      lastTyped.current.set(product.id, text)
       const quantity = typedQuantity(text, line)
-      if (typeof quantity !== 'number') return leaveOut(line.product, l(...quantity), true)
-      // Set anew, it would undo what is still being looked up for this line.
-      return quantity === line.quantity || attempt(line.product, settingQuantity(line, quantity), true)
+      if (typeof quantity !== 'number') return leaveOut(product, l(...quantity), true)
+      // Set anew, it would undo what was scanned and is still being looked up.
+      if (quantity === line.quantity) return true
+      const set = settingQuantity(line, quantity)
+      return attempt(product, (cart) => (lastTyped.current.get(product.id) === text ? set(cart) : [cart]), true)
     },
     setUnit(line: CartLine, unitId: number | null) {
       lookedAt(line)
