@@ -434,13 +434,14 @@ test('a reserved line shrinks once it is released, and a closed tender can be bi
 
 test('requirements and papers that are typed without waiting are all saved, and a begun one waits', async () => {
   await shop.draft([], { title: 'Furniture' })
-  await shop.draft([], { title: 'Curtains' })
+  const { id: tenderId } = await shop.draft([service], { title: 'Curtains' })
   await enter('owner')
   await openTender('Furniture')
   await goTo('Requirements')
+  const begun = main.getByLabel('Description', { exact: true }).filter({ visible: true })
   const type = async (description: string, fulfilment: string) => {
     await field('Fulfilment').selectOption(fulfilment)
-    await main.getByLabel('Description', { exact: true }).fill(description)
+    await begun.fill(description)
     await field('Quantity').press('Enter')
     await page.keyboard.press('Enter')
   }
@@ -449,7 +450,6 @@ test('requirements and papers that are typed without waiting are all saved, and 
   await type('Chairs', 'buy_for_tender')
   await type('Stools', 'from_stock')
   await type('Desks', 'buy_for_tender')
-  const begun = main.getByLabel('Description', { exact: true })
   await begun.fill('Shel')
   await sees('Not recorded: Stools · 1 pcs. Choose an inventory product')
   const line = (name: string) => main.getByRole('row', { name })
@@ -461,7 +461,7 @@ test('requirements and papers that are typed without waiting are all saved, and 
 
   await visit('Inventory')
   await visit('Tenders')
-  const waits = async (text: string) => assert.equal(await begun.filter({ visible: true }).inputValue(), text)
+  const waits = async (text: string) => assert.equal(await begun.inputValue(), text)
   await waits('Shel')
   for (const [title, text] of [
     ['Curtains', ''],
@@ -479,6 +479,15 @@ test('requirements and papers that are typed without waiting are all saved, and 
     await field('Document').press('Enter')
   }
   for (const paper of ['Licence', 'Bank letter']) await line(paper).waitFor()
+
+  // Won in another window, a tender is a contract: one more line would change it unseen.
+  await button('Back to tenders').click()
+  await openTender('Curtains')
+  await goTo('Requirements')
+  for (const status of ['submitted', 'won']) await shop.change('setStatus', { tenderId, status })
+  await type('Rails', 'buy_for_tender')
+  await sees('Not recorded: Rails · 1 pcs. Tender changed; reload')
+  assert.equal((await shop.change('get', { tenderId })).lines.length, 1)
 })
 
 test('the next delivery and the next supplier option say what they are for, and an emptied price is needed', async () => {

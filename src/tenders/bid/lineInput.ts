@@ -18,6 +18,8 @@ export interface TenderLineDraft extends Partial<LineCosts> {
   /** None for a new line. */
   readonly lineId?: number | null
   readonly expectedRevision?: number
+  /** For a new line that doesn't name the revision. The owner's would become an amendment of a contract won meanwhile. */
+  readonly expectedStatus?: 'draft'
   /** Why the line of a won tender changes. */
   readonly amendmentReason?: string
   readonly fulfilmentMode?: TenderFulfilmentMode

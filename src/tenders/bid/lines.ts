@@ -129,7 +129,8 @@ export function saveTenderLineV24(db: Db, input: Untrusted<TenderLineDraft>, act
   assertTenderLinePriceV24(db, input, actor.userId)
   const tender = tenderRow(db, input.tenderId)
   const amendment = tender.status === 'won' && readAmendment(db, input.amendmentReason, actor)
-  if (isGiven(input.expectedRevision) && input.expectedRevision !== tender.revision)
+  const isOther = isGiven(input.expectedStatus) && input.expectedStatus !== tender.status
+  if (isOther || (isGiven(input.expectedRevision) && input.expectedRevision !== tender.revision))
     throw new Error('Tender changed; reload before editing the draft')
   if (isWithBuyer(tender.status)) throw new Error('Begin a tender revision before editing submitted commercial lines')
   if (amendment) appendTenderSubmissionV24(db, tender.id, actor.userId, 'awarded_amendment', amendment)

@@ -19,7 +19,7 @@ interface Entry<Values, Answer> {
   readonly name: Name
   readonly record: (requestId: string) => Promise<Answer>
   /** What follows once it is recorded. */
-  readonly recorded: (answer: Answer) => unknown
+  readonly recorded?: (answer: Answer) => unknown
 }
 
 interface Refused<Values> extends Pick<Entry<Values, never>, 'values' | 'name'> {

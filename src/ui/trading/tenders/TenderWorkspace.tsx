@@ -127,6 +127,7 @@ export function TenderWorkspace({ shown, section, retry, onChanged, onSection, o
         changed(done, answer)
       }),
     async enter(done, request) {
+      clearError()
       setEntering((count) => count + 1)
       try {
         changed(done, await translated(request))

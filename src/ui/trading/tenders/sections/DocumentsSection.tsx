@@ -147,7 +147,6 @@ function ChecklistEditor() {
           values,
           name: [values.label, values.uri],
           record: () => enter(say('Document checklist updated'), add),
-          recorded() {},
         })
       }
     >

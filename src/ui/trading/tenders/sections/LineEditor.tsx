@@ -52,7 +52,6 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
           values,
           name: [values.description || values.productName, joined(' ', values.quantity, values.unit)],
           record: () => enter(done, save),
-          recorded() {},
         })
       : change(done, save, () => set(blankLine))
   return (
@@ -93,8 +92,6 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
         <TextAreaField
           label={say('Description')}
           rows={1}
-          // Left empty, it is the product's name.
-          required={!values.productId}
           maxLength={longestTexts.description}
           {...field('description')}
         />

@@ -92,8 +92,8 @@ export function lineRequest(values: LineValues, tender: TenderDetail, isOwner: b
   return {
     ...{ description, specification, fulfilmentMode, zeroPriceReason },
     tenderId: tender.id,
-    // A new line of a draft takes nothing back, whatever was changed meanwhile.
-    expectedRevision: isNewLine(values, tender) ? undefined : tender.revision,
+    // A new line of a draft takes nothing back, whatever else was changed meanwhile.
+    ...(isNewLine(values, tender) ? { expectedStatus: 'draft' } : { expectedRevision: tender.revision }),
     amendmentReason: values.amendmentReason.trim() || undefined,
     lineId: filledIn(values.lineId),
     productId: filledIn(values.productId) ?? null,
