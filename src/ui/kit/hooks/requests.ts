@@ -5,6 +5,8 @@ import { SEARCH_WAIT } from './values.ts'
 
 /** How long a list waits after a failure before it asks again. */
 const RETRY_WAIT = 3000
+/** And for how long it does so. Each time counts as use: a list that is refused would keep its user signed in overnight. */
+const RETRY_TIME = 10 * 60_000
 
 interface Loaded<Data> {
   /** The last answer; a later failure keeps it. */
@@ -24,8 +26,8 @@ interface LoadOptions {
   readonly silent?: boolean
   /**
    * What is being typed in a list's search, also a dependency: it is asked for once it stands still, and everything else
-   * with it. Such a list asks again after a failure, without a word, until it has an answer. (Nothing else does: a record
-   * that was pressed must not open by itself later.)
+   * with it. Such a list asks again after a failure, without a word. (Nothing else does: a record that was pressed must
+   * not open by itself later.)
    */
   readonly typed?: string
   /** Another value asks the same question again: its answer may have changed. */
@@ -47,6 +49,8 @@ export function useLoad<Data>(
   /** Another one with each failure; none once the next answer is awaited. */
   const [failed, setFailed] = useState<object>()
   const newest = useRef(0)
+  /** Not counting what the list asks by itself. */
+  const askedAt = useRef(0)
   const asked = useRef({ request, question: dependencies, typed })
   asked.current = { request, question: dependencies, typed }
   const lastTyped = useRef(typed)
@@ -57,6 +61,7 @@ export function useLoad<Data>(
     async (isRetry: boolean) => {
       newest.current += 1
       const turn = newest.current
+      if (!isRetry) askedAt.current = performance.now()
       changes.current = []
       setLoading(!isRetry)
       setFailed(undefined)
@@ -90,7 +95,7 @@ export function useLoad<Data>(
   }, [reload, typed, again, ...dependencies])
   // An effect, so that a list that nobody sees any more asks no further.
   useEffect(() => {
-    if (!failed || typed === undefined) return
+    if (!failed || typed === undefined || performance.now() - askedAt.current > RETRY_TIME) return
     const timer = setTimeout(() => ask(true), RETRY_WAIT)
     return () => clearTimeout(timer)
   }, [ask, failed, typed])
