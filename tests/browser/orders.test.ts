@@ -55,12 +55,14 @@ async function enter(username: string, place = 'Tenders'): Promise<void> {
   if (place === 'Tenders') await main.getByRole('tab', { name: 'Customer POs' }).click()
 }
 
-// The whole cell: a random order number may begin with "CPO-17".
-const pick = (reference: string) =>
-  main
-    .getByRole('row')
-    .filter({ has: page.getByRole('cell', { name: reference, exact: true }) })
-    .press('Enter')
+async function pick(reference: string): Promise<void> {
+  // The whole cell: a random order number may begin with "CPO-17".
+  const cell = page.getByRole('cell', { name: reference, exact: true })
+  await main.getByRole('row').filter({ has: cell }).focus()
+  // By a slow hand: the key repeats.
+  await page.keyboard.down('Enter')
+  await page.keyboard.press('Enter')
+}
 
 async function openOrder(username: string, reference: string): Promise<void> {
   await enter(username)
@@ -484,4 +486,13 @@ test('of several lines, each entry’s own has to be chosen: the next quantity i
     await section.or(main.getByRole('table')).getByText(outcome).first().waitFor()
     assert.equal(await field(subject, section).inputValue(), '', title)
   }
+
+  // The invoice stays for its refund. It has but one line, and the next credit may be for the other invoice.
+  await main.getByLabel('Invoice all accepted quantities').check()
+  await press('Issue invoice')
+  const credit = await task('Owner: credit notes')
+  await fill(credit, { Invoice: 2, 'Credit line': 1, 'Credit quantity': '1', Reason: 'Torn' })
+  await press('Record credit note')
+  await row(/Credited: 2,360 RWF/)
+  assert.equal(await field('Credit line', credit).inputValue(), '')
 })
