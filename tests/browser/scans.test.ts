@@ -42,13 +42,13 @@ test('each figure of a count stands at the product that was scanned before it', 
   const tally: Record<string, number> = { Beans: 7, Bread: 8 }
   for (let turn = 0; turn < shelf.length; turn++) {
     const { name, barcode } = shelf[(turn * 23) % shelf.length] as (typeof shelf)[0]
-    tally[name] = 1 + ((turn * 37) % 140)
+    tally[name] = 1 + ((turn * 3701) % 14_000)
     if (turn % 4 === 1) await search.click()
-    await scan(page, barcode, endings[turn % 3])
-    await typeByHand(page, String(tally[name]))
+    await scan(page, barcode, endings[turn % 3], turn % 14)
+    await typeByHand(page, String(tally[name]), turn % 5)
     if (turn % 4 === 2) await enter()
     if (turn % 10 === 9) {
-      await scan(page, `400000000000${turn % 7}`, endings[turn % 3])
+      await scan(page, `400000000000${turn % 7}`, endings[turn % 3], turn % 14)
       await typeByHand(page, '12')
       await enter()
     }

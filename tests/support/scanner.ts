@@ -4,13 +4,13 @@ import type { Page } from 'playwright-core'
 let last = 0
 
 /** Types with times that are written on the keys: nothing waits, and a busy machine changes nothing. */
-async function typeAt(page: Page, keys: readonly string[], gap: number): Promise<void> {
+async function typeAt(page: Page, keys: readonly string[], gapBehind: (place: number) => number): Promise<void> {
   const driver = await page.context().newCDPSession(page)
   // Nobody takes up the scanner sooner. Times before the page was opened would all count as its first moment.
   let time = Math.max(Date.now(), last + 1000)
   // Sent at once: a busy machine must not make pauses between them.
   const sent: Promise<unknown>[] = []
-  for (const key of keys) {
+  for (const [place, key] of keys.entries()) {
     const written = key === 'Enter' ? '\r' : key === 'Tab' ? undefined : key
     // Only letters and digits have their own character's code: that of a point is the key Delete.
     const ownCode = /^[a-z\d]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0
@@ -19,18 +19,19 @@ async function typeAt(page: Page, keys: readonly string[], gap: number): Promise
     sent.push(driver.send('Input.dispatchKeyEvent', { ...event, type: 'keyDown', ...(written && { text: written }) }))
     sent.push(driver.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' }))
     last = time
-    time += gap
+    time += gapBehind(place)
   }
   await Promise.all(sent)
   await driver.detach()
 }
 
-/** As a scanner types, with the ending that it is set to. */
-export function scan(page: Page, code: string, ending: 'Enter' | 'Tab' | '' = 'Enter'): Promise<void> {
-  return typeAt(page, ending ? [...code, ending] : [...code], 5)
+/** As a scanner types, with the ending that it is set to. A wireless one may pause behind so many keys. */
+export function scan(page: Page, code: string, ending: 'Enter' | 'Tab' | '' = 'Enter', pauseBehind = 0): Promise<void> {
+  const keys = ending ? [...code, ending] : [...code]
+  return typeAt(page, keys, (place) => (place === pauseBehind - 1 ? 200 : 5))
 }
 
-/** As a quick hand types. */
-export function typeByHand(page: Page, text: string): Promise<void> {
-  return typeAt(page, [...text], 90)
+/** As a quick hand types. A busy computer may stand still behind so many keys, and then hears the others at once. */
+export function typeByHand(page: Page, text: string, stillBehind = text.length): Promise<void> {
+  return typeAt(page, [...text], (place) => (place < stillBehind - 1 ? 90 : place === stillBehind - 1 ? 400 : 1))
 }

@@ -75,11 +75,12 @@ test('what a scanner sent is told from what a hand has typed', () => {
     // Where nobody means a figure, a short code needs no product, but a word is looked for.
     ['search', '7010:5 Enter:5', '7010'],
     ['search', '5010:5', '5010'],
-    ['search', '50:5 10:5+150 Tab:5', '5010'],
-    ['search', '5:110 01:40 0:110'], // by hand, with the Enter still to come
+    ['search', '50:5 10:5+200 Tab:5', '5010'],
     ['search', 'samp:5 Enter:5'],
-    ['search', '6001001000008:110'],
-    ['search', '6001001000008:110 Enter:400', '6001001000008'],
+    // What a hand has typed there is looked for, and the cursor stays.
+    ['search', '6001001000008:110 Enter:110'],
+    ['search', '5:110 01:40 0:110 Enter:110'],
+    ['search', 'c:90 ola50cl:1+1200 Enter:1'],
     ['search', 'soda:110 500:5 Enter:5'],
     ['search', '7010:110 Enter:110'],
     ['search', 'S-20260819:9 -000001:9+200 Enter:9', 'S-20260819-000001'],

@@ -84,12 +84,13 @@ export function scannedBehind(
   const goesOn = next !== undefined && !hasEnding
   if (goesOn && lastGap <= QUICK_MS) return undefined
 
+  const pauses = times.filter((_, index) => index > 0 && gapBefore(index) > QUICK_MS)
+  // Whoever types what she looks for goes on from there, and the cursor must stay.
+  if (place === 'search' && pauses.length > keys.length / 4) return undefined
+
   const barcode = barcodeBehind(products, typed)
-  let start = typed.length - (barcode?.length ?? 0)
-  const pauses = keys.filter((_, index) => index > start && gapBefore(index) > QUICK_MS)
-  // Who looks for goods by typing their barcode will still press Enter, and it must find the cursor there.
-  const waits = place === 'search' && !hasEnding && pauses.length > MOST_PAUSES
-  if (barcode && !waits && !(isFigure && isRoundSum(barcode))) {
+  if (barcode && !(isFigure && isRoundSum(barcode))) {
+    let start = typed.length - barcode.length
     // The scanner may put a sign in front, or a zero that the product list has dropped: it would make 30 of a typed 3.
     while (typed.length - start < 14 && gapBefore(start) <= QUICK_MS && /[^1-9]/.test(typed[start - 1] ?? '')) start--
     return { code: barcode, start }
@@ -113,10 +114,9 @@ export function scannedBehind(
   if (isEnded && isQuick && isApart && (place !== 'text' || hasDigit(shortest)) && isKnown(shortest)) return shortest
   if (isFigure) return isLong(longest) ? longest : undefined
 
-  // Nobody means a figure here, but people look for words, and a hand makes more pauses.
+  // Nobody means a figure here, but people look for words.
   const isWhole = place === 'search' ? longest.start === 0 : gapBefore(longest.start) > PAUSE_MS
   if (place === 'text' || !isWhole || !hasDigit(longest)) return undefined
-  const signs = [isKnown(longest), isEnded, place === 'nowhere' || (isQuick && scans.length === 1)]
-  const isShort = signs.filter(Boolean).length > 1
+  const isShort = isEnded || isKnown(longest)
   return longest.code.length >= (isShort ? OWN_LENGTH : BARCODE_LENGTH) ? longest : undefined
 }
