@@ -36,7 +36,7 @@ test('a text becomes rows, each with the line where it began', () => {
     // Titles and sums have no say, wherever their words stand. Below a category that stands once, the goods do.
     [
       'paste',
-      'No,Item,Particulars,Qty\n1,,Office,\n2,Paper,white,3\n3,Toner,black,5\nTotal,,,8\nVAT 18%,,,',
+      'No,Item,Particulars,Qty\n1,,Office,\n2,Paper,white,3\n3,Toner,,5\nTotal,,,8\nVAT 18%,,,',
       ['2 |||', '3 Paper||3|', '4 Toner||5|', '5 ||8|', '6 |||'],
     ],
     ['paste', 'Item,Goods,Unit,Qty\n1,Tap,pc,3\nTotal,,,3\nVAT 18%,,,', ['2 |pc|3|', '3 ||3|', '4 |||']],

@@ -123,7 +123,7 @@ function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType
 
 function columnsUnder(headings: readonly string[], data: readonly (readonly string[])[]): Layout['columns'] {
   const known = headings.map(headingKeyOf)
-  const goods = goodsAmong(data, known.indexOf('description'))
+  const goods = goodsAmong(data, known)
   const sure = sureDescriptions(headings, goods)
   const isDescribed = known.some((key, column) => (!key || key === 'description') && holdsNames(goods, column))
   const keys = known.map((key, column) => {
@@ -140,13 +140,21 @@ function columnsUnder(headings: readonly string[], data: readonly (readonly stri
 /** How a row below the goods begins, which may hold a quantity and an amount as they do. */
 const sum = /total|igiteranyo|\b(vat|tva)\b/i
 
-/** Titles and sums don't tell what a column holds. `first` is the first column that may describe the goods. */
-function goodsAmong(data: readonly (readonly string[])[], first: number): readonly (readonly string[])[] {
-  // What stands to its left may number a title too.
-  const filled = (cells: readonly string[]) => cells.slice(first).filter((cell) => cell.trim()).length
-  const goods = data.filter((cells) => filled(cells) > 1 && !sum.test(cells.find((cell) => cell.trim()) ?? ''))
-  // Where some fill two cells only, others that lack their category or quantity look like titles.
-  return goods.length > 0 && goods.every((cells) => filled(cells) > 2) ? goods : data
+/** Titles and sums don't tell what a column holds. Only goods have a description and, behind it, a unit or a figure. */
+function goodsAmong(
+  data: readonly (readonly string[])[],
+  keys: readonly (HeadingKey | undefined)[],
+): readonly (readonly string[])[] {
+  const first = keys.indexOf('description')
+  const behind = keys.lastIndexOf('description') + 1
+  const isFilled = (cells: readonly string[]) => cells.some((cell) => cell.trim())
+  const goods = data.filter(
+    (cells) =>
+      isFilled(cells.slice(first, behind)) &&
+      isFilled(cells.slice(behind)) &&
+      !sum.test(cells.find((cell) => cell.trim()) ?? ''),
+  )
+  return goods.length > 0 ? goods : data
 }
 
 function holdsNumbers(data: readonly (readonly string[])[], column: number): boolean {
