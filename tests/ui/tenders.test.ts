@@ -9,10 +9,10 @@ import { summarizeTenderPipeline, upcomingTenderDeadlines } from '../../src/ui/t
 import { availableTenderDocuments } from '../../src/ui/trading/tenders/printable.ts'
 import { blankLine, withProduct } from '../../src/ui/trading/tenders/sections/lineForm.ts'
 import {
-  chosen,
   type DeliveryValues,
   type Draft,
   edited,
+  freed,
   spent,
   suggestCollection,
   suggestDelivery,
@@ -117,8 +117,10 @@ test('a suggestion spares what was typed, until that was meant for another line'
 
 test('what an entry was for is chosen no longer, unless there is nothing else, and a figure that was typed stays', () => {
   const second = { ...line, id: 2, quantity: 7 }
-  const choose = (draft: Draft<DeliveryValues>, lineId: string, lines: object[]) =>
-    chosen(edited(draft, { lineId }), (one) => suggestDelivery(tender({ lines }), one))
+  const choose = (draft: Draft<DeliveryValues>, lineId: string, lines: object[]) => {
+    const chosen = freed(edited(draft, { lineId }), ['quantity'])
+    return suggested(chosen, suggestDelivery(tender({ lines }), chosen))
+  }
   const shown = ({ values }: Draft<DeliveryValues>) => [values.lineId, values.quantity, values.actualUnitCost]
   const afterSending = (before: object[], after: object[]) => {
     const open = tender({ lines: before })

@@ -5,11 +5,8 @@ import { amountText, remainingOf, standingInvoices, tenderRateText } from './amo
 
 export interface Draft<Values> {
   readonly values: Values
+  /** What was typed, chosen or sent. No proposal takes its place: after an entry, a second Enter would pay the rest. */
   readonly edited: readonly (keyof Values)[]
-  /** Was sent, and is proposed no more: a second Enter would pay the rest. */
-  readonly spent?: keyof Values | undefined
-  /** Something was typed, chosen or sent. */
-  readonly isUsed?: boolean
 }
 
 interface Suggestion<Values> {
@@ -28,13 +25,7 @@ const without = <Values>(draft: Draft<Values>, names: readonly (keyof Values)[])
 
 export function edited<Values extends object>(draft: Draft<Values>, changes: Partial<Values>): Draft<Values> {
   const changed = (Object.keys(changes) as (keyof Values)[]).filter((name) => changes[name] !== draft.values[name])
-  const edited = [...new Set([...draft.edited, ...changed])]
-  return {
-    values: { ...draft.values, ...changes },
-    edited,
-    spent: changed.some((name) => name === draft.spent) ? undefined : draft.spent,
-    isUsed: true,
-  }
+  return { values: { ...draft.values, ...changes }, edited: [...new Set([...draft.edited, ...changed])] }
 }
 
 /**
@@ -49,7 +40,7 @@ export function spent<Values>(
 ): Draft<Values> {
   const emptied = [figure, ...names, ...(isOnly ? [] : ofRow)]
   const values = { ...draft.values, ...Object.fromEntries(emptied.map((name) => [name, ''])) }
-  return { values, edited: without(draft, emptied), spent: figure, isUsed: true }
+  return { values, edited: [...without(draft, emptied), figure] }
 }
 
 export function suggested<Values>(draft: Draft<Values>, { values, ofRow = [] }: Suggestion<Values>): Draft<Values> {
@@ -58,15 +49,13 @@ export function suggested<Values>(draft: Draft<Values>, { values, ofRow = [] }: 
   // What was typed for another line or invoice is not meant for this one.
   const edited = isGone ? without(draft, ofRow) : draft.edited
   const typed = Object.fromEntries(edited.map((name) => [name, draft.values[name]]))
-  const { spent } = draft
-  return { ...draft, values: { ...values, ...typed, ...(spent && { [spent]: '' }) }, edited }
+  return { values: { ...values, ...typed }, edited }
 }
 
-/** After another line or invoice was chosen. A figure that was typed stays: it is what was delivered or paid. */
-export function chosen<Values>(draft: Draft<Values>, suggest: (draft: Draft<Values>) => Suggestion<Values>) {
-  const suggestion = suggest(draft)
-  const blank = suggestion.ofRow?.filter((name) => draft.values[name] === '') ?? []
-  return suggested({ ...draft, edited: without(draft, blank), spent: undefined }, suggestion)
+/** Lets the named fields be proposed anew, unless something was typed there: that is what was delivered or paid. */
+export function freed<Values>(draft: Draft<Values>, names: readonly (keyof Values)[]): Draft<Values> {
+  const blank = names.filter((name) => draft.values[name] === '')
+  return { ...draft, edited: without(draft, blank) }
 }
 
 export interface CurrencyValues {
@@ -93,7 +82,7 @@ function proposed<Row extends { readonly id: number }, Values>(
   chosen: string | undefined,
   isDue = (_row: Row) => true,
 ): Row | undefined {
-  const mayBeAny = rows.length > 1 && (chosen || draft?.isUsed)
+  const mayBeAny = rows.length > 1 && (chosen || draft?.edited.length)
   return withId(rows, chosen) ?? (mayBeAny ? undefined : rows.find(isDue))
 }
 

@@ -57,7 +57,7 @@ export function DispatchEditor() {
             ),
           ]}
           value={values.lineId}
-          onChange={(lineId) => choose({ lineId })}
+          onChange={(lineId) => choose({ lineId }, 'quantity')}
         />
         <NumberField label={say('Quantity')} required {...field('quantity')} />
         {line?.lineKind === 'service' && (

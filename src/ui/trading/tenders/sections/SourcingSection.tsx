@@ -111,7 +111,7 @@ function QuoteEditor() {
             ...goodsLines(tender).map((line): Option => [String(line.id), lineName(line)]),
           ]}
           value={values.lineId}
-          onChange={(lineId) => choose({ lineId })}
+          onChange={(lineId) => choose({ lineId }, 'quantity')}
         />
         <SelectField
           label={say('Supplier')}

@@ -106,7 +106,7 @@ export function CollectionEditor() {
           wide
           options={[['', say('Choose invoice')], ...invoices]}
           value={values.invoiceId}
-          onChange={(invoiceId) => choose({ invoiceId })}
+          onChange={(invoiceId) => choose({ invoiceId }, 'amount')}
         />
         <NumberField label={say('Amount')} required step={smallestAmount(precision)} {...field('amount')} />
         <CurrencyFields
