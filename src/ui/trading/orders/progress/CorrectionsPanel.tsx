@@ -75,7 +75,8 @@ export function CustomerOrderCorrectionsPanel({ order, invoices, refresh }: Prog
         disabled={refund.locked}
         onSubmit={() =>
           sendCredit()
-            .then(line.markUsed)
+            // The invoice stays, for its refund. If there are others, the next credit may be for one of them.
+            .then(() => (invoices.length > 1 ? line.field.onChange('') : line.markUsed()))
             .then(recorded({ quantity: '', reason: '' }))
         }
         retained={{ ...droppedByReading(credit, refresh), dropLabel }}
