@@ -168,7 +168,7 @@ test('a quotation that is chosen while another one’s answer is on its way stay
   const { id, quoteNumber: large } = await draft()
   await move(id, 'presented')
   const { quoteNumber: small } = await accepted({ lines: [{ productId: paper, quantity: 1 }] })
-  const { quoteNumber: open } = await draft()
+  const { id: openId, quoteNumber: open } = await draft()
   await enter('owner')
   const pressLate = async (operation: string, quotation: string, command: string, next: string) => {
     const answer = window.hold('quotations', operation)
@@ -181,6 +181,21 @@ test('a quotation that is chosen while another one’s answer is on its way stay
   await pressLate('transition', large, 'Accepted', small)
   await press('Convert accepted quote to sale')
   await sees(`created from ${small}`)
+
+  // The first one of another page is in sight without a press.
+  await move(openId, 'presented')
+  for (let drafts = 0; drafts < 25; drafts++) await draft()
+  const { quoteNumber: first } = await accepted()
+  await enter('owner')
+  await press('Next')
+  await page.getByRole('button', { name: open }).press('Enter')
+  const answer = window.hold('quotations', 'transition')
+  await press('Accepted')
+  await press('Previous')
+  await page.getByRole('region', { name: first }).waitFor()
+  answer()
+  await press('Convert accepted quote to sale')
+  await sees(`created from ${first}`)
 })
 
 test('a draft that another window has saved is read anew when it opens, and replaced only after a question', async () => {

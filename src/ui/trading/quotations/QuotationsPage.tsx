@@ -43,8 +43,9 @@ export function QuotationsPage() {
     [api, page, pageSize],
   )
   const [wanted, setWanted] = useState<string>()
-  const latest = useRef({ wanted, page })
-  latest.current = { wanted, page }
+  const chosen = data?.rows.find(({ entityId }) => entityId === wanted) ?? data?.rows[0]
+  const latest = useRef({ wanted, page, chosen })
+  latest.current = { wanted, page, chosen }
   /** Whether somebody has turned to another quotation than this one since the press that asks: the last press counts. */
   const hasLeft = (entityId?: string) =>
     latest.current.page !== page || ![wanted, entityId].includes(latest.current.wanted)
@@ -56,7 +57,6 @@ export function QuotationsPage() {
     setEditing((now) => now && { ...now, choices })
   })
   useLoad(() => offerAnew(), [])
-  const chosen = data?.rows.find(({ entityId }) => entityId === wanted) ?? data?.rows[0]
 
   const edit = (chosen?: OwnQuotation) =>
     run(async () => {
@@ -68,7 +68,9 @@ export function QuotationsPage() {
     })
   /** What was changed last stands first in the register. */
   const show = async ({ entityId }: { readonly entityId: string }) => {
-    if (!hasLeft(entityId)) {
+    // The first of another page is in sight without a press, and is about to lose that place.
+    if (hasLeft(entityId)) setWanted(latest.current.chosen?.entityId)
+    else {
       setWanted(entityId)
       bar(0).onPage(1)
     }
