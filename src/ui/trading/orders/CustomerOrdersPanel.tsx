@@ -1,6 +1,6 @@
 import '../lineForm.css'
 import './orders.css'
-import { useEffectEvent, useRef, useState } from 'react'
+import { useEffectEvent, useState } from 'react'
 import { type TenderAccess, tenderAccessV24 } from '../../../shared/tenders/access.ts'
 import { formatDay } from '../../kit/format/dates.ts'
 import {
@@ -43,8 +43,6 @@ function CustomerOrdersRegister({ access, onOpenTender }: Props & { readonly acc
   const [run, busy] = useAction()
   const { data, loading, reload } = useLoad(() => api.customerOrders.list({ summary: true }), [api])
   const [chosen, setChosen] = useState<ListedOrder['id']>()
-  const latest = useRef(chosen)
-  latest.current = chosen
   // Asked only when the form opens: they hold the catalogue and every open offer.
   const [sources, setSources] = useState<OrderSources>()
   // Back in sight, the form offers what there is by now.
@@ -60,11 +58,6 @@ function CustomerOrdersRegister({ access, onOpenTender }: Props & { readonly acc
     setSources(undefined)
     setChosen(id)
   }
-  const capture = async () => {
-    const offered = await api.customerOrders.sources()
-    // Whoever has opened an order meanwhile may be typing there.
-    if (latest.current === undefined) setSources(offered)
-  }
   const captured = (id: number) => {
     show(id)
     toast.success(l('Customer PO captured locally.', 'Komande y’umukiriya yabitswe kuri iki gikoresho.'))
@@ -77,7 +70,8 @@ function CustomerOrdersRegister({ access, onOpenTender }: Props & { readonly acc
   }
   const title = l('Customer POs', 'Komande z’abakiriya')
   const columns = useColumns()
-  if (sources)
+  // The sources may come late: whoever has opened an order meanwhile may be typing there.
+  if (sources && chosen === undefined)
     return (
       // Its refusals stay in the form: the page's error line offers a retry that would save nothing.
       <PageErrorProvider>
@@ -114,7 +108,7 @@ function CustomerOrdersRegister({ access, onOpenTender }: Props & { readonly acc
                   look="primary"
                   icon="add"
                   disabled={loading || busy || error !== undefined}
-                  onClick={() => run(capture)}
+                  onClick={() => run(async () => setSources(await api.customerOrders.sources()))}
                 >
                   {say('capture')}
                 </Button>
