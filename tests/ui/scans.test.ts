@@ -38,10 +38,10 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '12537:50 Enter:90'],
     ['figure', '1:110 2500:1+400 Enter:110'],
     ['figure', '1250:5 Enter:5'], // the grams of a scale
-    ['figure', '10000000:5 Enter:5'],
+    ['figure', '12345700:5 Enter:5'], // though its last digit would prove it a barcode
     ['figure', '20000000:110 Enter:110'], // also a product's barcode
     ['figure', '#5:110 #000:5 Enter:5'], // the soap's code, and many of it
-    ['figure', '2:110 5000:30 Enter:30'],
+    ['figure', '2:110 5000:30+80 Enter:30'],
     ['figure', '#12345678:5 Enter:5'],
     ['figure', '96385074:90'],
     // A product's barcode is none, and neither is what has twelve digits.
@@ -49,6 +49,7 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '34567890:90 Enter:90', '34567890'],
     ['figure', '544900:30 0000996:30+230', '5449000000996'],
     ['figure', '400638133393:120 Enter:120', '400638133393'],
+    ['figure', '#5449000000996:5', '5449000000996'],
     // Nor is an unknown code of eight characters, if it came from a scanner, also with pauses.
     ['figure', '96385074:5', '96385074'],
     ['figure', '963:60 85074:60+190 Enter:60+190', '96385074'],
@@ -72,6 +73,7 @@ test('what a scanner sent is told from what a hand has typed', () => {
     // The next figure may follow at once where a scanner sends no ending.
     ['figure', '6001001000008:5 Next:100', '6001001000008'],
     ['figure', '5449000000996:5 Next:100'],
+    ['figure', '34567890:5 Next:5'],
     // Where nobody means a figure, a short code needs no product, but a word is looked for.
     ['search', '7010:5 Enter:5', '7010'],
     ['search', '5010:5', '5010'],
@@ -85,6 +87,7 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['search', '7010:110 Enter:110'],
     ['search', 'S-20260819:9 -000001:9+200 Enter:9', 'S-20260819-000001'],
     ['nowhere', '70:5 10:5+200 Enter:5+200', '7010'],
+    ['nowhere', '7010:5 Enter:600'],
     ['nowhere', 'samp:5 Enter:5'],
     ['nowhere', 'Milk:5 Enter:5', 'Milk'],
     // A text loses no word, and no telephone number that a busy computer hears at once.

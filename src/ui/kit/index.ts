@@ -8,7 +8,14 @@ export { PageErrorProvider, usePageError } from './hooks/pageError.tsx'
 export { type PaymentMethodChoice, usePaymentMethod } from './hooks/paymentMethod.ts'
 export { endField, type ProductChoice, useLineScans, useProductScans } from './hooks/productScans.ts'
 export { useAction, useLoad, useOpening, useRequestId } from './hooks/requests.ts'
-export { isFigureField, useFigureGuard, useKeystrokes, useScans, writesCharacter } from './hooks/scannerKeys.ts'
+export {
+  isFigureField,
+  placeOf,
+  useFigureGuard,
+  useKeystrokes,
+  useScans,
+  writesCharacter,
+} from './hooks/scannerKeys.ts'
 export { type Session, SessionProvider, useApi, useSession } from './hooks/session.tsx'
 export { type Language, TextProvider, useText } from './hooks/text.tsx'
 export { useDebounced, useEdits, useFields, useNewDay } from './hooks/values.ts'

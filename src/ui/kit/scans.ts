@@ -92,7 +92,7 @@ export function scannedBehind(
   if (barcode && !(isFigure && isRoundSum(barcode))) {
     let start = typed.length - barcode.length
     // The scanner may put a sign in front, or a zero that the product list has dropped: it would make 30 of a typed 3.
-    while (typed.length - start < 14 && gapBefore(start) <= QUICK_MS && /[^1-9]/.test(typed[start - 1] ?? '')) start--
+    while (gapBefore(start) <= QUICK_MS && /[^1-9]/.test(typed[start - 1] ?? '')) start--
     return { code: barcode, start }
   }
   const scans = goesOn ? [] : possibleScans(typed, gapBefore, isFigure)

@@ -1,5 +1,5 @@
 import { type RefObject, useRef } from 'react'
-import { placeOf, useKeystrokes, writesCharacter } from '../../kit/hooks/scannerKeys.ts'
+import { placeOf, useKeystrokes, writesCharacter } from '../../kit/index.ts'
 import type { Coded } from '../../kit/productSearch.ts'
 import { scannedBehind } from '../../kit/scans.ts'
 
