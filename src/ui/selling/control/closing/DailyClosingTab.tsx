@@ -89,8 +89,8 @@ export function DailyClosingTab() {
     day?.openShifts && `${day.openShifts} ${t('openShiftsBlockClosing')}`,
     day?.cashiers &&
       l(
-        `Still open: ${day.cashiers}. Only its own cashier can close a till: if the account is disabled, enable it first.`,
-        `Abazifunguye: ${day.cashiers}. Shift ifungwa gusa n’uwayifunguye: niba konti ye yazimijwe, banza uyifungure.`,
+        `Still open: ${day.cashiers}. Only its own cashier can close a till: if the account was disabled or given another role, undo that first.`,
+        `Abazifunguye: ${day.cashiers}. Shift ifungwa gusa n’uwayifunguye: niba konti ye yazimijwe cyangwa yahinduriwe inshingano, banza ubisubize uko byari.`,
       ),
     day?.pendingCounts && `${day.pendingCounts} ${t('pendingCountsBlockClosing')}`,
   ].filter(Boolean)
