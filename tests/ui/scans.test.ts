@@ -79,8 +79,11 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['search', '5010:5', '5010'],
     ['search', '50:5 10:5+200 Tab:5', '5010'],
     ['search', 'samp:5 Enter:5'],
+    ['search', 'beans:110 6001001000008:5+900 Enter:5', '6001001000008', 'beans'],
+    ['search', 'S-2026:110 S-20260819-000001:9+900 Enter:9', 'S-20260819-000001', 'S-2026'],
     // What a hand has typed there is looked for, and the cursor stays.
     ['search', '6001001000008:110 Enter:110'],
+    ['search', '6001001000008:300 Enter:900'],
     ['search', '5:110 01:40 0:110 Enter:110'],
     ['search', 'c:90 ola50cl:1+1200 Enter:1'],
     ['search', 'soda:110 500:5 Enter:5'],

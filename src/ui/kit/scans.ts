@@ -84,13 +84,15 @@ export function scannedBehind(
   const goesOn = next !== undefined && !hasEnding
   if (goesOn && lastGap <= QUICK_MS) return undefined
 
-  const pauses = times.filter((_, index) => index > 0 && gapBefore(index) > QUICK_MS)
   // Whoever types what she looks for goes on from there, and the cursor must stay.
-  if (place === 'search' && pauses.length > keys.length / 4) return undefined
+  const isSought = (start: number) => {
+    const pauses = times.filter((_, index) => index > start && gapBefore(index) > QUICK_MS)
+    return place === 'search' && pauses.length > (keys.length - start) / 4
+  }
 
   const barcode = barcodeBehind(products, typed)
-  if (barcode && !(isFigure && isRoundSum(barcode))) {
-    let start = typed.length - barcode.length
+  let start = typed.length - (barcode?.length ?? 0)
+  if (barcode && !isSought(start) && !(isFigure && isRoundSum(barcode))) {
     // The scanner may put a sign in front, or a zero that the product list has dropped: it would make 30 of a typed 3.
     while (gapBefore(start) <= QUICK_MS && /[^1-9]/.test(typed[start - 1] ?? '')) start--
     return { code: barcode, start }
@@ -115,8 +117,7 @@ export function scannedBehind(
   if (isFigure) return isLong(longest) ? longest : undefined
 
   // Nobody means a figure here, but people look for words.
-  const isWhole = place === 'search' ? longest.start === 0 : gapBefore(longest.start) > PAUSE_MS
-  if (place === 'text' || !isWhole || !hasDigit(longest)) return undefined
-  const isShort = isEnded || isKnown(longest)
+  if (place === 'text' || isSought(longest.start) || !hasDigit(longest)) return undefined
+  const isShort = (isEnded || isKnown(longest)) && (place === 'nowhere' || longest.start === 0)
   return longest.code.length >= (isShort ? OWN_LENGTH : BARCODE_LENGTH) ? longest : undefined
 }
