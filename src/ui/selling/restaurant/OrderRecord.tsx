@@ -106,7 +106,8 @@ export function OrderRecord({ id, onChanged, onCheckout }: Props) {
               {t('checkoutCommande')}
             </Button>
             {isOrderEditable(order.status) && (
-              <Button disabled={busy} onClick={edit}>
+              // Paid elsewhere, this order gives way to the next table's, which an impatient press would change.
+              <Button once disabled={busy} onClick={edit}>
                 {t('editCommande')}
               </Button>
             )}
