@@ -445,6 +445,14 @@ test('requirements and papers that are typed without waiting are all saved, and 
     await field('Quantity').press('Enter')
     await page.keyboard.press('Enter')
   }
+  // Once it has its name, nothing calls it missing any more: it would be entered twice.
+  await field('Quantity').fill('5')
+  await field('Quantity').press('Enter')
+  await sees('Not recorded: 5 pcs')
+  await type('Tables', 'buy_for_tender')
+  await main.getByRole('row', { name: 'Tables' }).waitFor()
+  assert.equal(await main.getByText('Not recorded').count(), 0)
+
   const { promise: answer, resolve } = Promise.withResolvers<void>()
   late = { description: 'Chairs', answer }
   await type('Chairs', 'buy_for_tender')

@@ -59,9 +59,13 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
     const names = entries.map(({ name }) => dotted(...name)).join('; ')
     return joined('. ', `${l('Not recorded', 'Ntibyanditswe')}: ${names}`, reason)
   }
-  /** What has come back is mended in one field. With more of them changed, the next entry was typed over it. */
+  /**
+   * What has come back is mended in one field, or is told what it was for. With more of them changed, the next entry was
+   * typed over it.
+   */
   const enteredAgain = (name: Name) =>
-    refused.find((one) => isSame(one.name, name)) ?? refused.find(({ isBack }) => isBack && changed <= 1)
+    refused.find((one) => isSame(one.name, name)) ??
+    refused.find(({ isBack, name: [what, figure] }) => isBack && (changed <= 1 || (!what && figure === name[1])))
   const comeBack = (values: Values, form: HTMLFormElement) => {
     isFree.current = false
     flushSync(() => set(values))
