@@ -124,6 +124,8 @@ const tenderTextsRw = {
   'Choose an invoice': 'Hitamo fagitire',
   'Choose a requirement to deliver': 'Hitamo igikenewe ugiye gutanga',
   'Choose a tender requirement': 'Hitamo igikenewe ku isoko',
+  'Choose an inventory product or use Buy for tender for a non-catalog requirement':
+    'Hitamo igicuruzwa kiri muri stock, cyangwa ukoreshe “Kugurira isoko” ku kitari muri stock',
   'Tender invoice not found': 'Fagitire y’isoko ntibonetse',
   'Tender delivery not found': 'Itangwa ry’isoko ntiribonetse',
   'Release this reservation before changing product or quantity':
