@@ -4,6 +4,7 @@ import { type Keystroke, type Place, scannedBehind } from '../../src/ui/kit/scan
 
 const products = [
   { barcode: '6001001000008' },
+  { barcode: '01000008' }, // the end of that
   { barcode: '34567890' },
   { barcode: '20000000' },
   { barcode: '36000291452' }, // the product list has lost a zero
@@ -11,24 +12,25 @@ const products = [
   { sku: 'MILK' },
   { sku: '5010' },
   { sku: '5000' },
+  { sku: '12' },
 ]
 
 /**
  * The keys of "12:110 5010:5+180 Enter:5": 12 at 110 ms a key, after 180 ms more the code at 5 ms a key, and its Enter.
  * With # they come from the keypad. Where nothing ends them, nothing came for a while.
  */
-function keysOf(text: string): { keys: readonly Keystroke[]; next: Keystroke | undefined } {
+function keysOf(text: string): { keys: readonly Keystroke[]; endedAt: number | undefined } {
   let at = 1000
   const keys = text.split(' ').flatMap((piece) => {
     const [, isOnKeypad, written = '', gap, pause] = /^(#?)(.+?):(\d+)(?:\+(\d+))?$/.exec(piece) ?? []
     at += Number(pause ?? 0)
-    return (/^(Enter|Tab|Next)$/.test(written) ? [written] : [...written]).map((key) => {
+    return (/^(Enter|Tab)$/.test(written) ? [written] : [...written]).map((key) => {
       at += Number(gap)
       return { key, at, isOnKeypad: isOnKeypad === '#' }
     })
   })
-  const next = (keys.at(-1)?.key.length ?? 0) > 1 ? keys.pop() : undefined
-  return { keys, next }
+  const endedAt = (keys.at(-1)?.key.length ?? 0) > 1 ? keys.pop()?.at : undefined
+  return { keys, endedAt }
 }
 
 test('what a scanner sent is told from what a hand has typed', () => {
@@ -37,21 +39,27 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '#25:110 #000:5+60 Enter:110'],
     ['figure', '12537:50 Enter:90'],
     ['figure', '1:110 2500:1+400 Enter:110'],
+    ['figure', '5010:50 Enter:90'],
+    ['figure', '12:5 Enter:5'],
+    ['figure', '12500000000:110 Enter:110'],
     ['figure', '1250:5 Enter:5'], // the grams of a scale
     ['figure', '12345700:5 Enter:5'], // though its last digit would prove it a barcode
     ['figure', '20000000:110 Enter:110'], // also a product's barcode
     ['figure', '#5:110 #000:5 Enter:5'], // the soap's code, and many of it
-    ['figure', '2:110 5000:30+80 Enter:30'],
+    ['figure', '2:110 5000:1+900 Enter:1'],
     ['figure', '#12345678:5 Enter:5'],
     ['figure', '96385074:90'],
-    // A product's barcode is none, and neither is what has twelve digits.
+    ['figure', '12,537,250.5:5 Enter:5'],
+    // A product's barcode is none, and neither is what has so many digits.
     ['figure', '6001001000008:200 Enter:400', '6001001000008'],
     ['figure', '34567890:90 Enter:90', '34567890'],
-    ['figure', '544900:30 0000996:30+230', '5449000000996'],
+    ['figure', '544900:30 0000996:30+200', '5449000000996'],
     ['figure', '400638133393:120 Enter:120', '400638133393'],
     ['figure', '#5449000000996:5', '5449000000996'],
+    ['figure', '700:110 76:60+900 574:60+90 30:60+90 6:60+90 Enter:60', '70076574306'], // the float is lost, in sight
     // Nor is an unknown code of eight characters, if it came from a scanner, also with pauses.
     ['figure', '96385074:5', '96385074'],
+    ['figure', '96385074:5 Enter:600', '96385074'],
     ['figure', '963:60 85074:60+190 Enter:60+190', '96385074'],
     ['figure', 'S:9 -2026:9+200 0819-000001:9+100 Tab:9', 'S-20260819-000001'],
     ['figure', 'ORVA-0:9 00010:9+200', 'ORVA-000010'],
@@ -64,27 +72,25 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '7010:5 Enter:5'],
     // The figure before it stays. Only what the scanner puts in front belongs to the code.
     ['figure', '12:110 5010:5+180 Enter:5', '5010', '12'],
+    ['figure', '12:110 5000:5+1500 Enter:5', '5000', '12'],
     ['figure', '12:110 6001001000008:5+180', '6001001000008', '12'],
     ['figure', '700:110 5449:5+180 000000996:5+200 Enter:5', '5449000000996', '700'],
     ['figure', '17:90 4000000000002:5+900 Enter:5', '4000000000002', '17'],
     ['figure', '12:110 SN39:5+180 001234:5+200 Enter:5', 'SN39001234', '12'],
     ['figure', '3:90 036000:15+900 291452:15+200 Enter:15', '36000291452', '3'], // a zero would make it 30
+    ['figure', '3:90 20000000:5+900 Enter:5', '20000000', '3'],
     ['figure', '10:90 ]6001001000008:15+200 Enter:15', '6001001000008', '10'],
-    // The next figure may follow at once where a scanner sends no ending.
-    ['figure', '6001001000008:5 Next:100', '6001001000008'],
-    ['figure', '5449000000996:5 Next:100'],
-    ['figure', '34567890:5 Next:5'],
     // Where nobody means a figure, a short code needs no product, but a word is looked for.
     ['search', '7010:5 Enter:5', '7010'],
-    ['search', '5010:5', '5010'],
+    ['search', '5010:5'],
     ['search', '50:5 10:5+200 Tab:5', '5010'],
-    ['search', 'samp:5 Enter:5'],
+    ['search', 'sunflower:5 Enter:5'],
+    ['search', '50:5 Enter:5'],
     ['search', 'beans:110 6001001000008:5+900 Enter:5', '6001001000008', 'beans'],
     ['search', 'S-2026:110 S-20260819-000001:9+900 Enter:9', 'S-20260819-000001', 'S-2026'],
     // What a hand has typed there is looked for, and the cursor stays.
     ['search', '6001001000008:110 Enter:110'],
     ['search', '6001001000008:300 Enter:900'],
-    ['search', '5:110 01:40 0:110 Enter:110'],
     ['search', 'c:90 ola50cl:1+1200 Enter:1'],
     ['search', 'soda:110 500:5 Enter:5'],
     ['search', '7010:110 Enter:110'],
@@ -98,13 +104,14 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['text', 'Jean:90 orva-000010:15+200 Enter:15', 'orva-000010', 'Jean'],
     ['text', 'Jean:90 5449000000996:15+200 Enter:15', '5449000000996', 'Jean'], // not ours: worth a word
     ['text', 'orva-000010:90 Enter:90'],
+    ['text', '6001001000008:110 Enter:110'],
     ['text', '0788123456:15 Enter:15'],
     ['text', 'Milk:15 Enter:15'],
   ]
   for (const [place, typed, code, before = ''] of cases) {
-    const { keys, next } = keysOf(typed)
+    const { keys, endedAt } = keysOf(typed)
     assert.deepEqual(
-      scannedBehind(products, keys, place, next),
+      scannedBehind(products, keys, place, endedAt),
       code && { code, start: before.length },
       `${place}: ${typed}`,
     )

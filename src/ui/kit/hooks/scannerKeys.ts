@@ -1,6 +1,6 @@
 import { useContext, useEffect, useEffectEvent, useRef } from 'react'
 import type { Coded } from '../productSearch.ts'
-import { endsScan, type Keystroke, type Place, scannedBehind } from '../scans.ts'
+import { type Keystroke, type Place, scannedBehind } from '../scans.ts'
 import { toast } from '../toast.ts'
 import { isOnTop, type Layer, LayerContext } from './layers.ts'
 import { useText } from './text.tsx'
@@ -104,18 +104,18 @@ export function useFigureGuard(isOn: boolean): void {
   /** A scanner may send two endings, and the second one would press what the first has led to. */
   const endsUntil = useRef(0)
   useKeystrokes((written, event) => {
-    if (!isOn) return false
-    const next = event && { key: event.key, at: event.timeStamp }
+    // One of them ends a scan, or a rest does: some scanners send neither.
+    if (!isOn || (event && event.key !== 'Enter' && event.key !== 'Tab')) return false
     const form = goodsForms.findLast(({ layer }) => isOnTop(layer))
     const field = document.activeElement
     const place = guardedPlace(field, form)
-    const scan = place && scannedBehind(form?.products() ?? [], written, place, next)
-    if (next && endsScan(next) && (scan || (written.length === 0 && next.at <= endsUntil.current))) {
-      event?.preventDefault()
-      event?.stopPropagation()
+    const scan = place && scannedBehind(form?.products() ?? [], written, place, event?.timeStamp)
+    if (event && (scan || (written.length === 0 && event.timeStamp <= endsUntil.current))) {
+      event.preventDefault()
+      event.stopPropagation()
     }
     if (!scan) return false
-    endsUntil.current = (next && endsScan(next) ? next.at : (written.at(-1)?.at ?? 0)) + REST_MS
+    endsUntil.current = (event?.timeStamp ?? written.at(-1)?.at ?? 0) + REST_MS
     written[scan.start]?.undo()
     if (form) form.take(scan.code, field)
     else

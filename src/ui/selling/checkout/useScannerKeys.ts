@@ -21,9 +21,9 @@ export function useScannerKeys(
   useKeystrokes((written, event) => {
     const field = searchField.current
     if (!event || !(event.target instanceof Element)) return false
-    const { key, timeStamp: at, target } = event
+    const { key, timeStamp, target } = event
     if (key === 'Enter') {
-      const scan = scannedBehind(products, written, placeOf(target), { key, at })
+      const scan = scannedBehind(products, written, placeOf(target), timeStamp)
       if (!scan) return false
       event.preventDefault()
       event.stopPropagation()
