@@ -56,7 +56,8 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '544900:30 0000996:30+200', '5449000000996'],
     ['figure', '400638133393:120 Enter:120', '400638133393'],
     ['figure', '#5449000000996:5', '5449000000996'],
-    ['figure', '700:110 76:60+900 574:60+90 30:60+90 6:60+90 Enter:60', '70076574306'], // the float is lost, in sight
+    ['figure', '700:110 76:60+900 574:60+90 30:60+90 6:60+90 Enter:60', '76574306', '700'],
+    ['figure', '12:110 O:9+180 RV:9+90 A-00:9+90 0010:9+90', 'ORVA-000010', '12'],
     // Nor is an unknown code of eight characters, if it came from a scanner, also with pauses.
     ['figure', '96385074:5', '96385074'],
     ['figure', '96385074:5 Enter:600', '96385074'],
@@ -91,6 +92,8 @@ test('what a scanner sent is told from what a hand has typed', () => {
     // What a hand has typed there is looked for, and the cursor stays.
     ['search', '6001001000008:110 Enter:110'],
     ['search', '6001001000008:300 Enter:900'],
+    ['search', '600:50 1001:50+90 0000:50+90 08:50+90 Enter:50'],
+    ['search', 'OR:9 VA:9+90 -0000:9+90 10:9+90 Enter:9'],
     ['search', 'c:90 ola50cl:1+1200 Enter:1'],
     ['search', 'soda:110 500:5 Enter:5'],
     ['search', '7010:110 Enter:110'],
@@ -104,7 +107,6 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['text', 'Jean:90 orva-000010:15+200 Enter:15', 'orva-000010', 'Jean'],
     ['text', 'Jean:90 5449000000996:15+200 Enter:15', '5449000000996', 'Jean'], // not ours: worth a word
     ['text', 'orva-000010:90 Enter:90'],
-    ['text', '6001001000008:110 Enter:110'],
     ['text', '0788123456:15 Enter:15'],
     ['text', 'Milk:15 Enter:15'],
   ]

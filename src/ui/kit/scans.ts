@@ -59,50 +59,51 @@ export function scannedBehind(
   place: Place,
   endedAt = Number.POSITIVE_INFINITY,
 ): Scan | undefined {
+  const last = keys.at(-1)
+  if (!last) return undefined
   const isFigure = place === 'figure'
   const typed = keys.map(({ key }) => key).join('')
   const scanFrom = (start: number): Scan => ({ code: typed.slice(start), start })
-  const last = keys.at(-1)
   // Later, it was pressed by hand.
-  const isEnded = endedAt - (last?.at ?? 0) <= PAUSE_MS
+  const isEnded = endedAt - last.at <= PAUSE_MS
   const times = [...keys.map(({ at }) => at), ...(isEnded ? [endedAt] : [])]
   const gapBefore = (index: number) => (times[index] ?? 0) - (times[index - 1] ?? Number.NEGATIVE_INFINITY)
 
-  // What a scanner may have sent, the longest first: it begins behind a pause, and holds no more of them than it makes.
+  // A scan begins behind a pause, and holds no more and no longer ones than a scanner makes. A hand makes more.
   const starts = [...times.keys()].filter((index) => gapBefore(index) > QUICK_MS)
-  const begun = starts.findLastIndex((index) => gapBefore(index) > PAUSE_MS)
-  const scans = starts
-    .slice(begun)
-    .slice(-1 - MOST_PAUSES)
-    .map(scanFrom)
-  const [longest] = scans
-  const shortest = scans.at(-1)
-  if (!last || !longest || !shortest) return undefined
+  const begun = starts.findLast((index) => gapBefore(index) > PAUSE_MS) ?? 0
+  const isAtPace = (start: number) => start >= begun && starts.filter((pause) => pause > start).length <= MOST_PAUSES
 
-  // A product's barcode is no figure at any pace, unless it could be a sum. Elsewhere a hand may look for it, and goes on.
+  // A product's barcode counts at any pace, unless a hand may have typed it as a sum, or to look for it.
   const barcode = barcodeBehind(products, typed)
-  let start = typed.length - (barcode?.length ?? 0)
-  if (barcode && (start >= longest.start || (isFigure && !isSum(barcode)))) {
+  if (barcode) {
+    let start = typed.length - barcode.length
+    const mayBeTyped = place === 'search' || (isFigure && isSum(barcode))
+    if (mayBeTyped && !isAtPace(start)) return undefined
     // The scanner may put a sign in front, or a zero that the product list has dropped: it would make 30 of a typed 3.
     while (gapBefore(start) <= QUICK_MS && /[^1-9]/.test(typed[start - 1] ?? '')) start--
     return { code: barcode, start }
   }
-  // Nor is what has so many digits. If a slow scanner typed it behind a figure, that is lost, but in sight.
-  const tooLong = isFigure && /^\d{11,}$/.test(typed) && !isSum(typed) ? scanFrom(0) : undefined
-  if (isFigure && last.isOnKeypad) return tooLong
+  // No figure has so many digits or letters: this, too, counts at any pace.
+  const isNoFigure = isFigure && /^\d{11,}$|[a-z].{7}/i.test(typed) && !isSum(typed)
+  if (isFigure && last.isOnKeypad && !isNoFigure) return undefined
 
   // An unknown code of that length. By its last digit or first letter it is told from a figure before it.
+  const scans = starts.filter((start) => start >= begun && (isNoFigure || isAtPace(start))).map(scanFrom)
   const isWhole = ({ code }: Scan) => isPrinted(code) || (isFigure && /^[a-z]/i.test(code))
-  const scan = scans.find(isWhole) ?? longest
-  const isCode = isFigure ? !isSum(scan.code) : place === 'text' ? isPrinted(scan.code) : hasDigit(scan.code)
-  if (isCode && scan.code.length >= BARCODE_LENGTH) return scan
-  if (!isEnded) return tooLong
+  const { code, start } = scans.find(isWhole) ?? scans.find(({ start }) => start === begun) ?? scanFrom(typed.length)
+  const isCode = isFigure ? !isSum(code) : place === 'text' ? isPrinted(code) : hasDigit(code)
+  if (isCode && code.length >= BARCODE_LENGTH) return { code, start }
+  // Where it began isn't known. The figure before it is lost, but in sight.
+  if (isNoFigure) return scanFrom(0)
+  if (!isEnded) return undefined
 
   // A shorter one takes an ending and a product. The 5000 of a typed 25000 may have both, but not long after the 2.
-  const isOwn = shortest.code.length >= OWN_LENGTH && findByCode(products, shortest.code) !== undefined
-  const isApart = gapBefore(shortest.start) > STANDSTILL_MS || !isSum(shortest.code)
-  if (isOwn && isApart && (place !== 'text' || hasDigit(shortest.code))) return shortest
-  if (isFigure || place === 'text') return tooLong
+  const own = scanFrom(starts.at(-1) ?? 0)
+  const isOwn = own.code.length >= OWN_LENGTH && findByCode(products, own.code) !== undefined
+  const isApart = gapBefore(own.start) > STANDSTILL_MS || !isSum(own.code)
+  if (isOwn && isApart && (place !== 'text' || hasDigit(own.code))) return own
+  if (isFigure || place === 'text') return undefined
   // Where nobody means a figure, it needs no product.
-  return longest.start === 0 && typed.length >= OWN_LENGTH && hasDigit(typed) ? longest : undefined
+  return isAtPace(0) && typed.length >= OWN_LENGTH && hasDigit(typed) ? scanFrom(0) : undefined
 }
