@@ -56,6 +56,8 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '544900:30 0000996:30+200', '5449000000996'],
     ['figure', '400638133393:120 Enter:120', '400638133393'],
     ['figure', '#5449000000996:5', '5449000000996'],
+    ['figure', '5449:5 000000996:5+400 Enter:5', '5449000000996'],
+    ['figure', '400000000:5 0002:5+400 Enter:5', '4000000000002'],
     ['figure', '700:110 76:60+900 574:60+90 30:60+90 6:60+90 Enter:60', '76574306', '700'],
     ['figure', '12:110 O:9+180 RV:9+90 A-00:9+90 0010:9+90', 'ORVA-000010', '12'],
     // Nor is an unknown code of eight characters, if it came from a scanner, also with pauses.

@@ -89,7 +89,7 @@ export function scannedBehind(
   if (isFigure && last.isOnKeypad && !isNoFigure) return undefined
 
   // An unknown code of that length. By its last digit or first letter it is told from a figure before it.
-  const scans = starts.filter((start) => start >= begun && (isNoFigure || isAtPace(start))).map(scanFrom)
+  const scans = starts.filter((start) => isNoFigure || isAtPace(start)).map(scanFrom)
   const isWhole = ({ code }: Scan) => isPrinted(code) || (isFigure && /^[a-z]/i.test(code))
   const { code, start } = scans.find(isWhole) ?? scans.find(({ start }) => start === begun) ?? scanFrom(typed.length)
   const isCode = isFigure ? !isSum(code) : place === 'text' ? isPrinted(code) : hasDigit(code)
