@@ -41,7 +41,7 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '1:110 2500:1+400 Enter:110'],
     ['figure', '5010:50 Enter:90'],
     ['figure', '12:5 Enter:5'],
-    ['figure', '12500000000:110 Enter:110'],
+    ['figure', '12345678901:110 Enter:110'],
     ['figure', '1250:5 Enter:5'], // the grams of a scale
     ['figure', '12345700:5 Enter:5'], // though its last digit would prove it a barcode
     ['figure', '20000000:110 Enter:110'], // also a product's barcode
@@ -58,7 +58,7 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '#5449000000996:5', '5449000000996'],
     ['figure', '5449:5 000000996:5+400 Enter:5', '5449000000996'],
     ['figure', '400000000:5 0002:5+400 Enter:5', '4000000000002'],
-    ['figure', '700:110 76:60+900 574:60+90 30:60+90 6:60+90 Enter:60', '76574306', '700'],
+    ['figure', '2700:110 76:60+900 574:60+90 30:60+90 6:60+90 Enter:60', '76574306', '2700'],
     ['figure', '12:110 O:9+180 RV:9+90 A-00:9+90 0010:9+90', 'ORVA-000010', '12'],
     // Nor is an unknown code of eight characters, if it came from a scanner, also with pauses.
     ['figure', '96385074:5', '96385074'],

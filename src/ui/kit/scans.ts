@@ -85,7 +85,7 @@ export function scannedBehind(
     return { code: barcode, start }
   }
   // No figure has so many digits or letters: this, too, counts at any pace.
-  const isNoFigure = isFigure && /^\d{11,}$|[a-z].{7}/i.test(typed) && !isSum(typed)
+  const isNoFigure = isFigure && /^\d{12,}$|[a-z].{7}/i.test(typed) && !isSum(typed)
   if (isFigure && last.isOnKeypad && !isNoFigure) return undefined
 
   // An unknown code of that length. By its last digit or first letter it is told from a figure before it.
