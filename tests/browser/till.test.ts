@@ -499,6 +499,8 @@ test('what other computers have added and received meanwhile is sold without a s
   await cart().getByText('Honey').waitFor()
   await page.keyboard.type('samp')
   const sample = page.getByRole('button', { name: /^Sample/ })
+  // A forced press doesn't wait for the cards to stand still.
+  await page.locator('.cards button').nth(1).waitFor({ state: 'detached' })
   await sample.click({ force: true })
   await page.getByText('Out of stock Sample').waitFor()
   setStock('Sample', 5)
