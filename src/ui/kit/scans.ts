@@ -31,8 +31,8 @@ const STANDSTILL_MS = 1200
 /** Like 10000000 or 12,500.75. Nobody types a sum of twelve digits. */
 const isSum = (code: string) => /^\d{1,9}00$|^\d+[., ][\d., ]*$/.test(code)
 
-/** A word has none. */
-const hasDigit = (code: string) => /^\S*\d\S*$/.test(code)
+/** A code has a digit and no blank. A word has none, and a name may have both. */
+export const mayBeCode = (text: string) => /^\S*\d\S*$/.test(text)
 
 /** Whether the last digit proves the others, as on all printed goods. */
 function isPrinted(code: string): boolean {
@@ -92,7 +92,7 @@ export function scannedBehind(
   const scans = starts.filter((start) => isNoFigure || isAtPace(start)).map(scanFrom)
   const isWhole = ({ code }: Scan) => isPrinted(code) || (isFigure && /^[a-z]/i.test(code))
   const { code, start } = scans.find(isWhole) ?? scans.find(({ start }) => start === begun) ?? scanFrom(typed.length)
-  const isCode = isFigure ? !isSum(code) : place === 'text' ? isPrinted(code) : hasDigit(code)
+  const isCode = isFigure ? !isSum(code) : place === 'text' ? isPrinted(code) : mayBeCode(code)
   if (isCode && code.length >= BARCODE_LENGTH) return { code, start }
   // Where it began isn't known. The figure before it is lost, but in sight.
   if (isNoFigure) return scanFrom(0)
@@ -102,8 +102,8 @@ export function scannedBehind(
   const own = scanFrom(starts.at(-1) ?? 0)
   const isOwn = own.code.length >= OWN_LENGTH && findByCode(products, own.code) !== undefined
   const isApart = gapBefore(own.start) > STANDSTILL_MS || !isSum(own.code)
-  if (isOwn && isApart && (place !== 'text' || hasDigit(own.code))) return own
+  if (isOwn && isApart && (place !== 'text' || mayBeCode(own.code))) return own
   if (isFigure || place === 'text') return undefined
   // Where nobody means a figure, it needs no product.
-  return isAtPace(0) && typed.length >= OWN_LENGTH && hasDigit(typed) ? scanFrom(0) : undefined
+  return isAtPace(0) && typed.length >= OWN_LENGTH && mayBeCode(typed) ? scanFrom(0) : undefined
 }

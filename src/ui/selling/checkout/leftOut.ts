@@ -1,4 +1,5 @@
 import type { Session } from '../../kit/index.ts'
+import { mayBeCode } from '../../kit/scans.ts'
 import type { SellableProduct } from './cart.ts'
 import { scanned } from './catalogue.ts'
 
@@ -37,11 +38,11 @@ export function withoutOne(list: List, product: SellableProduct): List {
 }
 
 /**
- * A pressed card ends the search for a name, whatever was typed on the way. A code stays, as its goods may lie there: it has
- * digits and no blank, and is not the `search` that has led to the card.
+ * A pressed card ends the search for a name, whatever was typed on the way. A code stays, as its goods may lie there, unless
+ * it is the `search` that has led to the card.
  */
 export function withoutNames(list: List, search: string): List {
-  return list.filter(({ what }) => typeof what !== 'string' || (/^\S*\d\S*$/.test(what) && what !== search))
+  return list.filter(({ what }) => typeof what !== 'string' || (mayBeCode(what) && what !== search))
 }
 
 /** The refusals have been seen. What was scanned while the cart was closed is still to be scanned again. */

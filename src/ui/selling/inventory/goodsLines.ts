@@ -2,15 +2,8 @@
 import type { ProductChoice } from '../../kit/index.ts'
 
 export interface GoodsLine extends ProductChoice {
-  readonly key: number
-}
-
-let lastKey = 0
-
-/** No two lines have the same, also when one was taken out before the other was begun. */
-export function newKey(): number {
-  lastKey += 1
-  return lastKey
+  /** Its own for good: a line that is begun after another was taken out never gets that one's. */
+  readonly key: string
 }
 
 /**

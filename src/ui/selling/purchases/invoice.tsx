@@ -1,4 +1,5 @@
 import './purchases.css'
+import { formatMinorExact } from '../../../shared/format/numbers.ts'
 import type { InvoiceMoney } from '../../../suppliers/frozenMoney.ts'
 import { formatMinorAmount } from '../../kit/format/numbers.ts'
 import { TwoLines } from '../../kit/index.ts'
@@ -10,13 +11,10 @@ export function foreignTotal(invoice: InvoiceMoney): string | undefined {
   return formatMinorAmount(originalAmountMinor ?? 0, originalPrecision ?? 0, originalCurrency)
 }
 
-/**
- * "1,500.50 USD" from the decimal text in which an answer says what was booked. It refuses none: a failure after the
- * booking would invite a second one.
- */
-export function bookedAmount(amount: string, currency: string): string {
-  const [whole = '', ...decimals] = amount.split('.')
-  return `${[whole.replace(/\B(?=(\d{3})+$)/g, ','), ...decimals].join('.')} ${currency}`
+/** "1,500.50 USD" from the decimal text in which an answer says what was booked. */
+export function formatBooked(amount: string, currency: string): string {
+  const [whole = '', decimals = ''] = amount.split('.')
+  return formatMinorExact(whole + decimals, currency, decimals.length)
 }
 
 interface NameProps {

@@ -15,7 +15,7 @@ import {
   useSession,
 } from '../../../kit/index.ts'
 import { noTill, tillRequest } from '../../purchases/delivery.ts'
-import { bookedAmount, foreignTotal } from '../../purchases/invoice.tsx'
+import { foreignTotal, formatBooked } from '../../purchases/invoice.tsx'
 import { currencyOptions, RateFields, TillFields } from '../../purchases/paymentFields.tsx'
 import type { PurchaseChoices } from '../../purchases/usePurchaseChoices.ts'
 import { PaymentHistory } from './PaymentHistory.tsx'
@@ -65,7 +65,7 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
         note: values.note,
         ...tillRequest(values, offersTill),
       })
-      toast.success(`${t('supplierPaymentRecorded')} · ${bookedAmount(paid.originalAmount, paid.paymentCurrency)}`)
+      toast.success(`${t('supplierPaymentRecorded')} · ${formatBooked(paid.originalAmount, paid.paymentCurrency)}`)
       // A form that is filled, be it with the rest, would invite paying twice. Without the new balance it closes.
       const after = await api.payables.get(receiptId).catch(() => undefined)
       if (after) set({ ...paymentFormFor(after, choices), amount: '' })

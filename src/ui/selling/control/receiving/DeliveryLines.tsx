@@ -13,7 +13,7 @@ import {
   useLoad,
   useSession,
 } from '../../../kit/index.ts'
-import { type GoodsLine, newKey } from '../../inventory/goodsLines.ts'
+import type { GoodsLine } from '../../inventory/goodsLines.ts'
 import { formatPurchaseAmount, lineMinor, type PricedLine } from '../../purchases/delivery.ts'
 import { TenderRequirementSelect } from '../../purchases/tenderFields.tsx'
 import type { DeliveryForm } from '../../purchases/useDeliveryForm.ts'
@@ -41,7 +41,7 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
   const offered = useMemo(() => products?.filter(({ isActive }) => isActive) ?? [], [products])
   const change = (line: DeliveryLine, changes: Partial<DeliveryLine>) =>
     onChange((now) => now.map((other) => (other.key === line.key ? { ...other, ...changes } : other)))
-  const newLine = (): DeliveryLine => ({ ...blankLine, key: newKey() })
+  const newLine = (): DeliveryLine => ({ ...blankLine, key: crypto.randomUUID() })
   const inForm = useLineScans(products ?? [], lines, onChange, newLine)
   const costTitle = `${t('purchaseUnitCost')} · ${currency.code}`
 

@@ -5,7 +5,7 @@ import { withoutSent } from '../../inventory/goodsLines.ts'
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
 import { deliveryRequest, emptyTerms, previewDelivery } from '../../purchases/delivery.ts'
 import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } from '../../purchases/deliveryFields.tsx'
-import { bookedAmount } from '../../purchases/invoice.tsx'
+import { formatBooked } from '../../purchases/invoice.tsx'
 import { useDeliveryForm } from '../../purchases/useDeliveryForm.ts'
 import { type DeliveryLine, DeliveryLines } from './DeliveryLines.tsx'
 import { RecentDeliveries } from './RecentDeliveries.tsx'
@@ -33,7 +33,7 @@ export function SupplierDeliveriesTab() {
       }))
       const request = deliveryRequest(form.terms, preview, form.method.value, items)
       const receipt = await api.control.createReceipt({ ...request, notes })
-      const invoiced = preview.isForeign && bookedAmount(receipt.originalTotal, receipt.originalCurrency)
+      const invoiced = preview.isForeign && formatBooked(receipt.originalTotal, receipt.originalCurrency)
       toast.success(dotted(t('deliveryRecorded'), receipt.receiptNumber, invoiced, money(receipt.total)))
       // The next one may have been begun meanwhile.
       setLines((now) => withoutSent(now, lines))

@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import { useApi, useLoad, useUnsaved } from '../../../kit/index.ts'
-import { type GoodsLine, newKey, withoutSent } from '../goodsLines.ts'
+import { type GoodsLine, withoutSent } from '../goodsLines.ts'
 
 export interface NewTransferLine extends GoodsLine {
   readonly quantity: string
 }
 
-export const newLine = (): NewTransferLine => ({ key: newKey(), productId: '', sought: '', quantity: '1' })
+export const newLine = (): NewTransferLine => ({ key: crypto.randomUUID(), productId: '', sought: '', quantity: '1' })
 
 interface TransferDraft {
   readonly destination: string
