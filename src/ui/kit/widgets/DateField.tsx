@@ -1,9 +1,9 @@
-import { type ChangeEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type ChangeEvent, useRef, useState } from 'react'
 import { isCalendarDay } from '../../../shared/format/dates.ts'
 import { formatDay } from '../format/dates.ts'
 import { useText } from '../hooks/text.tsx'
 import { IconButton } from './Button.tsx'
-import { type Control, FieldFrame, inputClass, split } from './fields.tsx'
+import { type Control, FieldFrame, inputClass, split, useObjection } from './fields.tsx'
 
 /**
  * A day, written day first like everywhere else on the page. The engine's own field would follow the computer: on an
@@ -11,10 +11,9 @@ import { type Control, FieldFrame, inputClass, split } from './fields.tsx'
  */
 export function DateField(props: Control<'input'>) {
   const { l } = useText()
-  const [frame, { value, onChange, className, min, max, ...input }] = split(props)
+  const [frame, { value, onChange, className, ref, min, max, ...input }] = split(props)
   const [typed, setTyped] = useState<string>()
   const [left, setLeft] = useState(false)
-  const text = useRef<HTMLInputElement>(null)
   const picker = useRef<HTMLInputElement>(null)
 
   const day = typed === undefined ? value : readDay(typed)
@@ -26,7 +25,7 @@ export function DateField(props: Control<'input'>) {
         : day && max && day > String(max)
           ? l(`Not after ${formatDay(String(max))}.`, `Ntibirenze ${formatDay(String(max))}.`)
           : ''
-  useLayoutEffect(() => text.current?.setCustomValidity(objection), [objection])
+  const text = useObjection(objection, ref)
 
   const type = (event: ChangeEvent<HTMLInputElement>) => {
     const next = event.target.value
@@ -64,6 +63,8 @@ export function DateField(props: Control<'input'>) {
             icon="calendar"
             label={l('Calendar', 'Kalendari')}
             disabled={input.disabled}
+            // Whoever types the day goes on to the next field.
+            tabIndex={-1}
             onClick={() => picker.current?.showPicker()}
           />
           <input

@@ -118,7 +118,7 @@ export function inputClass(extra: string | undefined): string {
 }
 
 /** For what a field refuses by rules of its own: its form then refuses it too. */
-function useObjection<Element extends FormControl>(objection: string, ref: Ref<Element> | undefined) {
+export function useObjection<Element extends FormControl>(objection: string, ref: Ref<Element> | undefined) {
   const control = useRef<Element>(null)
   useImperativeHandle(ref, () => control.current as Element)
   useLayoutEffect(() => control.current?.setCustomValidity(objection), [objection])
@@ -325,7 +325,8 @@ export function PasswordField({ guest = false, ...props }: Control<'input'> & { 
               onKeyUp={readCapsLock}
             />
             {!guest && (
-              <Button aria-label={toggle} onClick={() => setShown(!shown)}>
+              // Tab goes past it to the next field or button: Enter would show the password to whoever stands by.
+              <Button aria-label={toggle} tabIndex={-1} data-press="next" onClick={() => setShown(!shown)}>
                 {toggle}
               </Button>
             )}
