@@ -19,6 +19,7 @@ export {
 export { type Session, SessionProvider, useApi, useSession } from './hooks/session.tsx'
 export { type Language, TextProvider, useText } from './hooks/text.tsx'
 export { useDebounced, useEdits, useFields, useNewDay } from './hooks/values.ts'
+export { useWholeSelection } from './hooks/wholeSelection.ts'
 export { newRequestId } from './requestId.ts'
 export { toast } from './toast.ts'
 export { Button, IconButton } from './widgets/Button.tsx'

@@ -1,4 +1,14 @@
-import { BackgroundField, ChoiceCards, Field, Icon, PasswordField, SelectField, Switch, useText } from '../kit/index.ts'
+import {
+  BackgroundField,
+  ChoiceCards,
+  Field,
+  Icon,
+  PasswordField,
+  SelectField,
+  Switch,
+  useText,
+  useWholeSelection,
+} from '../kit/index.ts'
 import { activitiesOf, businessCategories } from './businessCategories.ts'
 import type { BusinessModel, Preset, SetupForm } from './OwnerSetupWizard.tsx'
 
@@ -116,14 +126,17 @@ export function BusinessStep({ form: { values, field } }: { form: SetupForm }) {
   )
 }
 
-export function OwnerStep({ form: { field } }: { form: SetupForm }) {
+export function OwnerStep({ form: { changes, field } }: { form: SetupForm }) {
   const { t } = useText()
+  const selection = useWholeSelection()
   return (
     <>
       <Field label={t('ownerFullName')} {...field('fullName')} maxLength={120} autoFocus />
       <Field
         label={t('username')}
         {...field('username')}
+        // What is proposed is replaced. What was typed is mended.
+        {...(!changes.username && selection)}
         maxLength={40}
         autoComplete="username"
         autoCapitalize="none"

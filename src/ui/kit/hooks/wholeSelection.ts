@@ -3,8 +3,9 @@ import { type FocusEvent, type MouseEvent, useRef } from 'react'
 type Field = HTMLInputElement
 
 /**
- * For a field whose text is replaced rather than mended: with the focus all of it is selected, and the first press keeps
- * it so. The engine would set the cursor, and 3000 typed over 2500 become 30002500.
+ * For a field whose text is replaced rather than mended: with the focus all of it is selected. The first press keeps it so,
+ * and a double click selects it anew. The engine would set the cursor, or let a trembling hand select a part, and 3000
+ * typed over 2500 become 30002500.
  */
 export function useWholeSelection() {
   const untouched = useRef(false)
@@ -17,8 +18,9 @@ export function useWholeSelection() {
       const field = event.currentTarget
       if (event.button !== 0) return
       if (document.activeElement !== field) field.focus({ preventScroll: true })
+      if (event.detail > 1) field.select()
       const isWhole = field.selectionStart === 0 && field.selectionEnd === field.value.length
-      if (untouched.current && isWhole) event.preventDefault()
+      if (isWhole && (untouched.current || event.detail > 1)) event.preventDefault()
       untouched.current = false
     },
   }

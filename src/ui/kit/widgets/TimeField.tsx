@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useText } from '../hooks/text.tsx'
+import { useWholeSelection } from '../hooks/wholeSelection.ts'
 import { type Control, Field } from './fields.tsx'
 
 /**
@@ -10,6 +11,7 @@ export function TimeField({ value, onChange, ...field }: Control<'input'>) {
   const { l } = useText()
   const [typing, setTyping] = useState<{ readonly text: string; readonly earlier: string }>()
   const [refused, setRefused] = useState(false)
+  const selection = useWholeSelection()
   const type = (text: string) => {
     const earlier = typing?.earlier ?? value
     setTyping({ text, earlier })
@@ -28,7 +30,7 @@ export function TimeField({ value, onChange, ...field }: Control<'input'>) {
       error={refused ? l('From 00:00 to 23:59.', 'Kuva 00:00 kugeza 23:59.') : field.error}
       value={typing?.text ?? value}
       onChange={type}
-      onFocus={(event) => event.currentTarget.select()}
+      {...selection}
       onBlur={leave}
     />
   )
