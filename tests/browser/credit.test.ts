@@ -79,15 +79,19 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   await dialog.getByLabel('Gena amafaranga').fill('300')
   await button('Andika ubwishyu').click()
   await dialog.getByText('Ubwishyu bwanditswe #2 · 300 RWF.').waitFor()
+  // The same amount again is another payment.
+  await dialog.getByLabel('Amafaranga', { exact: true }).fill('300')
+  await button('Andika ubwishyu').click()
+  await dialog.getByText('Ubwishyu bwanditswe #3 · 300 RWF.').waitFor()
   await dialog.getByRole('button', { name: 'Funga' }).last().click()
 
   // The paid sale stays open above a list that no longer has it.
   await button('Ideni ku igurisha').click()
   await button('Reba').click()
-  await dialog.getByLabel('Amafaranga', { exact: true }).fill('5000')
+  await dialog.getByLabel('Amafaranga', { exact: true }).fill('4700')
   await sound('sale in Kinyarwanda')
   await button('Andika ubwishyu').click()
-  await dialog.getByRole('cell', { name: '5,000 RWF' }).waitFor()
+  await dialog.getByRole('cell', { name: '4,700 RWF' }).waitFor()
   await page.getByText('Nta madeni y’abakiriya abonetse').waitFor()
   assert.equal(await dialog.getByRole('spinbutton').count(), 0)
 })

@@ -3,7 +3,7 @@ import { newRequestId } from '../requestId.ts'
 import { usePageError } from './pageError.tsx'
 import { SEARCH_WAIT } from './values.ts'
 
-/** How long a list waits after a failure before it asks again. */
+/** How long it waits after a failure before it asks again. */
 const RETRY_WAIT = 3000
 /** And for how long it does so. Each time counts as use: a list that is refused would keep its user signed in overnight. */
 const RETRY_TIME = 10 * 60_000
@@ -25,9 +25,13 @@ interface LoadOptions {
   /** A failure is not told. */
   readonly silent?: boolean
   /**
+   * Asks again after a failure, without a word: for what has its place on the page. What opens by a press must not do so
+   * by itself later.
+   */
+  readonly retries?: boolean
+  /**
    * What is being typed in a list's search, also a dependency: it is asked for once it stands still, and everything else
-   * with it. Such a list asks again after a failure, without a word. (Nothing else does: a record that was pressed must
-   * not open by itself later.)
+   * with it.
    */
   readonly typed?: string
   /** Another value asks the same question again: its answer may have changed. */
@@ -41,7 +45,7 @@ interface LoadOptions {
 export function useLoad<Data>(
   request: () => Promise<Data>,
   dependencies: DependencyList,
-  { silent = false, typed, again }: LoadOptions = {},
+  { silent = false, retries = false, typed, again }: LoadOptions = {},
 ): Loaded<Data> {
   const { setLoadError, forgetError } = usePageError()
   const [answer, setAnswer] = useState<{ readonly data: Data; readonly question: DependencyList }>()
@@ -49,7 +53,7 @@ export function useLoad<Data>(
   /** Another one with each failure; none once the next answer is awaited. */
   const [failed, setFailed] = useState<object>()
   const newest = useRef(0)
-  /** Not counting what the list asks by itself. */
+  /** Not counting what it asks by itself. */
   const askedAt = useRef(0)
   const asked = useRef({ request, question: dependencies, typed })
   asked.current = { request, question: dependencies, typed }
@@ -95,10 +99,10 @@ export function useLoad<Data>(
   }, [reload, typed, again, ...dependencies])
   // An effect, so that a list that nobody sees any more asks no further.
   useEffect(() => {
-    if (!failed || typed === undefined || performance.now() - askedAt.current > RETRY_TIME) return
+    if (!failed || !retries || performance.now() - askedAt.current > RETRY_TIME) return
     const timer = setTimeout(() => ask(true), RETRY_WAIT)
     return () => clearTimeout(timer)
-  }, [ask, failed, typed])
+  }, [ask, failed, retries])
 
   const show = useCallback((data: Data) => {
     newest.current += 1
@@ -171,16 +175,12 @@ export function useOpening<Row, Data>(read: (row: Row) => Promise<Data>, lookedF
 
 /**
  * The name of a command that moves money or stock. It changes with every change of the fields and stays after a
- * failure, so that a second press repeats the same command. Call `renew` after a success.
+ * failure, so that a second press repeats the same command. After a success, the form must close or be emptied: while
+ * it holds the same values, the next entry counts as a repetition, and is not recorded.
  */
-export function useRequestId(fields: unknown): { readonly id: string; readonly renew: () => void } {
+export function useRequestId(fields: unknown): string {
   const key = JSON.stringify(fields)
   const [current, setCurrent] = useState(() => ({ key, id: newRequestId() }))
-  let id = current.id
-  if (current.key !== key) {
-    id = newRequestId()
-    setCurrent({ key, id })
-  }
-  const renew = useCallback(() => setCurrent((old) => ({ ...old, id: newRequestId() })), [])
-  return { id, renew }
+  if (current.key !== key) setCurrent({ key, id: newRequestId() })
+  return current.id
 }

@@ -34,7 +34,7 @@ export function CustomerOrderPanel({ quotation, run, busy, onChanged }: SectionP
   const api = useApi()
   const { l } = useSession()
   const [reference, setReference] = useState('')
-  const { id: requestId } = useRequestId(reference)
+  const requestId = useRequestId(reference)
 
   const create = async () => {
     const { orderNumber } = await api.customerOrders.create({

@@ -22,7 +22,7 @@ export function IssueAdvanceDialog({ view, onClose, onDone }: AdvanceDialogProps
   const [run, busy] = useAction()
   const { values, field, set } = useFields(emptyAdvanceForm)
   const [confirmed, setConfirmed] = useState(false)
-  const { id: requestId } = useRequestId(values)
+  const requestId = useRequestId(values)
   const issue = () =>
     run(async () => {
       const answer = await api.purchasingAdvances.issue({

@@ -55,7 +55,7 @@ export function ReconcileAdvanceDialog({ view, onClose, onDone }: AdvanceDialogP
   const [run, busy] = useAction()
   const { values, field, set } = useFields(emptyAdvanceReconcileForm)
   const [confirmed, setConfirmed] = useState(false)
-  const { id: requestId } = useRequestId(values)
+  const requestId = useRequestId(values)
 
   const advances = openAdvances(view)
   const advance = advances.find(({ id }) => String(id) === values.advanceId)

@@ -34,7 +34,7 @@ export function AccountDialog({ account, method, format, onCollected, onClose }:
   const { t, l, money } = useSession()
   const { accountId } = account
   const form = useFields(emptyCollection)
-  const request = useRequestId([accountId, method.value, form.values])
+  const requestId = useRequestId([accountId, method.value, form.values])
   const [last, setLast] = useState<{ batchId: number; received: number }>()
   const [runCollection, collecting] = useAction()
   const [runExport, exporting] = useAction()
@@ -47,7 +47,7 @@ export function AccountDialog({ account, method, format, onCollected, onClose }:
     if (!paymentMethod) return
     runCollection(async () => {
       const { account: fresh, ...recorded } = await api.credit.collectAccount({
-        requestId: request.id,
+        requestId,
         accountId,
         amount: Number(amount),
         paymentMethod,
@@ -56,7 +56,6 @@ export function AccountDialog({ account, method, format, onCollected, onClose }:
         allocationMode,
         ...(allocationMode === 'selected' && { allocations: allocationsOf(form.values, account) }),
       })
-      request.renew()
       setLast(recorded)
       form.set(emptyCollection)
       toast.success(l('Payment recorded against customer debts.', 'Ubwishyu bwanditswe ku madeni y’umukiriya.'))
@@ -93,6 +92,19 @@ export function AccountDialog({ account, method, format, onCollected, onClose }:
       busy={collecting}
       actions={
         <>
+          {owes && (
+            <Button
+              type="submit"
+              className="last"
+              look="primary"
+              disabled={!method.value || !isComplete(form.values, account)}
+              busy={collecting}
+              busyLabel={l('Recording…', 'Birandikwa…')}
+              data-press="next"
+            >
+              {l('Record customer payment', 'Andika ubwishyu')}
+            </Button>
+          )}
           <DocumentFormatSelect {...format} disabled={busy} />
           <Button
             icon="print"
@@ -106,18 +118,6 @@ export function AccountDialog({ account, method, format, onCollected, onClose }:
           <Button className="end" disabled={collecting} onClick={onClose}>
             {t('close')}
           </Button>
-          {owes && (
-            <Button
-              type="submit"
-              look="primary"
-              disabled={!method.value || !isComplete(form.values, account)}
-              busy={collecting}
-              busyLabel={l('Recording…', 'Birandikwa…')}
-              data-press="next"
-            >
-              {l('Record customer payment', 'Andika ubwishyu')}
-            </Button>
-          )}
         </>
       }
     >

@@ -21,7 +21,7 @@ export function TransitLosses() {
   const { l, say } = useTenderText()
   const { tender, change } = useWorkspace()
   const { values, field, set } = useFields(blankLoss)
-  const { id: requestId } = useRequestId(values)
+  const requestId = useRequestId(values)
   const onTheWay = tender.deliveryLines.filter(
     (goods) => goods.delivery_status === 'dispatched' && goods.stock_mutated && goods.quantity > 0,
   )

@@ -139,7 +139,7 @@ export function CorrectionEditor() {
   const { l, say } = useTenderText()
   const { tender, guided, offers, change } = useWorkspace()
   const { values, field, set } = useFields({ ...blankCorrection, invoiceId: '', kind: 'credit' as 'credit' | 'refund' })
-  const { id: requestId } = useRequestId(values)
+  const requestId = useRequestId(values)
   if (tender.invoices.length === 0 || !offers('refund')) return null
 
   const { kind, reason, reference } = values
