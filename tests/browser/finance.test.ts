@@ -26,6 +26,10 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
     await page.getByRole('tab').first().press('End')
     await page.getByLabel('Amount (RWF) *').waitFor()
     await page.locator('[role=tab]:focus', { hasText: 'Expenses' }).waitFor()
+    await page.getByLabel('Amount (RWF) *').fill('900')
+    await page.keyboard.press('Enter')
+    await page.getByText('Fill this in.').waitFor()
+    await page.getByLabel('Expense category *').selectOption({ label: 'Transport' })
     for (const amount of ['900', '700']) {
       await page.getByLabel('Amount (RWF) *').fill(amount)
       await press('Request Owner approval')

@@ -31,8 +31,9 @@ export function StaffExpenseForm({ options, requests, reload }: Props) {
   const { l, money, settings } = useSession()
   const { values, field, set, send, refusals } = useEntries(emptyForm, ['categoryId', 'paymentMethod'])
   const { categories, paymentMethods, mode, requireReference } = options
-  // A choice stays while it is offered; else the first one stands in.
-  const category = categories.find(({ id }) => String(id) === values.categoryId) ?? categories[0]
+  // A choice stays while it is offered. No category stands in for another one: a taxi would be booked as bank charges.
+  const category =
+    categories.length === 1 ? categories[0] : categories.find(({ id }) => String(id) === values.categoryId)
   const paymentMethod = paymentMethods.find((code) => code === values.paymentMethod) ?? paymentMethods[0]
 
   const submit = (event: FormEvent<HTMLFormElement>) => {
