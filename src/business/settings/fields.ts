@@ -3,15 +3,18 @@ import { asText, isColour, oneOf, optionalText, safeText, wholeAmount } from '..
 import { LONGEST_LOGO, storedLogoPattern } from '../../shared/logo.ts'
 import { refuseOpenDebts } from './debts.ts'
 import {
-  type BusinessSettings,
   backgroundThemes,
   businessTypes,
   normalizeClosingSections,
   priceOverridePolicies,
+  type StoredSettings,
   workspacePresets,
 } from './record.ts'
 
 type Read = (value: unknown, db: Db) => string | number | boolean | null | string[]
+
+/** Without a reader, a setting would never be saved. The currency and the starter data are chosen elsewhere. */
+type Readers = Readonly<Record<Exclude<keyof StoredSettings, 'currency' | 'starterDataProfile'>, Read>>
 
 /**
  * What the owner's settings page saves: each field with the reader that answers the value to store. The first reader
@@ -45,7 +48,7 @@ export const settingsFields = {
   receiptLogoEnabled: Boolean,
   askCustomerNameOnReceipt: (value) => value === true,
   closingReportSections: normalizeClosingSections,
-} satisfies Partial<Record<keyof BusinessSettings, Read>>
+} satisfies Readers
 
 export type SettingsField = keyof typeof settingsFields
 

@@ -49,10 +49,12 @@ type Workflows = Pick<
   BusinessSettings,
   'quotationsEnabled' | 'tendersEnabled' | 'quotationsCreateEnabled' | 'tendersCreateEnabled'
 >
-type Stored = Omit<BusinessSettings, keyof Workflows | 'tenderPolicy'>
+export type StoredSettings = Omit<BusinessSettings, keyof Workflows | 'tenderPolicy'>
 
 /** The settings that the database keeps as 0 or 1. */
-const switches: { readonly [Name in keyof Stored as Stored[Name] extends boolean ? Name : never]: true } = {
+const switches: {
+  readonly [Name in keyof StoredSettings as StoredSettings[Name] extends boolean ? Name : never]: true
+} = {
   salespersonShowStock: true,
   requireShiftBeforeSale: true,
   autoGenerateSku: true,
