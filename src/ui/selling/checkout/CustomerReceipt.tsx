@@ -41,7 +41,10 @@ interface Words {
  */
 export function CustomerReceipt({ sale, paymentMethods = [], copy = false }: CustomerReceiptProps) {
   const { settings } = useSession()
-  const header = { ...settings, ...sale.receiptBusinessHeader }
+  const header: ReceiptHeader = {
+    businessLogoDataUrl: settings.businessLogoDataUrl,
+    ...(sale.receiptBusinessHeader ?? settings),
+  }
   const lang = header.language === 'rw' ? 'rw' : 'en'
   const base = sale.customerMoney?.gross?.baseCurrency || settings.currency
   const words = useMemo(

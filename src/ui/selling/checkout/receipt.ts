@@ -1,5 +1,5 @@
 import type { TaxPriceMode } from '../../../shared/tax/policy.ts'
-import type { Answer, BusinessSettings } from '../../bridge.ts'
+import type { Answer } from '../../bridge.ts'
 import { formatCurrencyMinor } from '../../kit/format/numbers.ts'
 
 /** An amount frozen with the sale, in the customer's currency and in the business's. */
@@ -22,7 +22,7 @@ export interface ReceiptSale
   /** None on a sale that was just made. */
   readonly status?: 'completed' | 'voided'
   /** A sale that was just made comes without the logo: it is that of today's settings. */
-  readonly receiptBusinessHeader?: Partial<ReceiptHeader> | null
+  readonly receiptBusinessHeader?: (Completed['receiptBusinessHeader'] & Partial<ReceiptHeader>) | null
   readonly customerMoney?: Optional<
     Record<'net' | 'tax' | 'outstanding', FrozenMoney> & { gross: FrozenMoney & ExchangeRate }
   > | null
@@ -34,18 +34,11 @@ interface ExchangeRate {
   readonly exchangeRateScale: number
 }
 
-/** The business as it was at the sale; today's settings have the same members. */
-export type ReceiptHeader = Pick<
-  BusinessSettings,
-  | 'shopName'
-  | 'tin'
-  | 'address'
-  | 'contactPhone'
-  | 'contactEmail'
-  | 'receiptLogoEnabled'
-  | 'businessLogoDataUrl'
-  | 'language'
->
+/**
+ * All that a receipt prints of the business. It is frozen with the sale: whatever came from today's settings would change
+ * the old receipts, too.
+ */
+export type ReceiptHeader = NonNullable<Answer<'sales', 'get'>['receiptBusinessHeader']>
 
 export interface ReceiptLine {
   readonly productName: string
