@@ -67,7 +67,9 @@ for (const language of ['en', 'rw']) {
     await netAmountIs('13,000 RWF')
     // Typed but not applied: the files still tell of the day in sight.
     await page.getByLabel(t('from'), { exact: true }).fill('02/05/2026')
+    const told = page.getByText(`${t('exportedCsv')} · 15/05/2026 → 15/05/2026`).waitFor()
     const lines = String(await save(t('exportCsv'), 'csv')).split('\r\n')
+    await told
     assert.equal(lines.length, 21)
     assert.deepEqual(
       lines.slice(3, 14).map((line) => Number(line.split('","')[1]?.replace('"', ''))),

@@ -1,4 +1,6 @@
+import { dotted } from '../../../shared/format/joined.ts'
 import { checkedReportContent } from '../../../shared/reportExports.ts'
+import { formatDay } from '../../kit/format/dates.ts'
 import { reportFileName } from '../../kit/format/fileName.ts'
 import { Button, saveExport, useApi, usePageError, useSession } from '../../kit/index.ts'
 import { reportPrintHtml } from './print.ts'
@@ -21,7 +23,7 @@ interface ExportButtonsProps {
   readonly onBusy: (busy: boolean) => void
 }
 
-/** They save the report that is in sight, whatever dates have been typed since. */
+/** They save the report that is in sight, whatever dates have been typed since, and say of which days it is. */
 export function ExportButtons({ report, tab, busy, onBusy }: ExportButtonsProps) {
   const api = useApi()
   const { t, settings } = useSession()
@@ -41,7 +43,8 @@ export function ExportButtons({ report, tab, busy, onBusy }: ExportButtonsProps)
     try {
       // A long period's file takes seconds, in which the page stands still: it first shows that it is at work.
       await new Promise((resolve) => setTimeout(resolve, 20))
-      await saveExport(send(report, chosen), t(chosen.saved))
+      const days = `${formatDay(report.from)} → ${formatDay(report.to)}`
+      await saveExport(send(report, chosen), dotted(t(chosen.saved), days))
     } catch (error) {
       setError(error)
     }
