@@ -72,7 +72,7 @@ test('a save keeps what has changed since the sign-in, and a refused one shows w
   await button('Save').click()
   await page.getByText('Enter a number.').waitFor()
   await toggle('inventory')
-  await button('Cash & payments').dblclick({ delay: 50 })
+  for (const _ of ['off', 'on']) await button('Cash & payments').click()
   // Arrives from another desktop while the page is open.
   shop.sql('UPDATE business_settings SET refund_approval_threshold = 15000')
   await button('Save').click()

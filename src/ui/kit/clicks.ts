@@ -19,6 +19,10 @@ function isCommand(control: Element): boolean {
   return press === 'once' || press === 'next'
 }
 
+/** It goes on and off, or takes the focus along: a double click on it is one press, too. */
+const isToggle = (control: Element) =>
+  control.matches('summary, [type="checkbox"], [role="tab"], button:is([aria-expanded], [aria-pressed])')
+
 /** Hears it before the page does. */
 function hear<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void): void {
   window.addEventListener(type, listener, true)
@@ -65,7 +69,7 @@ function watchSwitch(): () => boolean {
   return () => isRebound
 }
 
-/** Tells whether a press is but the second half of a double click: on something else than the first one, or on a command. */
+/** Tells whether a press is but the second half of a double click, which counts only on cards, steppers and their like. */
 function watchDoubleClicks(): (control: Element, detail: number) => boolean {
   /** What a series of quick presses is for, and the engine's count at the press that began it. */
   let first: Element | undefined
@@ -85,7 +89,8 @@ function watchDoubleClicks(): (control: Element, detail: number) => boolean {
     // What comes too early does nothing, so whoever presses again begins.
     if (isOutdated(event)) first = undefined
   })
-  return (control, detail) => detail > 1 && detail !== firstCount && (control !== first || isCommand(control))
+  return (control, detail) =>
+    detail > 1 && detail !== firstCount && (control !== first || isCommand(control) || isToggle(control))
 }
 
 /** The last press, for as long as the mouse rests there, nobody scrolls and no key is pressed. */
