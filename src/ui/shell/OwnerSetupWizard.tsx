@@ -164,14 +164,9 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
             {step === LAST && <AppearanceStep form={form} />}
           </div>
           <footer className="setup-foot">
-            {step > 1 && (
-              <Button look="quiet" icon="back" onClick={back} disabled={busy}>
-                {t('back')}
-              </Button>
-            )}
             {/* Only the last step submits, so Enter in a field of the others creates nothing. */}
             {step < LAST ? (
-              <Button key="next" look="primary" iconAfter="chevronRight" className="end" once onClick={next}>
+              <Button key="next" look="primary" iconAfter="chevronRight" className="end last" once onClick={next}>
                 {t('continue')}
               </Button>
             ) : (
@@ -180,12 +175,17 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
                 type="submit"
                 look="primary"
                 icon="check"
-                className="end"
+                className="end last"
                 once
                 busy={busy}
                 busyLabel={t('creating')}
               >
                 {t('finishSetup')}
+              </Button>
+            )}
+            {step > 1 && (
+              <Button look="quiet" icon="back" onClick={back} disabled={busy}>
+                {t('back')}
               </Button>
             )}
           </footer>

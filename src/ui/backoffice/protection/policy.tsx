@@ -58,11 +58,10 @@ export function PolicyDialog({ draft, savable, action, children, ...dialog }: Po
   }
   const actions = (
     <>
-      <Button onClick={onClose}>{l('Cancel', 'Reka')}</Button>
-      {action}
       <TaskButton
         work={work}
         look="primary"
+        className="last"
         disabled={!savable}
         call={save}
         after={forget}
@@ -70,6 +69,8 @@ export function PolicyDialog({ draft, savable, action, children, ...dialog }: Po
       >
         {l('Save', 'Bika')}
       </TaskButton>
+      <Button onClick={onClose}>{l('Cancel', 'Reka')}</Button>
+      {action}
     </>
   )
   return (

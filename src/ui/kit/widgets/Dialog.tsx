@@ -87,12 +87,10 @@ function Sheet({
           {submitWaitsFor}
         </p>
       )}
-      <Button onClick={onClose} disabled={busy}>
-        {onSubmit ? t('cancel') : t('close')}
-      </Button>
       {onSubmit && (
         <Button
           type="submit"
+          className="last"
           look={danger ? 'danger' : 'primary'}
           disabled={submitDisabled || submitWaitsFor !== undefined}
           // A form that stays open, as for the rest of a debt, is ready again before a double click ends.
@@ -103,6 +101,9 @@ function Sheet({
           {submitLabel ?? t('save')}
         </Button>
       )}
+      <Button onClick={onClose} disabled={busy}>
+        {onSubmit ? t('cancel') : t('close')}
+      </Button>
     </>
   )
   const content = (

@@ -42,6 +42,7 @@ function QuestionBox({
         aria-modal="true"
         aria-labelledby={heading}
         aria-describedby={words}
+        tabIndex={-1}
         className={danger ? 'dialog narrow question dangerous' : 'dialog narrow question'}
       >
         <form onSubmit={submit} onKeyDown={ignoreHeldEnter}>
@@ -54,16 +55,17 @@ function QuestionBox({
             {children}
           </div>
           <footer className="dialog-foot">
-            <Button onClick={onCancel} data-focus={danger || undefined}>
-              {cancelLabel}
-            </Button>
             <Button
               type="submit"
+              className="last"
               look={danger ? 'danger' : 'primary'}
               disabled={confirmDisabled}
               data-focus={(!danger && !children) || undefined}
             >
               {confirmLabel}
+            </Button>
+            <Button onClick={onCancel} data-focus={danger || undefined}>
+              {cancelLabel}
             </Button>
           </footer>
         </form>

@@ -119,13 +119,9 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
           </CaptureLines>
         </fieldset>
         <footer>
-          <Button disabled={saving} onClick={onCancel}>
-            {l('Cancel draft', 'Hagarika ibyandikwa')}
-          </Button>
-          {/* Safe also where only the answer was lost: the draft keeps its request id, which is taken once. */}
-          {uncertain && <Button onClick={request.drop}>{l('Edit draft', 'Hindura ibyandikwa')}</Button>}
           <Button
             look="primary"
+            className="last"
             busy={saving}
             busyLabel={l('Saving…', 'Birabikwa…')}
             disabled={importing}
@@ -133,6 +129,11 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
           >
             {uncertain ? say('retry') : l('Save customer PO locally', 'Bika komande kuri iki gikoresho')}
           </Button>
+          <Button disabled={saving} onClick={onCancel}>
+            {l('Cancel draft', 'Hagarika ibyandikwa')}
+          </Button>
+          {/* Safe also where only the answer was lost: the draft keeps its request id, which is taken once. */}
+          {uncertain && <Button onClick={request.drop}>{l('Edit draft', 'Hindura ibyandikwa')}</Button>}
         </footer>
       </Panel>
     </form>

@@ -102,10 +102,9 @@ function FormContent({
       </fieldset>
       <Notice message={error} />
       <footer className="row wrap">
-        {actions}
-        {held && !busy && <Button onClick={drop}>{held.dropLabel}</Button>}
         <Button
           type="submit"
+          className="last"
           look={look ?? 'primary'}
           busy={busy}
           busyLabel={busyLabel}
@@ -115,6 +114,8 @@ function FormContent({
         >
           {held?.retryLabel ?? submitLabel}
         </Button>
+        {actions}
+        {held && !busy && <Button onClick={drop}>{held.dropLabel}</Button>}
       </footer>
     </form>
   )

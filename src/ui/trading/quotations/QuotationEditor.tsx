@@ -176,16 +176,17 @@ export function QuotationEditor({ choices, onSaved, onClose, ...props }: Props) 
           )}
         </DraftLines>
         <footer>
-          <Button disabled={busy} onClick={close}>
-            {l('Close', 'Funga')}
-          </Button>
           <Button
             look="primary"
+            className="last"
             busy={busy}
             disabled={importing}
             onClick={(event) => event.currentTarget.form?.reportValidity() && run(save)}
           >
             {draft ? l('Save draft', 'Bika agateganyo') : l('Create draft', 'Kora agateganyo')}
+          </Button>
+          <Button disabled={busy} onClick={close}>
+            {l('Close', 'Funga')}
           </Button>
         </footer>
       </Panel>

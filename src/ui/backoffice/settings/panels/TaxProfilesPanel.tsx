@@ -85,11 +85,11 @@ export function TaxProfilesPanel() {
           />
         )}
         <div className="row end">
+          <Button type="submit" look="primary" className="last" busy={busy}>
+            {l('Save tax profile', 'Bika uburyo bw’umusoro')}
+          </Button>
           <Button disabled={busy} onClick={() => open()}>
             {l('Clear editor', 'Siba ibyo wandikaga')}
-          </Button>
-          <Button type="submit" look="primary" busy={busy}>
-            {l('Save tax profile', 'Bika uburyo bw’umusoro')}
           </Button>
         </div>
       </form>

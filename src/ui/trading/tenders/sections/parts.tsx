@@ -74,10 +74,10 @@ export function Editor(props: EditorProps) {
           {children}
         </fieldset>
         <footer className="row wrap">
-          {actions}
-          <Button type="submit" look={aside ? 'plain' : 'primary'} disabled={waits || !ready} once>
+          <Button type="submit" className="last" look={aside ? 'plain' : 'primary'} disabled={waits || !ready} once>
             {submitLabel}
           </Button>
+          {actions}
         </footer>
         {refusals}
       </Panel>
