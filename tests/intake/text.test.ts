@@ -62,6 +62,30 @@ test('a text becomes rows, each with the line where it began', () => {
   }
 })
 
+test('a price may be headed by the currency that it is wanted in, and no cost, sum or other currency is taken for it', () => {
+  const cases: [headings: string, price: string | undefined, currency?: string][] = [
+    ['Unit price (RWF)|Total (RWF)', '7'],
+    ['P.U.(Frw)|P.T.(Frw)', '7'],
+    ['Total|Igiciro kuri kimwe', '9'],
+    ['Total FRW|Prix de vente FRW', '9'],
+    ['Unit price (USD)|Unit price (RWF)', '9'],
+    ['Unit price|Price (RWF)', '7'],
+    ['Unit cost (RWF)|Selling price (RWF)', ''],
+    ['Unit (RWF)|Unit price (USD)', ''],
+    ['Unit price (Frw)|Unit price (USD)', '9', 'USD'],
+  ]
+  for (const [headings, price, currency = 'RWF'] of cases) {
+    const text = `Item|Qty|${headings}\nTap|3|7|9`.replaceAll('|', '\t')
+    const table = {
+      source: 'Sheet: Lot 1',
+      text: text.replace(/[^\t\n]+/g, '"$&"').replaceAll('\t', ','),
+      sourceRows: [],
+    }
+    for (const { rows } of [parseTenderImportTextV24(text, 'paste', currency), parseExtractedTable(table, currency)])
+      assert.deepEqual([rows[0]?.unit, rows[0]?.unitPrice], ['', price], headings)
+  }
+})
+
 test('a text that cannot be read safely is refused', () => {
   const cases: [type: string, text: string, message: string][] = [
     ['paste', ' \n', 'Enter requirements or choose a text document'],
@@ -69,6 +93,7 @@ test('a text that cannot be read safely is refused', () => {
     ['paste', 'a,b,c,d,e,f', 'Paste 2–5 columns or add Description and Quantity headings'],
     ['paste', 'Item,Qty,Quantity\na,1,2', 'Duplicate column heading: quantity'],
     ['paste', 'Item,Article,Qty\na,b,1', 'Duplicate column heading: description'],
+    ['paste', 'Item,Unit cost,Selling price\na,1,2', 'Duplicate column heading: unitPrice'],
     ['paste', 'a, "b"', 'Malformed quotation mark near source line 1'],
     ['paste', 'a,1\n"b\nc"d,2', 'Unexpected text after quoted field near source line 3'],
     ['paste', 'a,1\n"b\nc,2', 'Unterminated quoted field at source line 2'],
@@ -153,6 +178,16 @@ test('a figure is taken exactly or not at all', () => {
     'Row 8 (source 7): write the quantity in plain digits: 1200 or 1.2, not 1.200',
     'Row 9 (source 7): unit is required (max 40)',
     'Row 9 (source 7): Unit price must fit 0 currency decimals',
+  ])
+  const said = ['5,500', '5,500.00', '1 234 500', '5,500.50', '5,50'].map(
+    (unitPrice) => problemsOfRow({ ...row, quantity: '1', unitPrice }, 0)[0]?.message,
+  )
+  assert.deepEqual(said, [
+    'write the price in plain digits: 5500, not 5,500',
+    'write the price in plain digits: 5500, not 5,500.00',
+    'write the price in plain digits: 1234500, not 1 234 500',
+    'Unit price must fit 0 currency decimals',
+    'Unit price must fit 0 currency decimals',
   ])
 })
 

@@ -23,8 +23,8 @@ const headings = {
   unit: ['unit', 'units', 'uom', 'u m', 'measure', 'unit of measure', 'unite', 'igipimo'],
   quantity: ['quantity', 'qty', 'qte', 'quantite', 'requested quantity', 'ingano', 'umubare'],
   unitPrice: [
-    ...['unit price', 'price', 'price per unit', 'unit cost', 'quoted unit price'],
-    ...['prix unitaire', 'pu', 'p u', 'igiciro'],
+    ...['unit price', 'price', 'price per unit', 'unit cost', 'quoted unit price', 'selling price'],
+    ...['prix unitaire', 'prix de vente', 'pu', 'p u', 'igiciro', 'igiciro kuri kimwe'],
   ],
   sku: ['sku', 'stock keeping unit', 'product code', 'item code', 'reference sku'],
 }
@@ -44,6 +44,20 @@ function normalised(cell: string): string {
 export function headingKeyOf(cell: string): HeadingKey | undefined {
   const heading = normalised(cell)
   return headingKeys.find((key) => headings[key].includes(heading))
+}
+
+/**
+ * The headings without the currency behind the price, as in "P.U. (Frw)". Where more than one column would then be a
+ * price, one may be the cost or the line's sum: all stay as they are.
+ */
+export function withoutCurrency(cells: readonly string[], currency: string): readonly string[] {
+  const names = currency === 'RWF' ? ['rwf', 'frw'] : [currency.toLowerCase()]
+  const plain = cells.map((cell) => {
+    const words = normalised(cell).match(/[\p{L}\d]+/gu) ?? []
+    const heading = words.slice(0, -1).join(' ')
+    return names.includes(words.at(-1) ?? '') && headingKeyOf(heading) === 'unitPrice' ? heading : cell
+  })
+  return plain.filter((cell) => headingKeyOf(cell) === 'unitPrice').length > 1 ? cells : plain
 }
 
 const saysDescription = (cell: string): boolean => strongDescriptions.includes(normalised(cell))

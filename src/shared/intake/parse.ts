@@ -7,6 +7,7 @@ import {
   isHeadingRow,
   isTableHeading,
   sureDescriptions,
+  withoutCurrency,
 } from './headings.ts'
 import { readQuoted, recordsOf, type TextRecord } from './records.ts'
 import { MOST_REQUIREMENTS, type RowSource, type TenderImportRow } from './rows.ts'
@@ -56,14 +57,17 @@ const whenMissing: readonly (readonly [HeadingKey, string])[] = [
   ['unitPrice', 'No unit-price column: prices remain missing until supplied.'],
 ]
 
-/** `sourceType` is "paste" or the extension of a text file. */
-export function parseTenderImportTextV24(source: string, sourceType = 'paste'): TenderImportParse {
+/**
+ * `sourceType` is "paste" or the extension of a text file. Prices may be headed by the `currency` of what the rows are
+ * for; in any other they are none.
+ */
+export function parseTenderImportTextV24(source: string, sourceType = 'paste', currency = ''): TenderImportParse {
   const { records, delimited } = recordsOf(readable(source), sourceType)
-  return parse(records, delimited, sourceType, ({ line }) => ({ sourceRow: line }))
+  return parse(records, delimited, sourceType, currency, ({ line }) => ({ sourceRow: line }))
 }
 
 /** Its rows are numbered as in the document, where the reviewer will look them up. */
-export function parseExtractedTable(table: ExtractedTable): TenderImportParse {
+export function parseExtractedTable(table: ExtractedTable, currency = ''): TenderImportParse {
   const sourceOf = ({ line, place }: TextRecord) => {
     const sourcePage = table.sourcePages?.[place]
     return {
@@ -76,9 +80,9 @@ export function parseExtractedTable(table: ExtractedTable): TenderImportParse {
   const records = readQuoted(readable(table.text), ',')
   const hasColumns = records.some(({ cells }) => cells.length > 1)
   // Sheets often have a title above their table.
-  const heading = records.findIndex(({ cells }) => isTableHeading(cells))
+  const heading = records.findIndex(({ cells }) => isTableHeading(withoutCurrency(cells, currency)))
   const above = records.slice(0, Math.max(0, heading)).map((record) => sourceOf(record).sourceRow)
-  const parsed = parse(records.slice(above.length), hasColumns, 'csv', sourceOf)
+  const parsed = parse(records.slice(above.length), hasColumns, 'csv', currency, sourceOf)
   if (above.length === 0) return parsed
   const message = `Text above the column headings left out: source rows ${above.join(', ')}.`
   return { ...parsed, messages: [message, ...parsed.messages] }
@@ -96,9 +100,10 @@ function parse(
   records: readonly TextRecord[],
   delimited: boolean,
   sourceType: string,
+  currency: string,
   sourceOf: (record: TextRecord) => RowSource,
 ): TenderImportParse {
-  const layout = layoutOf(records, delimited, sourceType)
+  const layout = layoutOf(records, delimited, sourceType, currency)
   const data = layout.headings ? records.slice(1) : records
   if (data.length === 0) throw new Error('No requirement rows found')
   if (data.length > MOST_REQUIREMENTS) throw new Error('Import at most 500 requested items at a time')
@@ -106,9 +111,10 @@ function parse(
   return { rows, messages: messagesFor(rows, layout), columns: [...layout.columns.keys()] }
 }
 
-function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType: string): Layout {
+function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType: string, currency: string): Layout {
   const [first = [], ...data] = records.map(({ cells }) => cells)
-  if (isHeadingRow(first)) return { columns: columnsUnder(first, data), headings: first }
+  const headings = withoutCurrency(first, currency)
+  if (isHeadingRow(headings)) return { columns: columnsUnder(headings, data), headings }
   if (!delimited) {
     const message = 'Plain text retained by line. Enter unit and quantity manually; no values were inferred.'
     return { columns: new Map([['description', 0]]), message }

@@ -101,11 +101,16 @@ function quantityProblem(quantity: string): string | undefined {
   return `write the quantity in plain digits: ${whole} or ${part}, not ${quantity}`
 }
 
-function priceProblem(price: string, precision: number): string | undefined {
+function priceProblem(text: string, precision: number): string | undefined {
+  const price = text.trim()
   try {
     tenderImportMinorV24(price, precision)
     return undefined
   } catch (error) {
+    // As spreadsheets show it: "5,500", "5 500", "5,500.00".
+    const isGrouped = /^[1-9]\d{0,2}([,\s]\d{3})+(\.\d+)?$/.test(price)
+    const plain = price.replace(/[,\s]|\.0+$/g, '')
+    if (isGrouped && !priceProblem(plain, precision)) return `write the price in plain digits: ${plain}, not ${price}`
     return (error as Error).message
   }
 }

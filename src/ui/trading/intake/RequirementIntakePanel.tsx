@@ -28,7 +28,8 @@ import { useIntake } from './useIntake.ts'
 interface Props {
   /** Changes words only. A customer's order uses the tender's. */
   readonly context?: keyof typeof wording
-  /** The decimals of the currency that the lines go into. */
+  /** The currency that the lines' prices are in, and its decimals. */
+  readonly currency: string
   readonly currencyPrecision: number
   readonly busy?: boolean
   /** No lines means the original alone. What it throws shows in the panel, which keeps all that it holds. */
@@ -63,11 +64,11 @@ export function RequirementIntakePanel(props: Props) {
   )
 }
 
-function Content({ context = 'tender', currencyPrecision, busy = false, onImport, onCancel }: Props) {
+function Content({ context = 'tender', currency, currencyPrecision, busy = false, onImport, onCancel }: Props) {
   const { l } = useText()
   const { error } = usePageError()
   const [save, saving] = useAction()
-  const intake = useIntake()
+  const intake = useIntake(currency)
   useUnsaved(intake.rows.length > 0 || intake.original !== undefined || intake.text !== '')
   const rows = useCheckedRows(intake.rows, currencyPrecision)
   const problems = sumOf(rows, (row) => row.problems.length)

@@ -43,8 +43,8 @@ const nothingRead: Omit<Draft, 'mode'> = {
 
 export type Intake = ReturnType<typeof useIntake>
 
-/** What the panel holds, and every way in which it changes. */
-export function useIntake() {
+/** What the panel holds, and every way in which it changes. `currency` is that of the prices. */
+export function useIntake(currency: string) {
   const api = useApi()
   const { l } = useText()
   const { setError, clearError } = usePageError()
@@ -75,7 +75,7 @@ export function useIntake() {
     const table = tables[tableIndex]
     if (!table) return
     set({ tableIndex, text: table.text })
-    review(() => parseExtractedTable(table), warnings)
+    review(() => parseExtractedTable(table, currency), warnings)
   }
 
   async function extract(original: OriginalSource): Promise<void> {
@@ -107,7 +107,7 @@ export function useIntake() {
       'The original is ready to save. Correct the text below or enter requirements manually.',
       'Inyandiko y’umwimerere iriteguye kubikwa. Kosora inyandiko cyangwa wandike ibikenewe.',
     )
-    review(() => parseTenderImportTextV24(text, inspection.extension), [], [correct])
+    review(() => parseTenderImportTextV24(text, inspection.extension, currency), [], [correct])
   }
 
   return {
@@ -120,7 +120,7 @@ export function useIntake() {
     chooseTable: (index: number) => selectIntakeTable(index),
     removeOriginal: () => change({ original: undefined }),
     paste: (text: string) => change({ text, rows: [], messages: [] }),
-    preview: () => review(() => parseTenderImportTextV24(draft.text)),
+    preview: () => review(() => parseTenderImportTextV24(draft.text, 'paste', currency)),
     addRow: () =>
       change({
         rows: [...rows, emptyIntakeRow(rows.length + 1)],

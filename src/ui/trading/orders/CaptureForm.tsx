@@ -111,6 +111,7 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
           >
             {importing && (
               <RequirementIntakePanel
+                currency={draft.currencyCode}
                 currencyPrecision={precision}
                 onImport={takeImport}
                 onCancel={() => setImporting(false)}

@@ -13,6 +13,7 @@ import {
   ProductPicker,
   Select,
   TwoLines,
+  useSession,
   useText,
   useUnsaved,
 } from '../../kit/index.ts'
@@ -47,11 +48,14 @@ interface Proposal {
 /** Reads the customer's list, then ties each of its rows to the catalogue or leaves it outside. It saves nothing. */
 export function QuotationItemMatcher(props: Props) {
   const { products, currency, busy, onApply, onCancel } = props
+  const { settings } = useSession()
   const [proposal, setProposal] = useState<Proposal>()
   if (proposal) return <Review {...props} proposal={proposal} onBack={() => setProposal(undefined)} />
   return (
     <RequirementIntakePanel
       context="quotation"
+      // A draft's lines are priced in the base currency: under a heading in dollars stands no price for them.
+      currency={currency.isBase ? settings.currency : ''}
       currencyPrecision={currency.precision}
       busy={busy}
       onCancel={onCancel}

@@ -74,6 +74,7 @@ export function LinesSection() {
     <>
       {importId && (
         <RequirementIntakePanel
+          currency={tender.currencyCode}
           currencyPrecision={tender.currencyPrecision}
           busy={busy}
           onCancel={() => setImportId(undefined)}
