@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
-import { type Browser, chromium, type Page } from 'playwright-core'
+import { type Browser, chromium, type Locator, type Page } from 'playwright-core'
 import { createServer, type ViteDevServer } from 'vite'
 import { findBrowser } from '../../src/platform/browsers.ts'
 import { temporaryFolder } from '../support/folder.ts'
@@ -123,6 +123,58 @@ test('fields keep what was typed: no wheel, no scanner and no half-typed figure 
   await quantity.fill('12')
   await button('+').click()
   assert.equal(await quantity.inputValue(), '13')
+})
+
+test('a trembling hand that double-clicks everything replaces a figure, and switches once', async () => {
+  /** The mouse moves while its button is down. */
+  const press = async (control: Locator, presses = 2) => {
+    await control.scrollIntoViewIfNeeded()
+    const { x, y, height } = (await control.boundingBox()) ?? assert.fail('The control is away')
+    for (let clickCount = 1; clickCount <= presses; clickCount++) {
+      await page.mouse.move(x + 16, y + height / 2)
+      await page.mouse.down({ clickCount })
+      await page.mouse.move(x + 19, y + height / 2)
+      await page.mouse.up({ clickCount })
+      // Sooner, it would be the spring of a worn mouse.
+      await page.waitForTimeout(50)
+    }
+  }
+  const price = page.getByLabel('Selling price')
+  await price.fill('9600')
+  await press(price)
+  await page.keyboard.type('9700')
+  assert.equal(await price.inputValue(), '9700')
+
+  const split = page.getByRole('switch', { name: 'Split payment' })
+  for (const [presses, isOn] of [
+    [1, false],
+    [2, true],
+  ] as const) {
+    await press(page.getByText('Split payment'), presses)
+    assert.equal(await split.isChecked(), isOn, `${presses} presses`)
+  }
+})
+
+test('Tab goes past what a hand on the keys doesn’t mean, and to the main button before Cancel', async () => {
+  for (const [field, next] of [
+    ['Effective from', 'Send at'],
+    ['Password', 'Primary colour'],
+  ] as const) {
+    await page.getByLabel(field, { exact: true }).focus()
+    await page.keyboard.press('Tab')
+    assert.equal(await page.getByLabel(next).evaluate((control) => control === document.activeElement), true, next)
+  }
+  await tab('Overlays')
+  await button('Dialog').click()
+  await page.getByRole('combobox', { name: 'Made from' }).focus()
+  const stops = []
+  for (let press = 0; press < 2; press++) {
+    await page.keyboard.press('Tab')
+    stops.push(await focused().textContent())
+  }
+  assert.deepEqual(stops, ['Save changes', 'Cancel'])
+  await page.keyboard.press('Escape')
+  await tab('Controls')
 })
 
 test('a day is written day first on every computer, and a field says itself what it refuses', async () => {
