@@ -390,3 +390,48 @@ test('the prepared menu that a salesperson left open moves on to the new day, bu
   await page.locator('input[value="17/05/2026"]').waitFor()
   assert.deepEqual(await typed(), ['0', '', '12'])
 })
+
+test('an order that is paid elsewhere stays in sight for its other ticket, but not for the next party', async () => {
+  const order = (note: string) =>
+    shop.asOwner('orders', 'create', { note, items: itemsOf([ids.tea, 1], [ids.milk, 1]) })
+  const shown = (note: string) => page.locator('.record-head').getByText(note, { exact: true }).waitFor()
+  const lookFor = async (words: string, note = words) => {
+    await page.getByPlaceholder(t('searchCommandes')).fill(words)
+    await page.locator('[data-outdated]').first().waitFor({ state: 'detached' })
+    await shown(note)
+  }
+  const print = async (station: string, line: string) => {
+    await page.getByRole('region', { name: station }).getByRole('button').first().click()
+    await button('printTicket', dialog()).click()
+    await page.locator(`body[data-printed="${line}"]`).waitFor()
+    await page.keyboard.press('Escape')
+  }
+  shop.sql('UPDATE products SET stock_quantity = 9 WHERE id = ?', ids.milk)
+  await order('Table 2')
+  const { id: serviceOrderId } = await order('Table 1')
+  await page.evaluate(() => {
+    globalThis.print = () => {
+      document.body.dataset.printed = document.querySelector('#print ul')?.textContent ?? ''
+    }
+  })
+  // What could not be read comes by itself, as the list does.
+  window.fail('orders', 'get', 'Not read')
+  await open('commandes')
+  await page.getByText('Not read').waitFor()
+  window.fail('orders', 'get')
+  await page.clock.fastForward(3000)
+  await lookFor('Table 1')
+
+  await shop.asOwner('sales', 'complete', { serviceOrderId })
+  await button('markReady').first().click()
+  await page.getByText('This Commande can no longer be changed').waitFor()
+  await button('markReady').first().waitFor({ state: 'detached' })
+  await print('Bar / Barista', '1 × Milk tea')
+  await page.getByText(t('noCommandes')).waitFor()
+  await print('Counter', '1 × Milk')
+  await shown('Table 1')
+
+  await order('Table 1 again')
+  await lookFor('Table 2')
+  await lookFor('Table 1', 'Table 1 again')
+})

@@ -65,6 +65,7 @@ export function useList<Filter extends object, Answer extends Page<unknown>>(
 ) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: told by its text, a filter may be made anew at each drawing
   const { data, current, loading, reload } = useLoad(() => request(asked), [JSON.stringify(asked)], {
+    retries: true,
     typed: asked.search,
     again,
   })

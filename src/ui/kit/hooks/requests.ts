@@ -3,7 +3,7 @@ import { newRequestId } from '../requestId.ts'
 import { usePageError } from './pageError.tsx'
 import { SEARCH_WAIT } from './values.ts'
 
-/** How long it waits after a failure before it asks again. */
+/** How long to wait after a failure before asking again. */
 const RETRY_WAIT = 3000
 /** And for how long it does so. Each time counts as use: a list that is refused would keep its user signed in overnight. */
 const RETRY_TIME = 10 * 60_000
@@ -53,7 +53,7 @@ export function useLoad<Data>(
   /** Another one with each failure; none once the next answer is awaited. */
   const [failed, setFailed] = useState<object>()
   const newest = useRef(0)
-  /** Not counting what it asks by itself. */
+  /** Not counting what was asked again by itself. */
   const askedAt = useRef(0)
   const asked = useRef({ request, question: dependencies, typed })
   asked.current = { request, question: dependencies, typed }

@@ -19,6 +19,7 @@ import {
 } from '../../kit/index.ts'
 import { OrderRecord } from './OrderRecord.tsx'
 import { OrderStatus } from './OrderStatus.tsx'
+import type { Order } from './orders.ts'
 
 const titles = { active: 'activeCommandes', history: 'commandeHistory' } as const
 type Scope = keyof typeof titles
@@ -53,6 +54,16 @@ export function CommandesPage({ onCheckout }: Props) {
 /** It mostly names the table. A long one would push the other orders out of sight. */
 const shortNote = (note: string | null) => (note && note.length > 40 ? `${note.slice(0, 40)}…` : note)
 
+/** The order beside the list. */
+interface Shown {
+  /** What the list was asked when it was chosen. */
+  readonly question: string
+  /** None is the first of the list. */
+  readonly id?: number | undefined
+  /** Also once it was paid elsewhere and is no longer listed: its other stations still need their tickets. */
+  readonly stays?: boolean
+}
+
 interface OrdersProps extends Props {
   readonly view: ListView<{ readonly scope: Scope }>
 }
@@ -62,11 +73,15 @@ function Orders({ view, onCheckout }: OrdersProps) {
   const { t, lang, money } = useSession()
   const { rows, outdated, bar, reload } = useList(view, api.orders.list)
   const title = t(titles[view.asked.scope])
-  const [wanted, setWanted] = useState<number>()
-  const chosen = (rows?.find(({ id }) => id === wanted) ?? rows?.[0])?.id
-  /** Keeps to the order that was shown, for the first one may be another table's by now, or to one chosen meanwhile. */
-  const loadAnew = () => {
-    setWanted((now) => (now === wanted ? chosen : now))
+  const question = JSON.stringify(view.asked)
+  const [shown, setShown] = useState<Shown>({ question })
+  const isKept = shown.stays || outdated || rows?.some(({ id }) => id === shown.id)
+  const chosen = (isKept ? shown.id : undefined) ?? rows?.[0]?.id
+  // Whoever looks for the same table later wants its next party, and not the one that has paid.
+  if (shown.question !== question) setShown({ question, id: chosen })
+  /** Keeps to the order that was shown, or to one chosen meanwhile. */
+  const loadAnew = ({ status }: Order) => {
+    setShown((now) => (now === shown ? { question, id: chosen, stays: status !== 'cancelled' } : now))
     return reload()
   }
   return (
@@ -80,7 +95,7 @@ function Orders({ view, onCheckout }: OrdersProps) {
             rows={rows}
             outdated={outdated}
             chosen={chosen}
-            onChoose={setWanted}
+            onChoose={(id) => setShown({ question, id })}
             show={(order) => ({
               title: order.orderNumber,
               figure: money(order.estimatedTotal),

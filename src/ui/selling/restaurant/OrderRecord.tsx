@@ -24,7 +24,7 @@ import { StationCard, TicketDialog } from './stations.tsx'
 interface Props {
   readonly id: number
   /** Loads the list anew. */
-  readonly onChanged: () => Promise<void>
+  readonly onChanged: (order: Order) => Promise<void>
   readonly onCheckout: () => void
 }
 
@@ -38,22 +38,25 @@ export function OrderRecord({ id, onChanged, onCheckout }: Props) {
   const api = useApi()
   const { t, money } = useSession()
   const [run, busy] = useAction()
-  const { data: order, show: showOrder } = useLoad(() => api.orders.get(id), [api, id])
+  const { data: order, reload, show: showOrder } = useLoad(() => api.orders.get(id), [api, id], { retries: true })
   const [task, setTask] = useState<Task>()
   if (!order) return <Panel fill>{null}</Panel>
 
   const close = () => setTask(undefined)
   const show = (changed: Order) => {
     showOrder(changed)
-    return onChanged()
+    return onChanged(changed)
   }
-  const change = (work: () => Promise<Order>, done: TextKey) =>
-    run(async () => {
+  const change = async (work: () => Promise<Order>, done: TextKey) => {
+    const isDone = await run(async () => {
       const changed = await work()
       toast.success(t(done))
       close()
       await show(changed)
     })
+    // It may have been paid elsewhere, and would go on offering what was refused.
+    if (!isDone) await reload()
+  }
   const mark = (station: string, status: 'preparing' | 'ready') =>
     change(
       () => api.orders.updateStationStatus({ orderId: id, station, status }),
@@ -106,7 +109,7 @@ export function OrderRecord({ id, onChanged, onCheckout }: Props) {
               {t('checkoutCommande')}
             </Button>
             {isOrderEditable(order.status) && (
-              // Paid elsewhere, this order gives way to the next table's, which an impatient press would change.
+              // Cancelled elsewhere, this order gives way to the next table's, which an impatient press would change.
               <Button once disabled={busy} onClick={edit}>
                 {t('editCommande')}
               </Button>

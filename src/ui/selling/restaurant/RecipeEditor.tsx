@@ -48,7 +48,7 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
   const { t, l } = useSession()
   const [run, busy] = useAction()
   const read = async (): Promise<readonly RecipeLine[]> => (await api.menu.getRecipe(itemId)).components
-  const { data: stored, show } = useLoad(read, [api, itemId])
+  const { data: stored, show } = useLoad(read, [api, itemId], { retries: true })
   const [changes, setChanges] = useState(unchanged)
   const lines = stored && withChanges(stored, changes)
   const next = useFields(nothingChosen)
