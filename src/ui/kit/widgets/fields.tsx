@@ -17,6 +17,7 @@ import { readFigure } from '../format/figures.ts'
 import { useText } from '../hooks/text.tsx'
 import { useWholeSelection } from '../hooks/wholeSelection.ts'
 import { Button } from './Button.tsx'
+import { chooseByKey } from './chooseByKey.ts'
 import { Icon } from './Icon.tsx'
 import { type FormControl, objectionTo } from './objections.ts'
 
@@ -275,14 +276,19 @@ interface SelectProps<Value extends string>
 export function Select<Value extends string>({ options, onChange, className, ...select }: SelectProps<Value>) {
   const { value } = select
   return (
-    <select {...select} className={inputClass(className)} onChange={(event) => onChange(event.target.value as Value)}>
+    <select
+      {...select}
+      className={inputClass(className)}
+      onKeyDown={chooseByKey}
+      onChange={(event) => onChange(event.target.value as Value)}
+    >
+      {/* No longer on offer: the engine would show the first choice, and the form send the old one. */}
+      {options.every(([offered]) => offered !== value) && <option value={value} hidden />}
       {options.map(([value, label, disabled]) => (
         <option key={value} value={value} disabled={disabled}>
           {label}
         </option>
       ))}
-      {/* No longer on offer: the engine would show the first choice, and the form send the old one. */}
-      {options.every(([offered]) => offered !== value) && <option value={value} hidden />}
     </select>
   )
 }
