@@ -140,10 +140,13 @@ test('a trembling hand that double-clicks everything replaces a figure, and swit
     }
   }
   const price = page.getByLabel('Selling price')
-  await price.fill('9600')
-  await press(price)
-  await page.keyboard.type('9700')
-  assert.equal(await price.inputValue(), '9700')
+  for (const hasFocus of [true, false]) {
+    await price.fill('9600')
+    if (!hasFocus) await price.blur()
+    await press(price)
+    await page.keyboard.type('9700')
+    assert.equal(await price.inputValue(), '9700')
+  }
 
   const split = page.getByRole('switch', { name: 'Split payment' })
   for (const [presses, isOn] of [
