@@ -52,6 +52,8 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
   if (changed > 0) isFree.current = false
   const [onTheWay, setOnTheWay] = useState(0)
   const [refused, setRefused] = useState<readonly Refused<Values>[]>([])
+  /** Of what was refused. They needn't stand in the form, nor be in sight with it. */
+  const notices = useRef<HTMLDivElement>(null)
   // What may yet be refused, or waits to be entered again, must not go with its page or with the session.
   useUnsaved(onTheWay > 0 || refused.length > 0)
 
@@ -91,9 +93,9 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
       // Whoever reads it has signed in again.
       const reason = messageOf(failure) === SESSION_EXPIRED ? '' : failureText(failure)
       const isBack = isFree.current
-      setRefused((all) => [...all, { values, name, requestId, reason, isBack }])
+      flushSync(() => setRefused((all) => [...all, { values, name, requestId, reason, isBack }]))
       if (isBack) comeBack(values, form)
-      if (form.checkVisibility()) window.dispatchEvent(new Event(REFUSAL_EVENT))
+      if (notices.current?.checkVisibility()) window.dispatchEvent(new Event(REFUSAL_EVENT))
       else setError(refusalOf(reason, [entry]))
     }
     record(requestId)
@@ -111,7 +113,7 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
     hasComeBack: refused.some(({ isBack, values }) => isBack && isSame(values, present)),
     /** Below the form's button, so that no field moves away from under the mouse. */
     refusals: refused.length > 0 && (
-      <div className="wide stack">
+      <div ref={notices} className="wide stack">
         {[...Map.groupBy(refused, ({ reason }) => reason)].map(([reason, entries]) => (
           <Notice
             key={reason}
