@@ -189,6 +189,38 @@ test('what has no cost yet is received as a gift only when 0 is typed', async ()
   await sees('Stock received · GRN')
 })
 
+test('a refused delivery is named once until it is recorded, and no other one is begun as a loss', async () => {
+  const sidebar = page.locator('.sidebar')
+  const isOn = (name: string) => page.getByRole('tab', { name, selected: true }).waitFor()
+  const receive = async () => {
+    await openTab('Receive stock')
+    await button('Receive stock').click()
+  }
+  await goTo('Inventory', 'Receive stock')
+  await pick('Drink 10')
+  await field('Quantity (pcs)').fill('2')
+  window.fail('inventory', 'adjust', 'The disk is full')
+  const answer = window.hold('inventory', 'adjust')
+  await receive()
+  await openTab('Products')
+  answer()
+  await sees('Not recorded: Drink 10 · 2 pcs')
+  assert.equal(await page.getByText('Not recorded').count(), 1)
+  window.fail('inventory', 'adjust')
+  await receive()
+  await page.getByText('Stock received', { exact: true }).waitFor()
+  assert.equal(await page.getByText('Not recorded').count(), 0)
+
+  await openTab('Adjust stock')
+  await pick('Drink 10')
+  await sidebar.getByRole('button', { name: 'Dashboard' }).click()
+  await sidebar.getByRole('button', { name: 'Inventory' }).click()
+  await isOn('Adjust stock')
+  await sidebar.getByRole('button', { name: 'Dashboard' }).click()
+  await button('Receive stock').click()
+  await isOn('Products')
+})
+
 test('a bulk change of tax spares a product with a group of its own, and is reversed', async () => {
   const group = { treatment: 'EXEMPT', priceMode: 'inclusive', effectiveFrom: '2020-01-01', isActive: true }
   await shop.asOwner('taxPolicy', 'saveGroup', { ...group, name: 'Water', components: [] })

@@ -17,6 +17,7 @@ export {
   writesCharacter,
 } from './hooks/scannerKeys.ts'
 export { type Session, SessionProvider, useApi, useSession } from './hooks/session.tsx'
+export { type TabRequest, useWantedTab } from './hooks/tabs.ts'
 export { type Language, TextProvider, useText } from './hooks/text.tsx'
 export { useDebounced, useEdits, useFields, useNewDay } from './hooks/values.ts'
 export { useWholeSelection } from './hooks/wholeSelection.ts'

@@ -1,10 +1,10 @@
 import { Activity, useLayoutEffect, useState } from 'react'
 import type { LoginResult } from '../bridge.ts'
-import { Kept, PageErrorProvider, Questions, SessionProvider, ToastViewport } from '../kit/index.ts'
+import { Kept, PageErrorProvider, Questions, SessionProvider, type TabRequest, ToastViewport } from '../kit/index.ts'
 import { AppShell } from './AppShell.tsx'
 import { homePage, isSwitchedOn, type PageKey } from './navigation.ts'
 import { PageBoundary } from './PageBoundary.tsx'
-import { showPage, type TabRequest } from './pages.tsx'
+import { showPage } from './pages.tsx'
 import { paintBrand } from './paintBrand.ts'
 
 interface SignedInProps {
@@ -22,11 +22,11 @@ interface SignedInProps {
 export function SignedIn({ session, expired, pendingOrder, onPendingOrder, onChange, onSignOut }: SignedInProps) {
   const { user, settings } = session
   const [page, setPage] = useState<PageKey>(homePage(user.role))
-  const [controlTab, setControlTab] = useState<TabRequest>()
+  const [tabRequest, setTabRequest] = useState<TabRequest>()
   useLayoutEffect(() => paintBrand(settings), [settings])
 
   const navigate = (next: PageKey, tab?: string) => {
-    setControlTab(tab === undefined ? undefined : { tab })
+    setTabRequest(tab === undefined ? undefined : { tab })
     setPage(next)
   }
   const shown = isSwitchedOn(page, settings) ? page : homePage(user.role)
@@ -41,7 +41,7 @@ export function SignedIn({ session, expired, pendingOrder, onPendingOrder, onCha
                 <PageBoundary>
                   {showPage(shown, {
                     navigate,
-                    controlTab,
+                    tabRequest,
                     pendingOrder,
                     checkOutOrder: (orderId) => {
                       onPendingOrder(orderId)

@@ -6,6 +6,7 @@ import { ReportsPage } from '../backoffice/reports/ReportsPage.tsx'
 import { SettingsPage } from '../backoffice/settings/SettingsPage.tsx'
 import { UsersPage } from '../backoffice/staff/UsersPage.tsx'
 import type { BusinessSettings } from '../bridge.ts'
+import type { TabRequest } from '../kit/index.ts'
 import { PosPage } from '../selling/checkout/PosPage.tsx'
 import { ControlPage } from '../selling/control/ControlPage.tsx'
 import { InventoryPage } from '../selling/inventory/InventoryPage.tsx'
@@ -16,17 +17,12 @@ import { QuotationsPage } from '../trading/quotations/QuotationsPage.tsx'
 import { TendersPage } from '../trading/tenders/TendersPage.tsx'
 import type { PageKey } from './navigation.ts'
 
-/** Another one for each request, since the page may wait on another tab. */
-export interface TabRequest {
-  readonly tab: string
-}
-
 /** What the shell offers its pages; the session itself comes from `useSession`. */
 interface ShellActions {
-  /** Opens a page; the tab is for the control page. */
+  /** Opens a page, on this tab where it has any. */
   readonly navigate: (page: PageKey, tab?: string) => void
-  /** The tab that the control page was asked for. */
-  readonly controlTab: TabRequest | undefined
+  /** The tab that the page was asked for. */
+  readonly tabRequest: TabRequest | undefined
   /** A service order that waits at the till. */
   readonly pendingOrder: number | undefined
   readonly checkOutOrder: (orderId: number) => void
@@ -38,10 +34,10 @@ interface ShellActions {
 
 /** The screens, each with what it needs of the shell. */
 const pages: { readonly [Page in PageKey]: (shell: ShellActions) => ReactNode } = {
-  control: ({ controlTab }) => <ControlPage request={controlTab} />,
+  control: ({ tabRequest }) => <ControlPage request={tabRequest} />,
   dashboard: ({ navigate }) => <DashboardPage navigate={navigate} />,
   finance: () => <FinancePage />,
-  inventory: () => <InventoryPage />,
+  inventory: ({ tabRequest }) => <InventoryPage request={tabRequest} />,
   management: () => <ManagementPage />,
   menu: () => <MenuPage />,
   orders: ({ checkOutOrder }) => <CommandesPage onCheckout={checkOutOrder} />,

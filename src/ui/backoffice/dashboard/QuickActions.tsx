@@ -2,17 +2,21 @@ import { tenderAccessV24 } from '../../../shared/tenders/access.ts'
 import { withoutEmpty } from '../../kit/format/words.ts'
 import { Button, type IconName, useSession } from '../../kit/index.ts'
 import type { PageKey } from '../../shell/navigation.ts'
+import type { TextKey } from '../../text/index.ts'
 import type { Navigate } from './records.ts'
 
-const dashboardQuickActions = {
+type Place = 'pos' | 'inventory' | 'finance' | 'reports' | 'control'
+
+const dashboardQuickActions: Readonly<Record<Place, { icon: IconName; label: TextKey; tab?: string }>> = {
   pos: { icon: 'pos', label: 'newSale' },
-  inventory: { icon: 'receive', label: 'receiveStock' },
+  // Its page may still wait on “Adjust stock”: what came would be taken off.
+  inventory: { icon: 'receive', label: 'receiveStock', tab: 'products' },
   finance: { icon: 'finance', label: 'recordExpense' },
   reports: { icon: 'reports', label: 'reports' },
   control: { icon: 'control', label: 'operationalControl' },
-} as const
+}
 
-type Order = readonly (keyof typeof dashboardQuickActions)[]
+type Order = readonly Place[]
 
 const standardOrder: Order = ['pos', 'inventory', 'finance', 'reports', 'control']
 
@@ -29,7 +33,10 @@ export function QuickActions({ navigate }: { readonly navigate: Navigate }) {
   const { t, l, settings, user } = useSession()
   const order = quickActionOrder.get(settings.workspacePreset) ?? standardOrder
   const actions = withoutEmpty<QuickAction>([
-    ...order.map((page) => [t(dashboardQuickActions[page].label), dashboardQuickActions[page].icon, page] as const),
+    ...order.map((page) => {
+      const { icon, label, tab } = dashboardQuickActions[page]
+      return [t(label), icon, page, tab] as const
+    }),
     settings.debtsEnabled && [l('Customer accounts', 'Konti z’abakiriya'), 'sales', 'control', 'credit'],
     tenderAccessV24(settings, user.role).canView && [t('tenders'), 'tenders', 'tenders'],
   ])

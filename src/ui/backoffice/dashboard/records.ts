@@ -4,5 +4,5 @@ import type { PageKey } from '../../shell/navigation.ts'
 export type DashboardSnapshot = Answer<'dashboard', 'get'>
 export type BusinessPulse = NonNullable<Answer<'online', 'pulse'>>
 
-/** Opens a page; the tab is for the control page. */
+/** Opens a page, on this tab where it has any. */
 export type Navigate = (page: PageKey, tab?: string) => void

@@ -1,11 +1,19 @@
-import { useState } from 'react'
-import { Page, Tabs, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
+import {
+  Page,
+  type TabRequest,
+  Tabs,
+  useApi,
+  useLoad,
+  usePageError,
+  useSession,
+  useWantedTab,
+} from '../../kit/index.ts'
 import { SendReport } from './SendReport.tsx'
 import { type ControlTab, controlTabs } from './tabs.tsx'
 
 interface Props {
   /** For the tab that another page leads to. */
-  readonly request: { readonly tab: string } | undefined
+  readonly request: TabRequest | undefined
 }
 
 /** Where sales, cash and stock are held against each other. Each role has tabs of its own. */
@@ -14,12 +22,7 @@ export function ControlPage({ request }: Props) {
   const session = useSession()
   const { t, user } = session
   const { clearError } = usePageError()
-  const [wanted, setWanted] = useState(request?.tab)
-  const [lastRequest, setLastRequest] = useState(request)
-  if (lastRequest !== request) {
-    setLastRequest(request)
-    if (request) setWanted(request.tab)
-  }
+  const [wanted, setWanted] = useWantedTab(request)
   const { data: expenses } = useLoad(() => api.staffOperating.options(), [api, user.role], { silent: true })
   const mayRecordExpenses = user.role === 'owner' || expenses?.allowed === true
   const tabs = controlTabs.filter(

@@ -1,7 +1,16 @@
 import './inventory.css'
 import { useMemo, useState } from 'react'
 import { isFractionalCountQuantity } from '../../kit/format/units.ts'
-import { Notice, Page, Tabs, useListView, useSession, useUnsaved } from '../../kit/index.ts'
+import {
+  Notice,
+  Page,
+  type TabRequest,
+  Tabs,
+  useListView,
+  useSession,
+  useUnsaved,
+  useWantedTab,
+} from '../../kit/index.ts'
 import { TaxPolicyPanel } from '../tax/TaxPolicyPanel.tsx'
 import { CategoriesTab } from './CategoriesTab.tsx'
 import { type CsvPreview, ImportTab } from './ImportTab.tsx'
@@ -15,18 +24,27 @@ import { TransfersTab } from './transfers/TransfersTab.tsx'
 import { useTransfers } from './transfers/useTransfers.ts'
 import { useInventory } from './useInventory.ts'
 
-type InventoryTab = 'products' | 'receive' | 'adjust' | 'movements' | 'transfers' | 'taxes' | 'categories' | 'import'
-
 /** Counted in whole pieces, but not a whole number of them: older versions let that happen. */
 function isBroken({ isActive, stockQuantity, unit }: Product): boolean {
   return isActive === 1 && isFractionalCountQuantity(stockQuantity, unit)
 }
 
 /** Where the owner and the inventory manager keep the goods. What a tab must not forget is held here. */
-export function InventoryPage() {
+export function InventoryPage({ request }: { readonly request: TabRequest | undefined }) {
   const { t, l, user } = useSession()
   const { inventory, reload, reloadProduct } = useInventory()
-  const [tab, setTab] = useState<InventoryTab>('products')
+  const tabs = [
+    ['products', t('products')],
+    ['receive', t('receiveStock')],
+    ['adjust', t('adjustStock')],
+    ['movements', t('movements')],
+    ['transfers', 'Transfers'],
+    ['taxes', l('Product taxes', 'Imisoro')],
+    ['categories', t('categories')],
+    ['import', t('importCsv')],
+  ] as const
+  const [wanted, setTab] = useWantedTab(request)
+  const tab = tabs.find(([key]) => key === wanted)?.[0] ?? 'products'
   const list = useProductList(inventory)
   const movement = useMovementForm(inventory?.products, reloadProduct)
   const movements = useListView()
@@ -55,21 +73,7 @@ export function InventoryPage() {
           onClose={() => movement.setMissed([])}
         />
       )}
-      <Tabs
-        label={t('inventory')}
-        options={[
-          ['products', t('products')],
-          ['receive', t('receiveStock')],
-          ['adjust', t('adjustStock')],
-          ['movements', t('movements')],
-          ['transfers', 'Transfers'],
-          ['taxes', l('Product taxes', 'Imisoro')],
-          ['categories', t('categories')],
-          ['import', t('importCsv')],
-        ]}
-        value={tab}
-        onChange={setTab}
-      >
+      <Tabs label={t('inventory')} options={tabs} value={tab} onChange={setTab}>
         {tab === 'products' && (
           <ProductsTab
             inventory={inventory}
