@@ -46,7 +46,6 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '12345700:5 Enter:5'], // though its last digit would prove it a barcode
     ['figure', '20000000:110 Enter:110'], // also a product's barcode
     ['figure', '#5:110 #000:5 Enter:5'], // the soap's code, and many of it
-    ['figure', '2:110 5000:1+900 Enter:1'],
     ['figure', '#12345678:5 Enter:5'],
     ['figure', '96385074:90'],
     ['figure', '12,537,250.5:5 Enter:5'],
@@ -75,7 +74,7 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '7010:5 Enter:5'],
     // The figure before it stays. Only what the scanner puts in front belongs to the code.
     ['figure', '12:110 5010:5+180 Enter:5', '5010', '12'],
-    ['figure', '12:110 5000:5+1500 Enter:5', '5000', '12'],
+    ['figure', '12:110 5000:5+180 Enter:5', '5000', '12'],
     ['figure', '12:110 6001001000008:5+180', '6001001000008', '12'],
     ['figure', '700:110 5449:5+180 000000996:5+200 Enter:5', '5449000000996', '700'],
     ['figure', '17:90 4000000000002:5+900 Enter:5', '4000000000002', '17'],

@@ -25,8 +25,6 @@ const QUICK_MS = 70
 /** Wireless scanners and busy computers stop within a code: no longer than this, and no more often. */
 const PAUSE_MS = 250
 const MOST_PAUSES = 2
-/** Within a typed figure, a busy computer stands still no longer. */
-const STANDSTILL_MS = 1200
 
 /** Like 10000000 or 12,500.75. Nobody types a sum of twelve digits. */
 const isSum = (code: string) => /^\d{1,9}00$|^\d+[., ][\d., ]*$/.test(code)
@@ -85,24 +83,23 @@ export function scannedBehind(
     return { code: barcode, start }
   }
   // No figure has so many digits or letters: this, too, counts at any pace.
-  const isNoFigure = isFigure && /^\d{12,}$|[a-z].{7}/i.test(typed) && !isSum(typed)
+  const isNoFigure = isFigure && /^\d{12,}$|[a-z].{7}/i.test(typed) && mayBeCode(typed)
   if (isFigure && last.isOnKeypad && !isNoFigure) return undefined
 
   // An unknown code of that length. By its last digit or first letter it is told from a figure before it.
   const scans = starts.filter((start) => isNoFigure || isAtPace(start)).map(scanFrom)
   const isWhole = ({ code }: Scan) => isPrinted(code) || (isFigure && /^[a-z]/i.test(code))
   const { code, start } = scans.find(isWhole) ?? scans.find(({ start }) => start === begun) ?? scanFrom(typed.length)
-  const isCode = isFigure ? !isSum(code) : place === 'text' ? isPrinted(code) : mayBeCode(code)
+  const isCode = place === 'text' ? isPrinted(code) : mayBeCode(code) && !(isFigure && isSum(code))
   if (isCode && code.length >= BARCODE_LENGTH) return { code, start }
   // Where it began isn't known. The figure before it is lost, but in sight.
   if (isNoFigure) return scanFrom(0)
   if (!isEnded) return undefined
 
-  // A shorter one takes an ending and a product. The 5000 of a typed 25000 may have both, but not long after the 2.
+  // A shorter one takes an ending and a product.
   const own = scanFrom(starts.at(-1) ?? 0)
   const isOwn = own.code.length >= OWN_LENGTH && findByCode(products, own.code) !== undefined
-  const isApart = gapBefore(own.start) > STANDSTILL_MS || !isSum(own.code)
-  if (isOwn && isApart && (place !== 'text' || mayBeCode(own.code))) return own
+  if (isOwn && (place !== 'text' || mayBeCode(own.code))) return own
   if (isFigure || place === 'text') return undefined
   // Where nobody means a figure, it needs no product.
   return isAtPace(0) && typed.length >= OWN_LENGTH && mayBeCode(typed) ? scanFrom(0) : undefined
