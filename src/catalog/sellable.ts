@@ -64,10 +64,14 @@ interface Wanted extends Selection {
   readonly mostGoods?: number
 }
 
-/** One product may have the code as its barcode, and another as its SKU. */
+/** One product may have the code as its barcode, and another as its SKU. Blanks in it count for nothing. */
 function selectionOf(db: Db, input: Untrusted<Wanted>): Untrusted<Selection> {
   if (!isGiven(input.code)) return input
-  const bearers = all<{ id: number }>(db, 'SELECT id FROM products WHERE barcode = ?1 OR sku = ?1', asText(input.code))
+  const bearers = all<{ id: number }>(
+    db,
+    "SELECT id FROM products WHERE REPLACE(barcode, ' ', '') = ?1 OR REPLACE(sku, ' ', '') = ?1 COLLATE NOCASE",
+    asText(input.code).replaceAll(' ', ''),
+  )
   return { productIds: bearers.map(({ id }) => id) }
 }
 

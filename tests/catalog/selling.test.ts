@@ -116,6 +116,7 @@ test('the till gets what it may sell, and a salesperson only what he may see', a
   shop.sql("UPDATE products SET barcode = '6002' WHERE id = ?", gone)
   for (const [code, found] of [
     ['6001', ['Cake']],
+    ['6 001', ['Cake']],
     ['cake-1', ['Cake']],
     ['6002', []],
     ['600', []],

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { findByCode, findProducts } from '../../src/ui/kit/productSearch.ts'
 import { type Keystroke, type Place, scannedBehind } from '../../src/ui/kit/scans.ts'
 
 const products = [
@@ -17,14 +18,14 @@ const products = [
 
 /**
  * The keys of "12:110 5010:5+180 Enter:5": 12 at 110 ms a key, after 180 ms more the code at 5 ms a key, and its Enter.
- * With # they come from the keypad. Where nothing ends them, nothing came for a while.
+ * With # they come from the keypad, and _ is a blank. Where nothing ends them, nothing came for a while.
  */
 function keysOf(text: string): { keys: readonly Keystroke[]; endedAt: number | undefined } {
   let at = 1000
   const keys = text.split(' ').flatMap((piece) => {
     const [, isOnKeypad, written = '', gap, pause] = /^(#?)(.+?):(\d+)(?:\+(\d+))?$/.exec(piece) ?? []
     at += Number(pause ?? 0)
-    return (/^(Enter|Tab)$/.test(written) ? [written] : [...written]).map((key) => {
+    return (/^(Enter|Tab)$/.test(written) ? [written] : [...written.replaceAll('_', ' ')]).map((key) => {
       at += Number(gap)
       return { key, at, isOnKeypad: isOnKeypad === '#' }
     })
@@ -49,6 +50,10 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '#12345678:5 Enter:5'],
     ['figure', '96385074:90'],
     ['figure', '12,537,250.5:5 Enter:5'],
+    // Nor is a word taken away, or several: the field refuses them.
+    ['figure', 'electricity:110 Enter:110'],
+    ['figure', 'electricity:5 Enter:5'],
+    ['figure', '5000_for_Jean:110 Enter:110'],
     // A product's barcode is none, and neither is what has so many digits.
     ['figure', '6001001000008:200 Enter:400', '6001001000008'],
     ['figure', '34567890:90 Enter:90', '34567890'],
@@ -119,4 +124,28 @@ test('what a scanner sent is told from what a hand has typed', () => {
       `${place}: ${typed}`,
     )
   }
+})
+
+test('a name finds its own goods before those that have its figures in a code', () => {
+  const shelf = [
+    { id: 1, name: 'Paint white 20 l', sku: 'ORVA-000004' },
+    { id: 2, name: 'Paint white 4 l', sku: 'ORVA-000020' },
+    { id: 3, name: 'Cola', barcode: '5 449000 000996' },
+    { id: 4, name: 'Colander', barcode: '5449000000997', sku: '12' },
+    { id: 5, name: 'Eggs, 12 pcs' },
+  ]
+  for (const [typed, found] of [
+    ['white 4', [2, 1]],
+    ['white 20', [1, 2]],
+    ['12', [4, 5]],
+    ['5449000000996', [3]],
+    ['5 449000 000997', [4]],
+  ] as const)
+    assert.deepEqual(
+      findProducts(shelf, typed, 9).first.map(({ id }) => id),
+      found,
+      typed,
+    )
+  // A barcode is printed with blanks, and scanned without.
+  assert.deepEqual([findByCode(shelf, '5449000000996')?.id, findByCode(shelf, '5 449000 000997')?.id], [3, 4])
 })

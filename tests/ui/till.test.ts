@@ -150,6 +150,8 @@ test('the catalogue is searched by name, code and scanner', () => {
     [scanned(goods, 'ABC123')?.id, scanned(goods, 'XABC1')?.id, scanned(goods, 'abc')],
     [3, 2, undefined],
   )
+  const printed = product({ id: 8, barcode: '6 001234 567890' })
+  assert.deepEqual([scanned([printed], '6001234567890')?.id, scanned(goods, 'ABC 123')?.id], [8, 3])
   const basket = product({ id: 9, name: 'Basket', sku: '6001234567890' })
   const soap = product({ id: 10, barcode: '6001234567890', sku: 'ORVA-000010' })
   assert.equal(scanned([basket, soap], '6001234567890')?.name, 'Soap', 'a barcode comes before a code of our own')

@@ -9,13 +9,18 @@ export interface Findable extends Coded {
   readonly name: string
 }
 
+/** A barcode is printed with blanks, and typed with them or without. */
+export const withoutBlanks = (code: string) => code.replace(/\s/g, '')
+
 /** Made at the first key and kept with the list: the pickers of a long form share one. */
 const searchTexts = new WeakMap<readonly Findable[], readonly string[]>()
 
 function searchTextsOf(products: readonly Findable[]): readonly string[] {
   let texts = searchTexts.get(products)
   if (!texts) {
-    texts = products.map(({ name, sku, barcode }) => `${name}\n${sku ?? ''}\n${barcode ?? ''}\n`.toLowerCase())
+    texts = products.map(({ name, sku, barcode }) =>
+      `${name}\n${withoutBlanks(sku ?? '')}\n${withoutBlanks(barcode ?? '')}\n`.toLowerCase(),
+    )
     searchTexts.set(products, texts)
   }
   return texts
@@ -23,7 +28,8 @@ function searchTextsOf(products: readonly Findable[]): readonly string[] {
 
 /**
  * The first products that hold every typed word, and how many there are in all. One whose SKU or barcode is the whole
- * text comes first, since a scanner's Enter takes the first; then those whose name begins with it.
+ * text comes first, since a scanner's Enter takes the first; then those whose name begins with it, and those whose name
+ * has all the words: most figures of a name stand in some SKU, too.
  */
 export function findProducts<Product extends Findable>(
   products: readonly Product[],
@@ -33,31 +39,32 @@ export function findProducts<Product extends Findable>(
   const wanted = typed.trim().toLowerCase()
   if (!wanted) return { first: products.slice(0, most), total: products.length }
   const words = wanted.split(/\s+/)
-  const code = `\n${wanted}\n`
-  const ranks: Product[][] = [[], [], []]
+  const code = `\n${withoutBlanks(wanted)}\n`
+  const ranks: Product[][] = [[], [], [], []]
   let total = 0
   for (const [place, text] of searchTextsOf(products).entries()) {
     if (!words.every((word) => text.includes(word))) continue
     total++
-    const rank = ranks[text.includes(code) ? 0 : text.startsWith(wanted) ? 1 : 2] as Product[]
+    const isNamed = words.every((word) => text.indexOf(word) < text.indexOf('\n'))
+    const rank = ranks[text.includes(code) ? 0 : text.startsWith(wanted) ? 1 : isNamed ? 2 : 3] as Product[]
     if (rank.length < most) rank.push(products[place] as Product)
   }
   return { first: ranks.flat().slice(0, most), total }
 }
 
-const withoutZeros = (code: string) => code.toLowerCase().replace(/^0+(?=.)/, '')
+const bareCode = (code: string) => withoutBlanks(code.toLowerCase()).replace(/^0+(?=.)/, '')
 
 /**
  * The product of a scanned code, which counts only as a whole: the barcode of honey may hold the code of bread. What the
- * goods carry themselves comes first. Zeros at the front may differ, since spreadsheets drop them.
+ * goods carry themselves comes first. Blanks may differ, and zeros at the front, since spreadsheets drop them.
  */
 export function findByCode<Product extends Coded>(products: readonly Product[], code: string): Product | undefined {
   const wanted = code.trim().toLowerCase()
   if (!wanted) return undefined
-  const bare = withoutZeros(wanted)
+  const bare = bareCode(wanted)
   return (
     products.find(({ barcode }) => barcode?.toLowerCase() === wanted) ??
     products.find(({ sku }) => sku?.toLowerCase() === wanted) ??
-    products.find(({ barcode, sku }) => [barcode, sku].some((own) => own && withoutZeros(own) === bare))
+    products.find(({ barcode, sku }) => [barcode, sku].some((own) => own && bareCode(own) === bare))
   )
 }

@@ -1,3 +1,4 @@
+import { withoutBlanks } from '../../kit/productSearch.ts'
 import type { SellableProduct } from './cart.ts'
 
 export type ItemFilter = 'menu' | 'retail' | 'all'
@@ -54,12 +55,19 @@ export function matching(
   return [...chosen, ...others].slice(0, MOST_CARDS)
 }
 
-/** The product of a scanned code, wherever it stands in the catalogue. What the goods carry themselves comes first. */
+/**
+ * The product of a scanned code, wherever it stands in the catalogue. What the goods carry themselves comes first. Blanks
+ * may differ.
+ */
 export function scanned(catalogue: readonly SellableProduct[], code: string): SellableProduct | undefined {
   const sku = code.toLowerCase()
+  const [bareCode, bareSku] = [code, sku].map(withoutBlanks)
   return (
     catalogue.find((product) => product.barcode === code) ??
-    catalogue.find((product) => product.sku !== null && wordsOf(product).sku === sku)
+    catalogue.find((product) => product.sku !== null && wordsOf(product).sku === sku) ??
+    catalogue.find(
+      (product) => withoutBlanks(product.barcode ?? '') === bareCode || withoutBlanks(wordsOf(product).sku) === bareSku,
+    )
   )
 }
 
