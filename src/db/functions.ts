@@ -1,3 +1,4 @@
+import { isNumberSought } from '../shared/phoneKey.ts'
 import { normalizeUtcTimestamp, sqlTime } from './clock.ts'
 import type { Db } from './sql.ts'
 
@@ -14,12 +15,13 @@ export function armActorProofs(db: Db, prover: Prover | undefined): void {
 }
 
 /**
- * The functions that triggers call. A connection needs them before its first statement: a statement doesn't even compile
- * while a trigger of its table names a function that is missing.
+ * The functions that triggers and searches call. A connection needs them before its first statement: a statement doesn't
+ * even compile while a trigger of its table names a function that is missing.
  */
 export function registerSqlFunctions(db: Db): void {
   db.function('v2_utc_timestamp', normalizeUtcTimestamp)
   db.function('v2_sql_time', () => sqlTime())
+  db.function('is_number_sought', (search, number) => Number(isNumberSought(search as string, number as string | null)))
   db.function('orvanta_financial_actor_proof', (row, sealedState) => {
     const prove = provers.get(db)
     if (!prove) throw new Error(NO_REQUEST_AUTHORITY)

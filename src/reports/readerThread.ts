@@ -3,6 +3,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { parentPort } from 'node:worker_threads'
 import { copyLog, LONG_READING } from '../db/checkpoints.ts'
 import { setClock } from '../db/clock.ts'
+import { registerSqlFunctions } from '../db/functions.ts'
 import type { Db } from '../db/sql.ts'
 import { financeSummary } from '../finance/summary.ts'
 import { salesPage } from '../sales/history/list.ts'
@@ -41,6 +42,7 @@ export type Outcome =
 function take({ name, input, file, time }: Order): unknown {
   setClock(time)
   using db = new DatabaseSync(file, { timeout: 5000 })
+  registerSqlFunctions(db)
   // Whatever is sold meanwhile, all figures describe one moment.
   db.exec('PRAGMA query_only = ON; PRAGMA cache_size = -32768; BEGIN')
   const start = performance.now()

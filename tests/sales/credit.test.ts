@@ -186,6 +186,7 @@ test('both lists put what is late first, and find by what a cashier knows', asyn
     [{ scope: 'whatever' }, [beans, settled, today, bread, undated]],
     [{ search: '+250' }, [beans]],
     [{ search: '0722555010' }, [beans, bread]],
+    [{ search: '225 55' }, [beans, bread]],
     [{ search: 'uwase', page: 2, pageSize: 10 }, []],
     [{ search: 'uwase', scope: 'overdue' }, [beans]],
   ]
@@ -199,6 +200,9 @@ test('both lists put what is late first, and find by what a cashier knows', asyn
     [{ search: '555 01' }, ['Hill Bakery']],
     [{ search: '0722555010' }, ['Hill Bakery']],
     [{ search: '00250 722-555-010' }, ['Hill Bakery']],
+    [{ search: 'tel 0722555010' }, ['Hill Bakery']],
+    [{ search: '22555' }, ['Hill Bakery']],
+    [{ search: 'Shop 22' }, []],
     [{ search: '+' }, []],
     [{ search: 's-20260610-000003', scope: 'all' }, ['Hill Bakery']],
   ]

@@ -12,12 +12,16 @@ test('the owner finds past sales by their local day, by words and by page', asyn
   for (let sale = 0; sale < 11; sale++) await sell(bread, 1)
   shop.at(new Date('2026-03-09T22:30:00Z'))
   const { onCredit } = await morningSales()
+  shop.sql("UPDATE sales SET credit_customer_phone = '+250 788 123 456' WHERE id = 14")
   const both = { from: '2026-03-09', to: '2026-03-10' }
   const cases: [query: object, total: number, ids: number[]][] = [
     [{}, 3, [14, 13, 12]],
     [{ from: '2026-03-09', to: '2026-03-09', page: 2, pageSize: 5 }, 11, [1]],
     [{ ...both, search: ' CREDIT ' }, 1, [14]],
     [{ ...both, search: 'jean' }, 1, [14]],
+    [{ ...both, search: '0788123456' }, 1, [14]],
+    // Read on another thread, as every period of more than a week.
+    [{ ...both, from: '2026-01-01', search: '788123' }, 1, [14]],
     [{ ...both, search: '0309-000003' }, 1, [3]],
     [{ ...both, search: 'grac', page: 2, pageSize: 10 }, 14, [4, 3, 2, 1]],
     [{ ...both, search: "' OR 1 = 1 --" }, 0, []],

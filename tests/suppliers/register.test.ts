@@ -42,6 +42,19 @@ test('the owner keeps suppliers, and the inventory manager reads those in use', 
   ])
 })
 
+test('a supplier is found by a phone or tax number, however it is written, and not by the figure behind a word', async () => {
+  const shop = await openBuyingShop()
+  const contact = { name: 'Akagera Mills', phone: '0788 123-456', tin: '102 345 678' }
+  await shop.asOwner('suppliers', 'create', contact)
+  const found = ['0788123456', '250788123456', '788.123', '102345678', '2-3456', 'tel 0788 123456', '+250 788 123-456']
+  for (const [searches, total] of [
+    [found, 1],
+    [['Shop 88', '0788123457', '+'], 0],
+  ] as const)
+    for (const search of searches)
+      assert.equal((await shop.asOwner('suppliers', 'list', { search })).total, total, search)
+})
+
 test('a supplier with history stays, and shows what it brought', async () => {
   const shop = await openBuyingShop()
   const { supplierId, oil, box, sugar } = shop

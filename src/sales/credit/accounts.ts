@@ -7,7 +7,7 @@ import { all, type Db, get } from '../../db/sql.ts'
 import { asText, hasControlCharacter } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { type Page, readPage } from '../../shared/paging.ts'
-import { phoneKey } from '../../shared/phoneKey.ts'
+import { isNumberSought, phoneKey } from '../../shared/phoneKey.ts'
 import { sumOf } from '../../shared/sumOf.ts'
 import { adjustedSql, isCreditSale, outstandingSql, PAID_AT_SALE, paidSql, type SaleStatus } from '../balance.ts'
 import { type CreditPayment, type DebtListInput, paymentColumns } from './payments.ts'
@@ -130,11 +130,10 @@ export function customerAccountListV24(
   const inScope = scopes.get(scope)
   if (!inScope) throw new Error('Invalid account filter')
   const { page, pageSize, offset } = readPage({ page: input.page, pageSize: input.pageSize })
-  const phone = phoneKey(search)
   const isNamed = ({ customerName, customerPhone }: Debtor) =>
     customerName.toLowerCase().includes(search) ||
     customerPhone?.includes(search) ||
-    (phone && phoneKey(customerPhone) === phone)
+    isNumberSought(search, customerPhone)
   const matching = allAccounts(db, search)
     .filter(({ balance, hasSale }) => inScope(balance) && (hasSale || isNamed(balance)))
     .map(({ balance }) => balance)

@@ -12,7 +12,6 @@ import { audit } from '../../gateway/audit.ts'
 import { asNumber, asText, idOf, oneOf, optionalText } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { type Page, type PageInput, readPage } from '../../shared/paging.ts'
-import { phoneKey } from '../../shared/phoneKey.ts'
 import {
   adjustedSql,
   type CreditSaleSummary,
@@ -78,19 +77,6 @@ const scopeConditions = new Map([
   ['paid', 'outstanding = 0'],
 ])
 
-/** Every way in which credit sales write the phone number that is searched for. */
-function spellingsOf(db: Db, search: string): string[] {
-  const key = phoneKey(search)
-  if (!key) return []
-  return all<{ phone: string }>(
-    db,
-    `SELECT DISTINCT s.credit_customer_phone AS phone FROM sales s
-     WHERE ${isCreditSale('s')} AND s.credit_customer_phone <> ''`,
-  )
-    .map(({ phone }) => phone)
-    .filter((phone) => phoneKey(phone) === key)
-}
-
 export function listCreditSales(
   { db }: Request,
   input: Untrusted<DebtListInput>,
@@ -104,12 +90,12 @@ export function listCreditSales(
        SELECT s.id, NULLIF(s.credit_due_date, '') AS due, ${outstandingSql('s')} AS outstanding FROM sales s
        WHERE ${isCreditSale('s')} AND +s.status = 'completed'
          AND (?2 = '%%' OR s.sale_number LIKE ?2 OR s.credit_customer_name LIKE ?2 OR s.credit_customer_phone LIKE ?2
-           OR s.credit_customer_phone IN (SELECT value FROM json_each(?3))
+           OR is_number_sought(?3, s.credit_customer_phone)
            OR s.salesperson_id IN (SELECT id FROM users WHERE full_name LIKE ?2)))
      SELECT id FROM debt WHERE ${scopeConditions.get(scope) ?? 'TRUE'} ORDER BY ${overdue} DESC, due NULLS LAST, id DESC`,
     localDateIso(),
     `%${search}%`,
-    JSON.stringify(spellingsOf(db, search)),
+    search,
   ).map(({ id }) => id)
   const rows = all<CreditSale>(
     db,

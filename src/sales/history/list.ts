@@ -13,8 +13,10 @@ interface SaleHistoryRow extends SaleHead {
   readonly lineCount: number
 }
 
+/** Few sales have a phone number. To ask all of them for one would take longer than all the rest. */
 const found = `(s.sale_number LIKE ?1 OR s.payment_method LIKE ?1 OR s.payment_method_label LIKE ?1
   OR s.credit_customer_name LIKE ?1 OR s.credit_customer_phone LIKE ?1
+  OR (s.credit_customer_phone IS NOT NULL AND is_number_sought(?2, s.credit_customer_phone))
   OR s.salesperson_id IN (SELECT id FROM users WHERE full_name LIKE ?1)
   OR EXISTS (SELECT 1 FROM service_orders WHERE sale_id = s.id AND order_number LIKE ?1))`
 
@@ -26,7 +28,7 @@ export function salesPage(
 ): Page<SaleHistoryRow> {
   const days = onLocalDays('s.created_at', range)
   const matching = `sales s WHERE ${days}${search && ` AND ${found}`}`
-  const pattern = search ? [`%${search}%`] : []
+  const sought = search ? [`%${search}%`, search] : []
   // Lines and balances are summed for the page's sales alone. They are found by their days and then sorted: else the way
   // to an old day leads through every later sale. Coming newest first, nearly all are dropped without being sorted.
   const rows = all<SaleHistoryRow>(
@@ -36,11 +38,11 @@ export function salesPage(
      FROM sales s WHERE s.id IN (
        SELECT id FROM (SELECT s.id FROM ${matching} ORDER BY s.created_at DESC LIMIT -1) ORDER BY id DESC LIMIT ? OFFSET ?)
      ORDER BY s.id DESC`,
-    ...pattern,
+    ...sought,
     pageSize,
     offset,
   )
-  return { rows, total: value<number>(db, `SELECT COUNT(*) FROM ${matching}`, ...pattern) ?? 0, page, pageSize }
+  return { rows, total: value<number>(db, `SELECT COUNT(*) FROM ${matching}`, ...sought) ?? 0, page, pageSize }
 }
 
 function getSale({ db }: Request, id: unknown) {

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { NamedCustomer } from '../../../quotations/customers.ts'
 import { dotted } from '../../../shared/format/joined.ts'
+import { isNumberSought } from '../../../shared/phoneKey.ts'
 import { Button, Field, Segmented, SelectField, toast, useApi, useFields, useSession } from '../../kit/index.ts'
 import type { CustomerMode } from './draft.ts'
 import type { DraftFields } from './QuotationEditor.tsx'
@@ -47,7 +48,9 @@ export function CustomerFields({ form: { values, set }, customers: listed, run, 
     })
   const sought = search.toLocaleLowerCase()
   const isOffered = ({ id, name, phone }: NamedCustomer) =>
-    String(id) === values.customerId || `${name} ${phone ?? ''}`.toLocaleLowerCase().includes(sought)
+    String(id) === values.customerId ||
+    `${name} ${phone ?? ''}`.toLocaleLowerCase().includes(sought) ||
+    isNumberSought(search, phone)
   return (
     <div className="form-part stack">
       <div className="row wrap">
