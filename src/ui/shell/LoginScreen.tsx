@@ -85,7 +85,15 @@ function SignIn({
       {error ? (
         <Notice message={refusalText(error, t)} />
       ) : (
-        expired && <Notice type="info" message={t('sessionExpired')} />
+        expired && (
+          <Notice
+            type="info"
+            message={`${t('sessionExpired')} ${l(
+              'If a sale was still open, it was not recorded.',
+              'Niba hari igurisha ryari ritararangira, ntiryanditswe.',
+            )}`}
+          />
+        )
       )}
       <form className="entry-form" onSubmit={submit}>
         <Field
