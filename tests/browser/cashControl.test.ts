@@ -296,6 +296,10 @@ test('a till is not called balanced while it is open, nor when cash went past it
   await sees('grace 7,200 RWF')
   assert.equal(await page.getByText(t('balanced'), { exact: true }).count(), 0)
   await looksRight()
+  // Nor on a day on which none was counted.
+  await choose('09/03/2026')
+  await page.locator('.closing-sections[aria-busy="false"]').waitFor()
+  assert.equal(await page.getByText(t('balanced'), { exact: true }).count(), 0)
 })
 
 test('the files of a day hold what another till has sold since the day was opened here', async () => {

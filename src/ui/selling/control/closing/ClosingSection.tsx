@@ -60,8 +60,9 @@ function Cards({ section, day }: Props) {
 
 function Cash({ day }: Pick<Props, 'day'>) {
   const { t, l, money } = useSession()
-  const { cashVariance, openShifts, cashOutsideShifts, paymentBreakdown, cashFlowBreakdown } = day
+  const { cashVariance, openShifts, shiftSummaries, cashOutsideShifts, paymentBreakdown, cashFlowBreakdown } = day
   const uncounted = cashOutsideShifts.map(({ employee, amount }) => `${employee} ${money(amount)}`).join(', ')
+  const isAllCounted = shiftSummaries.length > 0 && !openShifts && !uncounted
   const columns: Column<(typeof cashFlowBreakdown)[number]>[] = [
     { title: t('paymentMethod'), cell: ({ label }) => <b className="strong">{label}</b> },
     { title: t('netSalesCashFlow'), number: true, cell: ({ salesNet }) => money(salesNet) },
@@ -75,7 +76,7 @@ function Cash({ day }: Pick<Props, 'day'>) {
         <Panel
           title={t('cashReconciliation')}
           actions={
-            (cashVariance !== 0 || !(openShifts || uncounted)) && (
+            (cashVariance !== 0 || isAllCounted) && (
               <Badge tone={cashVariance === 0 ? 'good' : cashVariance < 0 ? 'danger' : 'warn'}>
                 {t(cashVariance === 0 ? 'balanced' : 'variance')}
               </Badge>
