@@ -3,7 +3,6 @@ import type { ExchangeRateSource } from '../../../business/money/snapshots.ts'
 import type { PaymentMethodCode } from '../../../business/paymentMethods.ts'
 import { formatMinorExact, toNumber } from '../../../shared/format/numbers.ts'
 import type { StockReceiptItem, StockReceiptRequest } from '../../../suppliers/deliveryInput.ts'
-import { todayIsoDate } from '../../kit/format/dates.ts'
 import type { Currency, PurchaseChoices } from './usePurchaseChoices.ts'
 
 /** Whether cash comes from a cashier's till, and from which. */
@@ -29,6 +28,7 @@ export interface DeliveryTerms extends RateTerms, TillTerms {
   readonly costs: Readonly<Record<AcquisitionCostType, string>>
   readonly mode: 'paid' | 'debt'
   readonly amountPaidNow: string
+  /** Empty is the day on which it is entered. */
   readonly dueDate: string
   readonly paymentReference: string
   readonly debtNote: string
@@ -49,7 +49,7 @@ export function emptyTerms(): DeliveryTerms {
 
 /** A way of paying, without what was typed for the other one. */
 export function arrangement(mode: DeliveryTerms['mode']) {
-  return { mode, amountPaidNow: '0', dueDate: todayIsoDate(), paymentReference: '', ...noTill }
+  return { mode, amountPaidNow: '0', dueDate: '', paymentReference: '', ...noTill }
 }
 
 /** A line as typed. */

@@ -129,8 +129,8 @@ export function SettlementFields({ form: { terms, field, set, choices, method },
         <>
           <DateField
             label={t('dueDate')}
-            value={terms.dueDate}
-            onChange={(day) => set({ dueDate: day || todayIsoDate() })}
+            value={terms.dueDate || todayIsoDate()}
+            onChange={(dueDate) => set({ dueDate })}
           />
           <NumberField
             label={`${t('amountPaidNow')} (${choices.base.code})`}
