@@ -51,7 +51,9 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     await panel.getByLabel('Source table / sheet').selectOption('Detected table — verify against complete source')
     await panel.getByText('OCR result requires review').waitFor()
     await reviewed.check()
-    await panel.getByLabel('Quantity row 3').fill('9')
+    // What is typed after a press takes the old figure's place.
+    await panel.getByLabel('Quantity row 3').click()
+    await page.keyboard.type('7')
     assert.deepEqual([await reviewed.isChecked(), await handOver.isDisabled()], [false, true])
     await panel.getByLabel('Quantity row 5').fill('12.5')
     await reviewed.check()
@@ -59,7 +61,11 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     await handOver.click()
 
     await page.getByText('5 requirements from scan.jpg').waitFor()
-    assert.equal(await page.getByRole('row', { name: 'Toner cartridge' }).getByRole('textbox').inputValue(), '9')
+    const toner = page.getByRole('row', { name: 'Toner cartridge' }).getByRole('textbox')
+    assert.equal(await toner.inputValue(), '7')
+    await toner.click()
+    await page.keyboard.type('9')
+    assert.equal(await toner.inputValue(), '9')
   } finally {
     await close()
     await shop.stop()

@@ -136,6 +136,34 @@ test('a new quotation never overwrites the draft that stands chosen, and the own
   assert.equal(await button('Convert accepted quote to sale').count(), 0)
 })
 
+test('lines are typed by the keys alone, also with an Enter too many, and a double click adds one', async () => {
+  const type = async (...keys: string[]) => {
+    for (const key of keys) await (/^[A-Z]/.test(key) ? page.keyboard.press(key) : page.keyboard.type(key))
+  }
+  await enter('owner')
+  await press('New quotation')
+  await field('Choose product').focus()
+  await type('paper', 'Enter', '3', 'Tab', 'Tab', 'Tab', 'Enter')
+  await type('paper', 'Enter', '2', 'Tab', 'Tab', 'Tab', 'Enter')
+  // Nothing is left to type: the new line is taken out again.
+  await type('Tab', 'Tab', 'Tab', 'Tab', 'Enter')
+  await button('+ Other goods').dblclick()
+  await type('office chair')
+  await field('Unit price (RWF)').last().fill('9000')
+  await press('Create draft')
+  await sees('Quotation created')
+  const [{ id }] = shop.sql('SELECT max(id) AS id FROM quotations_v24')
+  const lines: { product_name: string; quantity: number }[] = (await saved(id)).payload.lines
+  assert.deepEqual(
+    lines.map(({ product_name, quantity }) => [product_name, quantity]),
+    [
+      ['Paper', 3],
+      ['Paper', 2],
+      ['office chair', 1],
+    ],
+  )
+})
+
 test('a long draft turns to the line that is added, and small pages hide no line when it gets shorter', async () => {
   await asOwner('create', { lines: Array(26).fill({ description: 'Desk', unit: 'pcs', quantity: 1, unitPrice: 9 }) })
   await enter('owner')

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { DocumentFormat } from '../../shared/format/documentFormat.ts'
 import {
+  AddLine,
   Button,
   Checkbox,
   Chips,
@@ -15,6 +16,7 @@ import {
   ProductField,
   ProductPicker,
   QuantityField,
+  removal,
   ScanField,
   SearchField,
   Segmented,
@@ -36,6 +38,7 @@ export function Controls() {
   const [sections, setSections] = useState<string[]>(['performance', 'cash'])
   const [model, setModel] = useState('retail')
   const [quantity, setQuantity] = useState(2)
+  const [lines, setLines] = useState(['Paper'])
   const { values, field, set } = useFields({
     name: '',
     price: '1200',
@@ -191,6 +194,18 @@ export function Controls() {
           onLess={() => setQuantity(quantity - 1)}
           onMore={() => setQuantity(quantity + 1)}
         />
+      </Sample>
+      <Sample name="Lines of a form" code="{...removal(remove, line.name, line.price)}  <AddLine onAdd>">
+        {lines.map((name, place) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a line keeps nothing of its own
+          <div key={place} className="row">
+            <Field label="Name" labelHidden value={name} onChange={(name) => setLines(lines.with(place, name))} />
+            <IconButton icon="close" label="Remove" {...removal(() => setLines(lines.toSpliced(place, 1)), name)} />
+          </div>
+        ))}
+        <AddLine size="small" icon="add" onAdd={() => setLines([...lines, ''])}>
+          Add line
+        </AddLine>
       </Sample>
     </div>
   )

@@ -53,6 +53,7 @@ export {
 } from './widgets/fields.tsx'
 export { Icon, type IconName } from './widgets/Icon.tsx'
 export { Kept, useUnsaved } from './widgets/Kept.tsx'
+export { AddLine, removal } from './widgets/lines.tsx'
 export {
   type Column,
   DataTable,

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { type Column, DataTable, IconButton, Pager, usePaged, useText } from '../kit/index.ts'
+import { type Column, DataTable, IconButton, Pager, removal, usePaged, useText } from '../kit/index.ts'
 
 export interface LineRow<Line> {
   readonly line: Line
@@ -12,34 +12,37 @@ interface FormLinesProps<Line> {
   readonly className: string
   readonly lines: readonly Line[]
   readonly onLines: (lines: readonly Line[]) => void
+  readonly isBlank: (line: Line) => boolean
   readonly columns: readonly Column<LineRow<Line>>[]
   /** So many lines can't be removed. */
   readonly fewest?: number
-  /** Beside the title. `grow` takes the lines with one more, and turns to it. */
-  readonly actions: (grow: (lines: readonly Line[]) => void) => ReactNode
+  /** Beside the title. */
+  readonly actions: ReactNode
+  /** The `AddLine` buttons below the table, if any. `grow` takes the lines with one more, and turns to it. */
+  readonly additions: false | ((grow: (lines: readonly Line[]) => void) => ReactNode)
   /** Between the title and the table. */
   readonly children: ReactNode
 }
 
 /** The lines of a quotation or an order while they are typed. */
 export function FormLines<Line>(props: FormLinesProps<Line>) {
-  const { title, className, lines, onLines, columns, fewest = 0, actions, children } = props
+  const { title, className, lines, onLines, isBlank, columns, fewest = 0, actions, additions, children } = props
   const { l } = useText()
   const { visible, bar } = usePaged(lines.map((line, index) => ({ line, index })))
   const grow = (longer: readonly Line[]) => {
     onLines(longer)
     bar.onPage(Math.ceil(longer.length / bar.pageSize))
   }
-  const removal: Column<LineRow<Line>> = {
+  const last: Column<LineRow<Line>> = {
     actions: true,
     hidden: lines.length <= fewest,
-    cell: ({ index }) => (
+    cell: ({ line, index }) => (
       <IconButton
         icon="close"
         label={l('Remove', 'Kuraho')}
         // The next line has its place by the end of a double click.
         data-press="once"
-        onClick={() => onLines(lines.toSpliced(index, 1))}
+        {...removal(() => onLines(lines.toSpliced(index, 1)), !isBlank(line))}
       />
     ),
   }
@@ -48,17 +51,12 @@ export function FormLines<Line>(props: FormLinesProps<Line>) {
       <div className="form-part stack">
         <div className="row wrap">
           <h3 className="grow">{title}</h3>
-          {actions(grow)}
+          {actions}
         </div>
         {children}
       </div>
-      <DataTable
-        label={title}
-        columns={[...columns, removal]}
-        rows={visible}
-        rowKey={({ index }) => index}
-        empty={null}
-      />
+      <DataTable label={title} columns={[...columns, last]} rows={visible} rowKey={({ index }) => index} empty={null} />
+      {additions && <div className="table-additions row wrap">{additions(grow)}</div>}
       <Pager {...bar} />
     </div>
   )

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef } from 'react'
 import { todayIsoDate } from '../../kit/format/dates.ts'
 import {
+  AddLine,
   Button,
   DateField,
   Facts,
@@ -8,6 +9,7 @@ import {
   Icon,
   type IconName,
   NumberField,
+  removal,
   SelectField,
   Switch,
   useSession,
@@ -144,7 +146,6 @@ function SplitRows({ form, set, methods, total }: PaymentFieldsProps) {
           />
           <NumberField
             label={t('amount')}
-            autoFocus={index > 0}
             value={row.amount}
             min="1"
             step="1"
@@ -156,18 +157,18 @@ function SplitRows({ form, set, methods, total }: PaymentFieldsProps) {
             maxLength={120}
             onChange={(reference) => change(index, { reference })}
           />
-          <Button once onClick={() => set({ rows: rows.filter((_, at) => at !== index) })}>
+          <Button once {...removal(() => set({ rows: rows.toSpliced(index, 1) }), row.amount, row.reference)}>
             {t('removePayment')}
           </Button>
         </div>
       ))}
-      <Button
+      <AddLine
         icon="add"
         disabled={methods.every(({ code }) => isUsed(code))}
-        onClick={() => set(withNextPayment(form, methods, total))}
+        onAdd={() => set(withNextPayment(form, methods, total))}
       >
         {t('addPaymentMethod')}
-      </Button>
+      </AddLine>
     </div>
   )
 }

@@ -3,6 +3,7 @@ import { spaced } from '../../../shared/format/spaced.ts'
 import { MOST_COMPONENTS, TAX_TREATMENTS_V24 } from '../../../shared/tax/policy.ts'
 import { formatDay, todayIsoDate } from '../../kit/format/dates.ts'
 import {
+  AddLine,
   Button,
   Checkbox,
   DateField,
@@ -13,6 +14,7 @@ import {
   NumberField,
   type Option,
   Panel,
+  removal,
   SelectField,
   toast,
   useAction,
@@ -130,14 +132,14 @@ function Components({ value: rows, onChange }: ComponentsProps) {
             icon="close"
             label={l('Remove', 'Kuraho')}
             disabled={rows.length === 1}
-            onClick={() => onChange(rows.filter((other) => other !== row))}
+            {...removal(() => onChange(rows.filter((other) => other !== row)), row.name, row.rate)}
           />
         </div>
       ))}
       <div>
-        <Button size="small" icon="add" disabled={rows.length >= MOST_COMPONENTS} onClick={add}>
+        <AddLine size="small" icon="add" disabled={rows.length >= MOST_COMPONENTS} onAdd={add}>
           {l('Add tax component', 'Ongeraho umusoro')}
-        </Button>
+        </AddLine>
       </div>
       <p className="muted small">
         {l(

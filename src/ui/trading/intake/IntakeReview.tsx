@@ -1,5 +1,19 @@
-import type { RowProblem, SourceColumn, TenderImportRow } from '../../../shared/intake/rows.ts'
-import { Button, type Column, DataTable, Select, useText } from '../../kit/index.ts'
+import {
+  MOST_REQUIREMENTS,
+  type RowProblem,
+  type SourceColumn,
+  type TenderImportRow,
+} from '../../../shared/intake/rows.ts'
+import {
+  AddLine,
+  Button,
+  type Column,
+  DataTable,
+  removal,
+  Select,
+  useText,
+  useWholeSelection,
+} from '../../kit/index.ts'
 import { INTAKE_REVIEW_PAGE_SIZE, type Intake } from './useIntake.ts'
 
 export interface CheckedRow {
@@ -11,7 +25,7 @@ export interface CheckedRow {
 
 type TextField = 'description' | 'specification' | 'unit' | 'quantity' | 'unitPrice'
 
-/** One page of the rows, every field open to correction. */
+/** One page of the rows, every field open to correction. Where the table is typed, rows are also added by hand. */
 export function IntakeReview({ intake, rows }: { readonly intake: Intake; readonly rows: readonly CheckedRow[] }) {
   const { l } = useText()
   const columns = useColumns(intake)
@@ -20,15 +34,17 @@ export function IntakeReview({ intake, rows }: { readonly intake: Intake; readon
   const title = `${rows.length} ${l('requirements to review', 'ibikenewe byo gusuzuma')}`
   return (
     <div className="intake-review">
-      <header>
-        <h3>{title}</h3>
-        <p className="muted small">
-          {l(
-            'Missing prices stay unpriced. Blank units or quantities must be corrected. Choose service only for actual service/non-stock work. Repeated rows remain separate.',
-            'Ibiciro bitariho biguma bitarashyirwamo. Uzuza igipimo n’ingano bibura. Hitamo serivisi ku mirimo ya serivisi gusa. Imirongo isa iguma itandukanye.',
-          )}
-        </p>
-      </header>
+      {rows.length > 0 && (
+        <header>
+          <h3>{title}</h3>
+          <p className="muted small">
+            {l(
+              'Missing prices stay unpriced. Blank units or quantities must be corrected. Choose service only for actual service/non-stock work. Repeated rows remain separate.',
+              'Ibiciro bitariho biguma bitarashyirwamo. Uzuza igipimo n’ingano bibura. Hitamo serivisi ku mirimo ya serivisi gusa. Imirongo isa iguma itandukanye.',
+            )}
+          </p>
+        </header>
+      )}
       <DataTable
         label={title}
         columns={columns}
@@ -36,7 +52,14 @@ export function IntakeReview({ intake, rows }: { readonly intake: Intake; readon
         rowKey={({ index }) => index}
         empty={null}
       />
-      <ReviewPager page={page} pages={pages} onPage={intake.setPage} />
+      {intake.mode === 'manual' && (
+        <div className="table-additions">
+          <AddLine size="small" icon="add" disabled={rows.length >= MOST_REQUIREMENTS} onAdd={intake.addRow}>
+            {l('Add blank requirement', 'Ongeraho ikenewe')}
+          </AddLine>
+        </div>
+      )}
+      {rows.length > 0 && <ReviewPager page={page} pages={pages} onPage={intake.setPage} />}
     </div>
   )
 }
@@ -69,6 +92,7 @@ export function ReviewPager({ page, pages, onPage }: PagerProps) {
 
 function useColumns({ editRow, removeRow }: Intake): Column<CheckedRow>[] {
   const { l } = useText()
+  const selection = useWholeSelection()
   const names = {
     description: l('Description row ', 'Ibisobanuro umurongo '),
     specification: l('Specification row ', 'Ibisabwa umurongo '),
@@ -76,7 +100,6 @@ function useColumns({ editRow, removeRow }: Intake): Column<CheckedRow>[] {
     quantity: l('Quantity row ', 'Ingano umurongo '),
     unitPrice: l('Unit price row ', 'Igiciro umurongo '),
   }
-  // Figures are plain text fields: a number field would hide the "12:5" that a scan was read as.
   const field = ({ row, index, problems }: CheckedRow, name: TextField) => ({
     className: 'input',
     'data-field': name,
@@ -86,6 +109,9 @@ function useColumns({ editRow, removeRow }: Intake): Column<CheckedRow>[] {
     value: row[name],
     onChange: (event: { target: { value: string } }) => editRow(index, { ...row, [name]: event.target.value }),
   })
+  // A number field would hide the "12:5" that a scan was read as.
+  const figure = (checked: CheckedRow, name: TextField) =>
+    ({ inputMode: 'decimal', ...selection, ...field(checked, name) }) as const
   return [
     { title: l('Source', 'Inkomoko'), cell: ({ row }) => <span className="source">{row.sourceRow}</span> },
     {
@@ -102,14 +128,12 @@ function useColumns({ editRow, removeRow }: Intake): Column<CheckedRow>[] {
     {
       title: l('Quantity', 'Ingano'),
       number: true,
-      cell: (checked) => <input inputMode="decimal" {...field(checked, 'quantity')} />,
+      cell: (checked) => <input {...figure(checked, 'quantity')} />,
     },
     {
       title: l('Unit price', 'Igiciro'),
       number: true,
-      cell: (checked) => (
-        <input inputMode="decimal" placeholder={l('Unpriced', 'Nta giciro')} {...field(checked, 'unitPrice')} />
-      ),
+      cell: (checked) => <input placeholder={l('Unpriced', 'Nta giciro')} {...figure(checked, 'unitPrice')} />,
     },
     {
       title: l('Kind', 'Ubwoko'),
@@ -128,10 +152,20 @@ function useColumns({ editRow, removeRow }: Intake): Column<CheckedRow>[] {
     {
       title: l('Review', 'Suzuma'),
       actions: true,
-      cell: (checked) => (
+      cell: ({ row, index, problems }) => (
         <div className="intake-verdict">
-          <Verdict {...checked} />
-          <Button look="text danger" onClick={() => removeRow(checked.index)}>
+          <Verdict row={row} problems={problems} />
+          <Button
+            look="text danger"
+            {...removal(
+              () => removeRow(index),
+              row.description,
+              row.specification,
+              row.unit,
+              row.quantity,
+              row.unitPrice,
+            )}
+          >
             {l('Remove row', 'Kuraho umurongo')}
           </Button>
         </div>
@@ -153,7 +187,7 @@ function ExtraColumns({ columns }: { readonly columns: readonly SourceColumn[] }
   )
 }
 
-function Verdict({ row, problems }: CheckedRow) {
+function Verdict({ row, problems }: Omit<CheckedRow, 'index'>) {
   const { l } = useText()
   if (problems.length > 0)
     return problems.map(({ field, message }) => (

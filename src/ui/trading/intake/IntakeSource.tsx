@@ -1,5 +1,4 @@
 import { acceptedExtensions } from '../../../shared/intake/files.ts'
-import { MOST_REQUIREMENTS } from '../../../shared/intake/rows.ts'
 import { Button, FileField, Icon, Segmented, SelectField, TextAreaField, useText } from '../../kit/index.ts'
 import type { Intake } from './useIntake.ts'
 
@@ -58,16 +57,13 @@ function PasteBox({ intake }: Props) {
         value={intake.text}
         onChange={intake.paste}
       />
-      <div className="row wrap">
+      <div className="row">
         <Button
           look={intake.rows.length === 0 ? 'primary' : 'plain'}
           disabled={!intake.text.trim()}
           onClick={intake.preview}
         >
           {l('Build editable preview', 'Tegura ibikosorwa')}
-        </Button>
-        <Button icon="add" disabled={intake.rows.length >= MOST_REQUIREMENTS} onClick={intake.addRow}>
-          {l('Add blank requirement', 'Ongeraho ikenewe')}
         </Button>
       </div>
     </>

@@ -94,7 +94,7 @@ function Content({ context = 'tender', currency, currencyPrecision, busy = false
           {intake.reading && <Notice type="info" message={l('Reading document locally…', 'Gusoma inyandiko…')} />}
           <Messages messages={intake.messages} />
         </div>
-        {rows.length > 0 && <IntakeReview intake={intake} rows={rows} />}
+        {(rows.length > 0 || intake.mode === 'manual') && <IntakeReview intake={intake} rows={rows} />}
         {(rows.length > 0 || intake.original) && (
           <footer className="stack">
             {problems > 0 && (
@@ -113,10 +113,10 @@ function Content({ context = 'tender', currency, currencyPrecision, busy = false
               />
             )}
             <div className="row wrap">
-              {intake.original && <Button onClick={() => handOver(() => [])}>{say('originalOnly')}</Button>}
               {rows.length > 0 && (
                 <Button
                   look="primary"
+                  className="last"
                   disabled={!intake.confirmed || problems > 0}
                   busy={saving}
                   busyLabel={l('Saving…', 'Kubika…')}
@@ -125,6 +125,7 @@ function Content({ context = 'tender', currency, currencyPrecision, busy = false
                   {say('handOver')}
                 </Button>
               )}
+              {intake.original && <Button onClick={() => handOver(() => [])}>{say('originalOnly')}</Button>}
             </div>
           </footer>
         )}

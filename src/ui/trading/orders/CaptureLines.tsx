@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { longestTexts } from '../../../shared/intake/rows.ts'
 import { smallestAmount } from '../../kit/format/numbers.ts'
 import {
+  AddLine,
   Button,
   type Column,
   Field,
@@ -17,6 +18,7 @@ import {
   type CustomerOrderDraft,
   type CustomerOrderDraftLine,
   emptyOrderLine,
+  isBlank,
   MOST_LINES,
   withProduct,
 } from './draft.ts'
@@ -45,23 +47,27 @@ export function CaptureLines({ form, products, precision, onImport, children }: 
       className="order-lines"
       lines={lines}
       onLines={(lines) => form.set({ lines })}
+      isBlank={isBlank}
       columns={columns}
-      actions={(grow) =>
+      actions={
         originKind === 'direct' && (
-          <>
-            <Button size="small" icon="csv" onClick={onImport}>
-              {l('Upload / paste order lines', 'Shyiramo inyandiko / imirongo ya komande')}
-            </Button>
-            <Button
-              size="small"
-              icon="add"
-              disabled={lines.length >= MOST_LINES}
-              onClick={() => grow([...lines, emptyOrderLine()])}
-            >
-              {l('Add line', 'Ongeraho umurongo')}
-            </Button>
-          </>
+          <Button size="small" icon="csv" onClick={onImport}>
+            {l('Upload / paste order lines', 'Shyiramo inyandiko / imirongo ya komande')}
+          </Button>
         )
+      }
+      additions={
+        originKind === 'direct' &&
+        ((grow) => (
+          <AddLine
+            size="small"
+            icon="add"
+            disabled={lines.length >= MOST_LINES}
+            onAdd={() => grow([...lines, emptyOrderLine()])}
+          >
+            {l('Add line', 'Ongeraho umurongo')}
+          </AddLine>
+        ))
       }
     >
       {originKind !== 'direct' && (

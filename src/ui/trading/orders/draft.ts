@@ -52,6 +52,11 @@ export function emptyOrderLine(): CustomerOrderDraftLine {
   return { description: '', specification: '', unit: '', quantity: '', unitPrice: '', kind: 'goods' }
 }
 
+export function isBlank(line: CustomerOrderDraftLine): boolean {
+  const { description, specification, unit, quantity, unitPrice, productId } = line
+  return !(description || specification || unit || quantity || unitPrice || productId)
+}
+
 export function newOrderDraft(requestId: string, currencyCode: string): CustomerOrderDraft {
   return {
     requestId,

@@ -2,6 +2,7 @@ import { type ReactNode, useMemo } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { longestTexts } from '../../../shared/intake/rows.ts'
 import {
+  AddLine,
   Button,
   type Column,
   Field,
@@ -12,7 +13,7 @@ import {
   useText,
 } from '../../kit/index.ts'
 import { FormLines, type LineRow } from '../FormLines.tsx'
-import { type DraftChoices, type QuotationDraftLine, withKind, withLineAdded, withProduct } from './draft.ts'
+import { type DraftChoices, isBlank, type QuotationDraftLine, withKind, withLineAdded, withProduct } from './draft.ts'
 import type { DraftFields } from './QuotationEditor.tsx'
 
 interface Props {
@@ -36,22 +37,25 @@ export function DraftLines({ form, choices, busy, onImport, children }: Props) {
       className="quotation-lines"
       lines={lines}
       onLines={(lines) => form.set({ lines })}
+      isBlank={isBlank}
       columns={columns}
       fewest={1}
-      actions={(grow) => (
+      actions={
+        <Button size="small" icon="csv" aria-expanded={Boolean(children)} disabled={busy} onClick={onImport}>
+          {l('Upload / paste quote lines', 'Injiza imirongo ya devis')}
+        </Button>
+      }
+      additions={(grow) => (
         <>
-          <Button size="small" icon="csv" disabled={busy} onClick={onImport}>
-            {l('Upload / paste quote lines', 'Injiza imirongo ya devis')}
-          </Button>
-          <Button size="small" icon="add" disabled={busy} onClick={() => grow(withLineAdded(lines, 'catalog'))}>
+          <AddLine size="small" icon="add" disabled={busy} onAdd={() => grow(withLineAdded(lines, 'catalog'))}>
             {l('Catalog line', 'Igicuruzwa kiri muri kataloge')}
-          </Button>
-          <Button size="small" disabled={busy} onClick={() => grow(withLineAdded(lines, 'non_catalog_good'))}>
+          </AddLine>
+          <AddLine size="small" disabled={busy} onAdd={() => grow(withLineAdded(lines, 'non_catalog_good'))}>
             {l('+ Other goods', '+ Ibindi bicuruzwa')}
-          </Button>
-          <Button size="small" disabled={busy} onClick={() => grow(withLineAdded(lines, 'service'))}>
+          </AddLine>
+          <AddLine size="small" disabled={busy} onAdd={() => grow(withLineAdded(lines, 'service'))}>
             {l('+ Service', '+ Serivisi')}
-          </Button>
+          </AddLine>
         </>
       )}
     >

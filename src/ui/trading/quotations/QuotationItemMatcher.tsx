@@ -16,6 +16,7 @@ import {
   useSession,
   useText,
   useUnsaved,
+  useWholeSelection,
 } from '../../kit/index.ts'
 import { ReviewPager } from '../intake/IntakeReview.tsx'
 import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
@@ -135,10 +136,10 @@ function Review(props: Props & { readonly proposal: Proposal; readonly onBack: (
             )}
           </p>
           <div className="row wrap">
-            <Button onClick={onCancel}>{l('Cancel', 'Hagarika')}</Button>
-            <Button look="primary" disabled={isForeign} onClick={apply}>
+            <Button look="primary" className="last" disabled={isForeign} onClick={apply}>
               {l('Add reviewed lines to draft', 'Ongeraho imirongo yasuzumwe')}
             </Button>
+            <Button onClick={onCancel}>{l('Cancel', 'Hagarika')}</Button>
           </div>
         </footer>
       </Panel>
@@ -151,6 +152,7 @@ function useColumns(
   change: (old: MatchedRequirementRow, row: MatchedRequirementRow) => void,
 ): Column<MatchedRequirementRow>[] {
   const { l } = useText()
+  const selection = useWholeSelection()
   const said = (text: string | number) => <span className="quotation-beside muted">{text}</span>
   const kindTitle = l('Line type', 'Ubwoko')
   return [
@@ -198,6 +200,7 @@ function useColumns(
           labelHidden
           label={`${l('Quantity on row ', 'Ingano ku murongo ')}${row.sourceRow}`}
           inputMode="decimal"
+          {...selection}
           value={row.quantity}
           onChange={(quantity) => change(row, { ...row, quantity })}
         />

@@ -136,6 +136,11 @@ export function theOnly<Item>(items: readonly Item[] | undefined): Item | undefi
   return items?.length === 1 ? items[0] : undefined
 }
 
+export function isBlank(line: QuotationDraftLine): boolean {
+  const { productId, description, quantity, unitPrice, priceOverrideReason } = line
+  return quantity === '1' && !(productId || description || unitPrice || priceOverrideReason)
+}
+
 /** The form holds nothing but a catalogue line for which nothing was chosen. */
 function isUnchosen(lines: readonly QuotationDraftLine[]): boolean {
   const line = theOnly(lines)
@@ -151,9 +156,7 @@ export function withLinesImported(
   imported: readonly QuotationDraftLine[],
 ): QuotationDraftLine[] {
   const line = theOnly(lines)
-  const isBlank =
-    line?.quantity === '1' && !(line.productId || line.description || line.unitPrice || line.priceOverrideReason)
-  return [...(isBlank ? [] : lines), ...imported]
+  return [...(line && isBlank(line) ? [] : lines), ...imported]
 }
 
 export function withKind(line: QuotationDraftLine, kind: QuotationLineKind): QuotationDraftLine {

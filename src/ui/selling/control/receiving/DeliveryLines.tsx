@@ -2,12 +2,13 @@ import { type SetStateAction, useMemo } from 'react'
 import { smallestAmount } from '../../../kit/format/numbers.ts'
 import { isCountUnit } from '../../../kit/format/units.ts'
 import {
-  Button,
+  AddLine,
   type Column,
   DataTable,
   IconButton,
   NumberField,
   ProductField,
+  removal,
   useApi,
   useLineScans,
   useLoad,
@@ -54,7 +55,6 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
             label={t('productName')}
             labelHidden
             placeholder={t('selectProduct')}
-            autoFocus
             products={offered}
             words={({ name, unit }) => `${name} · ${unit}`}
             value={line.productId}
@@ -110,7 +110,13 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
           small
           icon="close"
           label={l('Remove', 'Kuraho')}
-          onClick={() => onChange(lines.filter((other) => other !== line))}
+          {...removal(
+            () => onChange(lines.filter((other) => other !== line)),
+            line.productId,
+            line.sought,
+            line.quantity,
+            line.unitCost,
+          )}
         />
       ),
     },
@@ -118,9 +124,9 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
   return (
     <div ref={inForm} className="delivery-lines">
       <DataTable label={t('products')} columns={columns} rows={lines} rowKey={({ key }) => key} empty={null} />
-      <Button icon="add" onClick={() => onChange([...lines, newLine()])}>
+      <AddLine icon="add" onAdd={() => onChange([...lines, newLine()])}>
         {t('addLine')}
-      </Button>
+      </AddLine>
     </div>
   )
 }

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { formatQuantity } from '../../../../shared/format/numbers.ts'
-import { Button, endField, IconButton, NumberField, ProductField, useLineScans } from '../../../kit/index.ts'
+import { AddLine, endField, IconButton, NumberField, ProductField, removal, useLineScans } from '../../../kit/index.ts'
 import type { Product } from '../products.ts'
 import { type NewTransferLine, newLine } from './useTransfers.ts'
 
@@ -43,15 +43,20 @@ export function TransferLines({ lines, onChange, products }: Props) {
             <IconButton
               icon="close"
               label="Remove line"
-              onClick={() => onChange((now) => now.filter(({ key }) => key !== line.key))}
+              {...removal(
+                () => onChange((now) => now.filter(({ key }) => key !== line.key)),
+                line.productId,
+                line.sought,
+                line.quantity !== '1',
+              )}
             />
           )}
         </div>
       ))}
       <div ref={inForm} className="below-fields">
-        <Button look="text" once={false} onClick={() => onChange((now) => [...now, newLine()])}>
+        <AddLine look="text" onAdd={() => onChange((now) => [...now, newLine()])}>
           + Add product
-        </Button>
+        </AddLine>
       </div>
     </>
   )
