@@ -3,7 +3,7 @@ import type { Bilingual } from '../../text/texts.ts'
 
 /**
  * Refusals that tell nobody what to do, or only in English, and what is said in their place. Where the English text is
- * empty the refusal stands for itself. Each `{detail}` in the Kinyarwanda text is a name or figure that a group matches.
+ * empty the refusal stands for itself. Each `{detail}` in a text is a name or figure that a group matches.
  */
 export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
@@ -190,6 +190,14 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     /^Username may contain letters/,
     ['', 'Izina ryo kwinjira rigizwe n’inyuguti, imibare na . _ @ + - gusa, nta mwanya urimo.'],
   ],
+  [
+    // An imported list names no products.
+    /^(.+): linked stock item is unavailable$/,
+    [
+      '{detail}: no stock item is linked, or it is no longer in use. The Owner chooses the product under “Other actions”, “Requirements”, “Edit”. Then record the delivery again.',
+      '{detail}: nta gicuruzwa cyo mu bubiko gihujwe, cyangwa ntikigikoreshwa. Nyir’ubucuruzi ahitamo igicuruzwa ahanditse “Ibindi bikorwa”, “Ibikenewe”, “Hindura”. Hanyuma wongere wandike itangwa.',
+    ],
+  ],
   [/^Insufficient stock\. Available: (.+)$/, ['', 'Ibiri mu bubiko ntibihagije. Hari {detail}.']],
   [
     /^(.+) is counted in .+, and (.+)\. Enter the quantity and the price in /,
@@ -204,6 +212,9 @@ export function adviceFor(message: string): Bilingual | undefined {
   const known = advice.find(([words]) => words.test(message))
   if (!known) return undefined
   const [words, [english, kinyarwanda]] = known
-  const details = words.exec(message)?.slice(1) ?? []
-  return [english || message, kinyarwanda.replaceAll('{detail}', () => details.shift() ?? '')]
+  const told = (text: string) => {
+    const details = words.exec(message)?.slice(1) ?? []
+    return text.replaceAll('{detail}', () => details.shift() ?? '')
+  }
+  return [told(english) || message, told(kinyarwanda)]
 }
