@@ -442,12 +442,13 @@ test('requirements and papers that are typed without waiting are all saved, and 
   const type = async (description: string, fulfilment: string) => {
     await field('Fulfilment').selectOption(fulfilment)
     await begun.fill(description)
-    await field('Quantity').press('Enter')
+    await field('Unit').press('Enter')
     await page.keyboard.press('Enter')
   }
   // Once it has its name, nothing calls it missing any more: it would be entered twice.
   await field('Quantity').fill('5')
-  await field('Quantity').press('Enter')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
   await sees('Not recorded: 5 pcs')
   await type('Tables', 'buy_for_tender')
   await main.getByRole('row', { name: 'Tables' }).waitFor()

@@ -3,6 +3,16 @@ import { flushSync } from 'react-dom'
 import type { Coded } from '../productSearch.ts'
 import { isFigureField, useScans } from './scannerKeys.ts'
 
+type Elements = readonly (Element | null)[]
+
+/** To the figure behind a product field, if its form has one: what is typed next says how many. */
+export function goToFigure(productField: Element | null): void {
+  const inputs: Elements = [...(productField?.closest('form')?.querySelectorAll('input') ?? [])]
+  const figure = inputs.slice(inputs.indexOf(productField)).find(isFigureField)
+  figure?.focus()
+  figure?.select()
+}
+
 /**
  * For a form with product fields and a figure behind each: the cursor goes to the figure of what was scanned, also for a
  * hand that types at once. `take` gets the code and the number of the product field that has the cursor, -1 for none. It
@@ -14,26 +24,25 @@ export function useProductScans(
   take: (code: string, at: number) => number | undefined,
 ): RefObject<HTMLDivElement | null> {
   const inForm = useRef<HTMLDivElement>(null)
-  const inputs = (): (Element | null)[] => [...(inForm.current?.closest('form')?.querySelectorAll('input') ?? [])]
-  const pickers = () => inputs().filter((input) => input?.role === 'combobox')
+  const pickers = (): Elements => [...(inForm.current?.closest('form')?.querySelectorAll('[role="combobox"]') ?? [])]
   useScans(products, (code, place) => {
     const at = pickers().indexOf(place)
     const filled = flushSync(() => take(code, at))
-    if (filled === undefined) return (document.activeElement as HTMLElement).blur()
-    const behind = inputs().slice(inputs().indexOf(pickers()[filled] ?? null))
-    behind.find(isFigureField)?.focus()
+    if (filled === undefined) (document.activeElement as HTMLElement).blur()
+    else goToFigure(pickers()[filled] ?? null)
   })
   return inForm
 }
 
 /**
  * For a form that is sent by its button alone: Enter sends nothing. Behind a figure it goes on, as Tab does. Behind a text
- * the cursor then stands nowhere, or the text would keep the next scan.
+ * the cursor then stands nowhere, or the text would keep the next scan. A held key is one press.
  */
 export function endField(event: KeyboardEvent<HTMLElement>): void {
   const { key, target } = event
   if (key !== 'Enter' || event.defaultPrevented || !(target instanceof HTMLInputElement)) return
   event.preventDefault()
+  if (event.repeat) return
   target.blur()
   if (!isFigureField(target)) return
   const controls = [...(target.form?.elements ?? [])] as HTMLElement[]
@@ -41,6 +50,8 @@ export function endField(event: KeyboardEvent<HTMLElement>): void {
     .slice(controls.indexOf(target) + 1)
     .find((control) => control.matches(':is(.input, .button):enabled') && control.checkVisibility())
   next?.focus()
+  // As Tab does. The engine alone would set the cursor behind “pcs”, and a typed “kg” make “pcskg” of it.
+  if (next instanceof HTMLInputElement) next.select()
 }
 
 /** What a form holds of a product field. */

@@ -9,7 +9,9 @@ import {
   useRef,
   useState,
 } from 'react'
+import { flushSync } from 'react-dom'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
+import { goToFigure } from '../hooks/productScans.ts'
 import { useText } from '../hooks/text.tsx'
 import { keepAtControl } from '../popover.ts'
 import { type Findable, findByCode, findProducts } from '../productSearch.ts'
@@ -96,6 +98,11 @@ export function ProductPicker<Product extends Findable>({
     close()
     if (id !== value || lost !== (sought ?? '')) onChange(id, product, lost)
   }
+  /** By Enter or by mouse. Drawn at once, or leaving the field would choose a second time. */
+  const pick = (product: Product | undefined) => {
+    flushSync(() => choose(product))
+    if (product) goToFigure(field.current)
+  }
   const found = useMemo(() => (sought && !value ? findByCode(products, sought) : undefined), [products, sought, value])
   const take = useEffectEvent(choose)
   // What was begun here before a scan is no longer meant.
@@ -113,9 +120,11 @@ export function ProductPicker<Product extends Findable>({
     if (key === 'Escape' ? !open : !['ArrowDown', 'ArrowUp', 'Enter'].includes(key)) return
     // Also the Enter behind a code that nothing matches: it must never submit the form.
     event.preventDefault()
+    // The field before this one may have led here, with the key still held.
+    if (key === 'Enter' && event.repeat) return
     if (key === 'Escape') close()
     else if (!open) show()
-    else if (key === 'Enter') active < rows.length && choose(rows[active])
+    else if (key === 'Enter') active < rows.length && pick(rows[active])
     else {
       setActive(Math.max(0, Math.min(rows.length - 1, active + (key === 'ArrowDown' ? 1 : -1))))
       setAimed(true)
@@ -188,7 +197,7 @@ export function ProductPicker<Product extends Findable>({
               tabIndex={-1}
               aria-selected={product === chosen}
               className={place === active ? 'active' : undefined}
-              onClick={() => choose(product)}
+              onClick={() => pick(product)}
             >
               <span>{product ? words(product) : emptyChoice}</span>
               {product && <small>{product.sku}</small>}

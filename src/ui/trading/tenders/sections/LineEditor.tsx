@@ -7,6 +7,7 @@ import { smallestAmount } from '../../../kit/format/numbers.ts'
 import {
   Disclosure,
   type EntryForm,
+  endField,
   Field,
   NumberField,
   type Option,
@@ -95,7 +96,12 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
           maxLength={longestTexts.description}
           {...field('description')}
         />
-        <NumberField label={say('Quantity')} value={values.quantity} onChange={(quantity) => planAnew({ quantity })} />
+        <NumberField
+          label={say('Quantity')}
+          value={values.quantity}
+          onChange={(quantity) => planAnew({ quantity })}
+          onKeyDown={endField}
+        />
         <Field label={say('Unit')} {...field('unit')} />
         <NumberField
           label={`${say('Quoted unit price (')}${tender.currencyCode})`}
