@@ -180,6 +180,38 @@ test('Tab goes past what a hand on the keys doesn’t mean, and to the main butt
   await tab('Controls')
 })
 
+test('a choice is made by arrow and Tab without a look, and nothing changes before', async () => {
+  const unit = page.getByLabel('Unit')
+  const isNext = (field: Locator) => field.evaluate((element) => element === document.activeElement)
+  for (const [keys, chosen, next] of [
+    [['ArrowDown', 'Tab'], 'box', page.getByLabel('Barcode', { exact: true })],
+    [['ArrowDown', 'ArrowDown', 'Shift+Tab'], 'kg', page.getByLabel('Selling price')],
+    [['ArrowDown', 'Escape', 'Tab'], 'pcs', page.getByLabel('Barcode', { exact: true })],
+  ] as const) {
+    await unit.selectOption('pcs')
+    await unit.focus()
+    for (const key of keys) {
+      assert.equal(await unit.inputValue(), 'pcs')
+      await page.keyboard.press(key)
+    }
+    assert.equal(await unit.inputValue(), chosen)
+    assert.ok(await isNext(next), keys.join())
+  }
+
+  // The mouse rests on the list, and the choice itself leads to a field.
+  await unit.click()
+  await page.getByRole('option', { name: 'Kilogram' }).hover()
+  await unit.evaluate((select) => {
+    select.addEventListener('change', () => document.querySelector('textarea')?.focus(), { once: true })
+  })
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Tab')
+  assert.ok(await isNext(page.getByLabel('Note')))
+  await unit.click()
+  await page.getByRole('option', { name: 'Kilogram' }).click()
+  assert.equal(await unit.inputValue(), 'kg')
+})
+
 test('a day is written day first on every computer, and a field says itself what it refuses', async () => {
   const date = page.getByLabel('Effective from')
   for (const [typed, shown] of [

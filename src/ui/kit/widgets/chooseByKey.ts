@@ -4,12 +4,12 @@ import { flushSync } from 'react-dom'
 /**
  * Lets a choice be made without a look, as in other programs: the arrow opens the list at the next choice, and Tab takes
  * what the list points at and goes on. Until then nothing changes, for a choice may fill or empty other fields.
- * Engines that only know a list of their own do nearly so by themselves.
+ * Browsers that don't draw the list by our styles need none of this.
  */
 export function chooseByKey(event: KeyboardEvent<HTMLSelectElement>): void {
   const { currentTarget: select, target, key, altKey, ctrlKey } = event
   if (altKey || ctrlKey) return
-  // The focus is in the open list.
+  // While the list is open, the focus is on one of its choices.
   if (target instanceof HTMLOptionElement) {
     if (key === 'Tab' && movesCursor(select, target)) event.preventDefault()
   } else if ((key === 'ArrowDown' || key === 'ArrowUp') && CSS.supports('appearance', 'base-select')) {
@@ -26,10 +26,10 @@ export function chooseByKey(event: KeyboardEvent<HTMLSelectElement>): void {
 
 /** Takes the choice. The answer says whether that has moved the cursor, as it does to the rate of a foreign currency. */
 function movesCursor(select: HTMLSelectElement, choice: HTMLOptionElement): boolean {
-  // Nothing else closes the list at once: a select of two lines has none.
+  // This closes the list, as a select of two lines has none.
   select.size = 2
   select.size = 0
-  // As long as the list is drawn by the page's styles, Tab would stay here.
+  // With our styles Tab would stay here. Taken away under an open list, they would not come back.
   select.style.appearance = 'none'
   requestAnimationFrame(() => {
     select.style.appearance = ''
