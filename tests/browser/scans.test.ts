@@ -81,6 +81,19 @@ test('a delivery takes each scan for another line, and waits for a code that no 
     page
       .locator('tbody tr:has(.picker)')
       .evaluateAll((rows) => rows.map((row) => [...row.querySelectorAll('input')].map(({ value }) => value)))
+  // What is found by its name has its figure behind it, and keeps its line.
+  await button('Add line').click()
+  await page.keyboard.type('bread')
+  await page.keyboard.down('Enter')
+  // By a slow hand: the key repeats.
+  await enter()
+  await typeByHand(page, '7')
+  await scan(page, '6001001000008')
+  assert.deepEqual(await lines(), [
+    ['Bread · pcs', '7', ''],
+    ['Honey · pcs', '', ''],
+  ])
+  for (let line = 0; line < 2; line++) await button('Remove').first().click()
   // A text keeps what is scanned into it, until Enter ends it.
   await field('Supplier invoice / reference').click()
   await scan(page, '4006381333931')
@@ -170,7 +183,7 @@ test('goods are received at the usual cost of now, not of when the page was open
   await page.getByRole('combobox', { name: 'Products' }).fill('Bread')
   await page.getByRole('option', { name: 'Bread' }).click()
   await page.getByPlaceholder('480').waitFor()
-  await field('Quantity (pcs)').fill('10')
+  await typeByHand(page, '10')
   await field('Supplier').selectOption('Lake Farms')
   await deliver('500')
   await button('Receive stock').click()
@@ -207,4 +220,8 @@ test('the receipt that was scanned last is shown, though its predecessor is stil
   await sees('Return recorded')
   await scan(page, first.saleNumber)
   await page.getByRole('heading', { name: first.saleNumber }).waitFor()
+  // By hand, it is typed without a capital.
+  await page.getByRole('searchbox').fill(second.saleNumber.toLowerCase())
+  await button('Find').click()
+  await page.getByRole('heading', { name: second.saleNumber }).waitFor()
 })

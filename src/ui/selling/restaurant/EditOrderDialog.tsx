@@ -113,8 +113,9 @@ function Line({ line, onChange, onRemove }: LineProps) {
   const { t, l, money } = useSession()
   const { setError, clearError } = usePageError()
   const { productName, quantity } = line
-  /** Whole, and never nothing: a line leaves the order by its own button. */
+  /** Whole, and never nothing: a line leaves the order by its own button. The till's 0.5 kg may stay. */
   const typeQuantity = (typed: string) => {
+    if (typed === String(quantity)) return
     const { number, problem } = readFigure(typed, 0)
     if (problem) {
       dropPress()

@@ -23,7 +23,9 @@ export function ReturnsTab() {
   const { sale } = desk
   const [number, setNumber] = useState('')
   const search = useRef<HTMLInputElement>(null)
-  const find = (wanted: string) => {
+  const find = (typed: string) => {
+    // The books compare letter case, and a number that two desktops have given ends in small letters.
+    const wanted = typed.trim().replace(/^s/, 'S')
     flushSync(() => setNumber(wanted))
     desk.lookUp(wanted)
     // The next number that is typed takes the place of this one.
