@@ -304,6 +304,7 @@ test('a till is not called balanced while it is open, nor when cash went past it
 
 test('the files of a day hold what another till has sold since the day was opened here', async () => {
   await field('date').fill('07/03/2026')
+  await page.locator('.closing-sections[aria-busy="false"]').waitFor()
   await figure('revenue', '0 RWF')
   counter.shop.at(new Date(2026, 2, 7, 12))
   await counter.sell(counter.bread, 20)

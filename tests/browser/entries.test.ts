@@ -240,6 +240,7 @@ test('an entry whose page or session ends before its answer waits in its form if
   window.fail(...staffExpense.operation)
   await page.getByRole('button', { name: 'Record expense' }).click()
   await refusals().getByText('Not recorded: Cleaning').waitFor()
+  await stored(staffExpense, before + 1)
 
   const goOn = window.hold(...staffExpense.operation)
   await enter(staffExpense, ['Cleaning', '400', 'Soap'])

@@ -23,6 +23,7 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
     await page.clock.setFixedTime(now)
     await signIn(page, 'eric')
     await press('Control', page.getByRole('navigation'))
+    await page.getByRole('tab', { name: 'Expenses' }).waitFor()
     await page.getByRole('tab').first().press('End')
     await page.getByLabel('Amount (RWF) *').waitFor()
     await page.locator('[role=tab]:focus', { hasText: 'Expenses' }).waitFor()

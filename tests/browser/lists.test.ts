@@ -157,6 +157,7 @@ test('a filter that is still unanswered holds the rows, too, and takes back what
   await page.reload()
   await signIn(page, 'owner')
   await lists['supplier payables']?.open()
+  await row('Alice').waitFor()
   const [list, record] = [hold('payables', 'list'), hold('payables', 'get')]
   await press('View')
   await press('All')
@@ -211,6 +212,7 @@ test('a record that opens late gets no end of a figure that was begun before', a
 test('the order beside the list waits for the search as well', async () => {
   await press('Commandes')
   const checkout = 'Checkout Commande'
+  await page.getByText('Alice').first().waitFor()
   const answer = hold('orders', 'list')
   await search.fill('bosco')
   await press(checkout)

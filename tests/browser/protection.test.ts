@@ -198,6 +198,7 @@ test('a local backup takes a later sale back, but only with the owner’s passwo
   await shop.call('sales', 'complete', token, { items: [{ productId, quantity: 1 }] })
 
   await press('Manage', card('Local backups'))
+  await dialog.locator('tbody:not([data-outdated]) tr').first().waitFor()
   await press('Restore')
   await page.getByText('Enter the Owner password first.').waitFor()
   await dialog.getByLabel('Owner password').fill('a wrong one')

@@ -85,7 +85,7 @@ test('pasted terms stay whole, and are refused until they fit', async () => {
   const fitting = terms.slice(-1200).trimStart()
   await field('Notes').fill(fitting)
   await press('Save draft')
-  await sees('Draft quotation updated')
+  await button('Edit draft').waitFor()
   assert.equal((await saved(1)).payload.notes, fitting)
 })
 
@@ -97,7 +97,7 @@ test('she takes the tax off, prints and presents it, but may not accept it', asy
   await field('Customer currency').selectOption('RWF')
   await field('Tax profile').selectOption({ label: 'No tax' })
   await press('Save draft')
-  await sees('Draft quotation updated')
+  await button('Edit draft').waitFor()
   assert.deepEqual(amountsOf((await saved(1)).payload), [170_000, 0, 170_000])
   await press('Download quotation')
   await press('PDF (.pdf)')

@@ -44,6 +44,7 @@ test('a save changes what was typed, and all else stays as another window has le
     assert.deepEqual(pricesOf(ids.milk), [900, 1200, null, 9000])
 
     // Whoever types on at once neither loses a digit nor types behind the price that comes late.
+    await page.getByRole('button', { name: 'Update price: 1,200 RWF' }).waitFor()
     setPrices(ids.milk, 900, 1300)
     const answer = window.hold('products', 'list')
     await press('Update price: 1,200 RWF')

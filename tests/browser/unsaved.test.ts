@@ -20,15 +20,15 @@ const soda = { name: 'Soda', barcode: '96385074', costPrice: 500, sellingPrice: 
 await shop.asOwner('products', 'create', soda)
 await shop.asOwner('suppliers', 'create', { name: 'Kivu Traders' })
 let recovered = false
-/** A delivery is recorded, but its answer takes until then. */
-let deliveryAnswer: Promise<void> | undefined
+/** Called once a delivery is recorded; its answer takes until then. */
+let delayDelivery: (() => Promise<void>) | undefined
 const window = await openWindow(
   {
     async call(group, method, ...args) {
       // A second branch, without a cloud.
       if (method === 'branches') return [{ branch_id: 'huye', name: 'Huye' }]
       const answer = await shop.call(group, method, ...args)
-      if (method === 'createReceipt') await deliveryAnswer
+      if (method === 'createReceipt') await delayDelivery?.()
       return group === 'bootstrap' && recovered ? { ...answer, deviceId: 'another' } : answer
     },
   },
@@ -243,10 +243,10 @@ test('whoever signs in again after the end of her session goes on where she was'
   await endSession('Quotations')
   await signIn(page, 'owner')
   // Lists are read again, and a refusal that belongs to the old session is no news.
-  await pickMilk('.quotation-lines')
-  await page.locator('input[value="1100"]').waitFor()
   await button('Select existing').click()
   await field('Existing customer').selectOption('Lycée de Kigali')
+  await pickMilk('.quotation-lines')
+  await page.locator('input[value="1100"]').waitFor()
   await show(delivery)
   answer()
   await receive.and(page.locator(':enabled')).waitFor()
@@ -344,8 +344,12 @@ test('an order that met the end of the session is sent once more, and can be cha
 
 test('a late answer waits for whoever asked, and the next person never hears it', async () => {
   const send = async () => {
-    const { promise, resolve } = Promise.withResolvers<void>()
-    deliveryAnswer = promise
+    const recorded = Promise.withResolvers<void>()
+    const answer = Promise.withResolvers<void>()
+    delayDelivery = () => {
+      recorded.resolve()
+      return answer.promise
+    }
     await show(delivery)
     await delivery.begin()
     await page.locator('.delivery-lines .picker input').fill('Milk')
@@ -354,7 +358,8 @@ test('a late answer waits for whoever asked, and the next person never hears it'
     await button('Receive delivery').click()
     // Corrected too late.
     await field('Quantity').fill('6')
-    return resolve
+    await recorded.promise
+    return answer.resolve
   }
   const recorded = page.getByText('Supplier delivery recorded')
   let answer = await send()
