@@ -407,7 +407,7 @@ test('an order that is paid elsewhere stays in sight for its other ticket, but n
     await page.keyboard.press('Escape')
   }
   shop.sql('UPDATE products SET stock_quantity = 9 WHERE id = ?', ids.milk)
-  await order('Table 2')
+  const { id: second } = await order('Table 2')
   const { id: serviceOrderId } = await order('Table 1')
   await page.evaluate(() => {
     globalThis.print = () => {
@@ -434,4 +434,15 @@ test('an order that is paid elsewhere stays in sight for its other ticket, but n
   await order('Table 1 again')
   await lookFor('Table 2')
   await lookFor('Table 1', 'Table 1 again')
+
+  // Nor does one give way that was chosen while the list was on its way.
+  await lookFor('', 'Table 1 again')
+  const answer = window.hold('orders', 'list')
+  await button('markReady').first().click()
+  await page.getByRole('button', { name: 'Table 2' }).click()
+  await shown('Table 2')
+  await shop.asOwner('sales', 'complete', { serviceOrderId: second })
+  answer()
+  await page.getByRole('button', { name: 'Table 2' }).waitFor({ state: 'detached' })
+  await shown('Table 2')
 })

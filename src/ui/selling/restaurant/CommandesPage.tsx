@@ -95,7 +95,7 @@ function Orders({ view, onCheckout }: OrdersProps) {
             rows={rows}
             outdated={outdated}
             chosen={chosen}
-            onChoose={(id) => setShown({ question, id })}
+            onChoose={(id) => setShown({ question, id, stays: true })}
             show={(order) => ({
               title: order.orderNumber,
               figure: money(order.estimatedTotal),
