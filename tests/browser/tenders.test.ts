@@ -72,6 +72,7 @@ async function goTo(section: string): Promise<void> {
 
 async function pick(label: string, product: string): Promise<void> {
   await field(label).fill(product)
+  await page.locator('.picker-list .active').waitFor()
   await page.keyboard.press('Enter')
 }
 

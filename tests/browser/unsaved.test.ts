@@ -41,6 +41,11 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = (label: string) => page.getByLabel(label, { exact: true }).filter({ visible: true })
 const goTo = (screen: string) => page.getByRole('navigation').getByRole('button', { name: screen, exact: true }).click()
 const openTab = (name: string) => page.getByRole('tab', { name, exact: true }).click()
+async function pickMilk(form: string): Promise<void> {
+  await page.locator(`${form} .picker input`).fill('Milk')
+  await page.locator('.picker-list .active').waitFor()
+  await page.keyboard.press('Enter')
+}
 const current = () => page.locator('.sidebar [aria-current="page"]').innerText()
 
 /** Until the evening, when the sign-in of the morning no longer holds. */
@@ -218,10 +223,6 @@ test('what takes long to type is there again after a look elsewhere, and the til
 })
 
 test('whoever signs in again after the end of her session goes on where she was', async () => {
-  const pickMilk = async (form: string) => {
-    await page.locator(`${form} .picker input`).fill('Milk')
-    await page.keyboard.press('Enter')
-  }
   const receive = button('Receive delivery')
   await show(delivery)
   await pickMilk('.delivery-lines')
@@ -252,8 +253,7 @@ test('whoever signs in again after the end of her session goes on where she was'
   await receive.and(page.locator(':enabled')).waitFor()
   assert.equal(await page.getByRole('alert').count(), 0)
   // Whatever is gone by now is to be chosen anew.
-  const supplier = field('Supplier').locator('option:checked')
-  assert.equal(await supplier.textContent(), '')
+  await field('Supplier').locator('option:checked', { hasText: /^$/ }).waitFor({ state: 'attached' })
   await receive.click()
   await page.getByText('Supplier is unavailable').waitFor()
   await field('Supplier').selectOption('No supplier')
@@ -331,8 +331,7 @@ test('an order that met the end of the session is sent once more, and can be cha
   await button('Capture customer PO').click()
   await field('Customer').selectOption('Lycée de Kigali')
   await field('Customer PO reference').fill('PO-17')
-  await page.locator('.line-form .picker input').fill('Milk')
-  await page.keyboard.press('Enter')
+  await pickMilk('.line-form')
   await field('Actual quantity line 1').fill('4')
   await field('Unit price line 1').fill('1100')
   await endSession('Save customer PO locally')
@@ -352,8 +351,7 @@ test('a late answer waits for whoever asked, and the next person never hears it'
     }
     await show(delivery)
     await delivery.begin()
-    await page.locator('.delivery-lines .picker input').fill('Milk')
-    await page.keyboard.press('Enter')
+    await pickMilk('.delivery-lines')
     await field('Purchase unit cost · RWF').fill('900')
     await button('Receive delivery').click()
     // Corrected too late.
