@@ -47,6 +47,7 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '12345700:5 Enter:5'], // though its last digit would prove it a barcode
     ['figure', '20000000:110 Enter:110'], // also a product's barcode
     ['figure', '#5:110 #000:5 Enter:5'], // the soap's code, and many of it
+    ['figure', '2:110 5_000:1+900 Enter:1'], // the soap's code has no blank
     ['figure', '#12345678:5 Enter:5'],
     ['figure', '96385074:90'],
     ['figure', '12,537,250.5:5 Enter:5'],

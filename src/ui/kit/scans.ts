@@ -26,8 +26,11 @@ const QUICK_MS = 70
 const PAUSE_MS = 250
 const MOST_PAUSES = 2
 
-/** Like 10000000 or 12,500.75. Nobody types a sum of twelve digits. */
-const isSum = (code: string) => /^\d{1,9}00$|^\d+[., ][\d., ]*$/.test(code)
+/** Like 12 500 or 12,500.75, as only a hand writes it. */
+const isPunctuated = (code: string) => /^\d+[., ][\d., ]*$/.test(code)
+
+/** Or like 10000000. Nobody types a sum of twelve digits. */
+const isSum = (code: string) => /^\d{1,9}00$/.test(code) || isPunctuated(code)
 
 /** A code has a digit and no blank. A word has none, and a name may have both. */
 export const mayBeCode = (text: string) => /^\S*\d\S*$/.test(text)
@@ -98,7 +101,7 @@ export function scannedBehind(
 
   // A shorter one takes an ending and a product.
   const own = scanFrom(starts.at(-1) ?? 0)
-  const isOwn = own.code.length >= OWN_LENGTH && findByCode(products, own.code) !== undefined
+  const isOwn = own.code.length >= OWN_LENGTH && !isPunctuated(own.code) && findByCode(products, own.code) !== undefined
   if (isOwn && (place !== 'text' || mayBeCode(own.code))) return own
   if (isFigure || place === 'text') return undefined
   // Where nobody means a figure, it needs no product.
