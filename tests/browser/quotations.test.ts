@@ -147,6 +147,8 @@ test('lines are typed by the keys alone, also with an Enter too many, and a doub
   await type('paper', 'Enter', '2', 'Tab', 'Tab', 'Tab', 'Enter')
   // Nothing is left to type: the new line is taken out again.
   await type('Tab', 'Tab', 'Tab', 'Tab', 'Enter')
+  // So is one whose description got the second Enter.
+  await type('Tab', 'Tab', 'Enter', 'Enter', 'Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'Enter')
   await button('+ Other goods').dblclick()
   await type('office chair')
   await field('Unit price (RWF)').last().fill('9000')

@@ -159,7 +159,7 @@ function useColumns({ editRow, removeRow }: Intake): Column<CheckedRow>[] {
             look="text danger"
             {...removal(
               () => removeRow(index),
-              row.description,
+              row.description.trim(),
               row.specification,
               row.unit,
               row.quantity,

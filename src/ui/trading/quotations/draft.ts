@@ -138,7 +138,7 @@ export function theOnly<Item>(items: readonly Item[] | undefined): Item | undefi
 
 export function isBlank(line: QuotationDraftLine): boolean {
   const { productId, description, quantity, unitPrice, priceOverrideReason } = line
-  return quantity === '1' && !(productId || description || unitPrice || priceOverrideReason)
+  return quantity === '1' && !(productId || description.trim() || unitPrice || priceOverrideReason)
 }
 
 /** The form holds nothing but a catalogue line for which nothing was chosen. */
