@@ -361,8 +361,10 @@ test('a refused draft is edited with all its lines, and one that was saved unsee
   await page.getByLabel('I reviewed the descriptions').check()
   await press('Import reviewed requirements')
   await press('Add line')
+  // No product is called so: it is the description.
+  await page.keyboard.type('Last')
+  await page.keyboard.press('Tab')
   await fill(main, {
-    'Description line 27': 'Last',
     'Unit line 27': 'box',
     'Actual quantity line 27': '2',
     'Unit price line 27': '50',

@@ -80,6 +80,8 @@ test('a line is named after the product that leaves the stock, unless the custom
   const names = [nameAfter('', soda, undefined), nameAfter('', soda, water), nameAfter('', soda, undefined, water)]
   assert.deepEqual(names, ['Soda', 'Water', 'Water'])
   assert.equal(nameAfter('Fizzy drink', soda, water), 'Fizzy drink')
+  const unlisted = { ...emptyOrderLine(), ...withProduct(emptyOrderLine(), undefined, 'Sdoa') }
+  assert.deepEqual([unlisted.description, withProduct(unlisted, soda).description], ['Sdoa', 'Soda'])
 })
 
 test('a payment is never rounded, and never nothing', () => {

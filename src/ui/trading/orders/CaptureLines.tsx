@@ -122,7 +122,8 @@ function useColumns({
           products={products}
           words={({ name, unit }) => `${name} · ${unit}`}
           value={String(row.line.productId ?? '')}
-          onChange={(_id, product) => change(row, withProduct(row.line, product))}
+          sought=""
+          onChange={(_id, product, sought) => change(row, withProduct(row.line, product, sought))}
         />
       )}
       <TextAreaField

@@ -21,7 +21,7 @@ export interface CustomerOrderDraftLine {
   readonly unitPrice: string
   readonly kind: 'goods' | 'service'
   readonly productId?: number | undefined
-  /** Of the last product, also once it was taken away: the description may still be its name. */
+  /** What the last choice of a product wrote as the description, which the next one may replace. */
   readonly productName?: string
   readonly sourceLineId?: string | number
 }
@@ -101,13 +101,15 @@ export function withCurrency({ lines }: CustomerOrderDraft, currencyCode: string
 
 /**
  * The customer's words stay, but not the name of the product before. So does the unit where it is another one of the
- * product: 15 crates must not turn into 15 bottles unseen.
+ * product: 15 crates must not turn into 15 bottles unseen. Words that found no product describe goods outside the
+ * catalogue.
  */
 export function withProduct(
   { unit, description, productName }: CustomerOrderDraftLine,
   product: OrderSources['products'][number] | undefined,
+  sought = '',
 ): Partial<CustomerOrderDraftLine> {
-  if (!product) return { productId: undefined }
+  if (!product) return { productId: undefined, ...(!description && { description: sought, productName: sought }) }
   return {
     productId: product.id,
     productName: product.name,
