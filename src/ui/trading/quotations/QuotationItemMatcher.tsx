@@ -55,7 +55,8 @@ export function QuotationItemMatcher(props: Props) {
   return (
     <RequirementIntakePanel
       context="quotation"
-      // A draft's lines are priced in the base currency: under a heading in dollars stands no price for them.
+      // A draft's lines are priced in the base currency. Prices read for a quotation in another one would only block the
+      // import: those whose heading names a currency stay out.
       currency={currency.isBase ? settings.currency : ''}
       currencyPrecision={currency.precision}
       busy={busy}
