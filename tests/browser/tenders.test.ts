@@ -500,6 +500,32 @@ test('requirements and papers that are typed without waiting are all saved, and 
   assert.equal((await shop.change('get', { tenderId })).lines.length, 1)
 })
 
+test('whoever types the next requirement before the last one is saved is not led on to the tender’s submission', async () => {
+  await shop.draft([], { title: 'Lessons' })
+  await enter('owner')
+  await openTender('Lessons')
+  const description = main.getByLabel('Description', { exact: true }).filter({ visible: true })
+  const type = async (text: string) => {
+    await field('Fulfilment').selectOption('service_non_stock')
+    await description.fill(text)
+    await field('Quoted unit price (RWF)').fill('300000')
+    await page.keyboard.press('Enter')
+  }
+  const { promise: answer, resolve } = Promise.withResolvers<void>()
+  late = { description: 'Training', answer }
+  await type('Training')
+  for (const _field of ['Unit', 'Quantity', 'Description']) await page.keyboard.press('Shift+Tab')
+  await page.keyboard.type('Set')
+  resolve()
+  await taskIs('Review & submit')
+  await page.keyboard.type('up')
+  assert.equal(await description.inputValue(), 'Setup')
+  await type('Setup')
+  await main.getByRole('row', { name: 'Setup' }).waitFor()
+  await button('Return to current task').click()
+  await button('Mark submitted').waitFor()
+})
+
 test('the next delivery and the next supplier option say what they are for, and an emptied price is needed', async () => {
   const { id: tenderId } = await shop.won([{ quantity: 20 }, { quantity: 7 }], { title: 'Two lines' })
   await enter('owner')

@@ -1,4 +1,4 @@
-import { Activity, type ReactNode, useEffect, useRef, useState } from 'react'
+import { Activity, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { DocumentFormat } from '../../../shared/format/documentFormat.ts'
 import { dotted } from '../../../shared/format/joined.ts'
 import { formatMinorExact } from '../../../shared/format/numbers.ts'
@@ -162,7 +162,11 @@ export function TenderWorkspace({ shown, section, retry, onChanged, onSection, o
           {retry}
           {tender.isTooLongToShare && <NotSharedNotice />}
           <CurrentTask step={step} onGuide={(tab) => goTo(undefined, tab)} onBack={onBack} />
-          <Sections active={section ?? step?.section ?? 'overview'} task={section ? undefined : step?.task} />
+          <Sections
+            active={section ?? step?.section ?? 'overview'}
+            task={section ? undefined : step?.task}
+            onStay={onSection}
+          />
         </Page>
       </Activity>
     </WorkspaceContext>
@@ -253,16 +257,29 @@ function CurrentTask({ step, onGuide, onBack }: TaskProps) {
   )
 }
 
+const fields = 'input, select, textarea'
+
+interface SectionsProps {
+  readonly active: TenderSection
+  readonly task: string | undefined
+  readonly onStay: (section: TenderSection) => void
+}
+
 /** All of them stay mounted: a look into another section costs nothing that was typed. */
-function Sections({ active, task }: { readonly active: TenderSection; readonly task: string | undefined }) {
+function Sections({ active, task, onStay }: SectionsProps) {
   const { l } = useText()
   const { isOwner, busy } = useWorkspace()
   const region = useRef<HTMLElement>(null)
-  // Each new section or task starts at its top.
-  useEffect(() => {
+  // Each new section or task starts at its top, unless somebody is typing there.
+  useLayoutEffect(() => {
+    if (region.current?.querySelector(`:is(${fields}):focus`)?.checkVisibility()) return
     region.current?.scrollTo({ top: 0 })
     region.current?.focus({ preventScroll: true })
   }, [active, task])
+  // The answer would lead the guided view on, and whoever types the next entry would submit the tender with it.
+  const stay = ({ target }: SyntheticEvent) => {
+    if (busy && target instanceof Element && target.matches(fields)) onStay(active)
+  }
   return (
     <section
       ref={region}
@@ -270,6 +287,8 @@ function Sections({ active, task }: { readonly active: TenderSection; readonly t
       tabIndex={-1}
       aria-label={l('Tender step: ', 'Igice cy’isoko: ') + l(...sections[active].name)}
       aria-busy={busy || undefined}
+      onFocus={stay}
+      onChange={stay}
     >
       {sectionsFor(isOwner).map(([id, { Content }]) => (
         <div key={id} hidden={id !== active}>
