@@ -498,3 +498,57 @@ test('of several lines, each entry’s own has to be chosen: the next quantity i
   await row(/Credited: 2,360 RWF/)
   assert.equal(await field('Credit line', credit).inputValue(), '')
 })
+
+test('a typed delivery waits while its supplier is added, and an order that was only read gives way to the list', async () => {
+  const lines = [{ kind: 'goods', productId: paper, quantity: 9, unitPriceMinor: 5000 }]
+  const order = { requestId: 'waits', customerId, customerReference: 'PO-26', orderDate: '2024-01-01', lines }
+  const { id: orderId } = await shop.asOwner('customerOrders', 'create', order)
+  await openOrder('owner', 'PO-26')
+  const lookElsewhere = async () => {
+    for (const place of ['Management', 'Tenders'])
+      await page.locator('.sidebar').getByRole('button', { name: place }).click()
+  }
+  await fill(await task('Record accepted delivery'), {
+    'PO requirement': 1,
+    'Accepted quantity': '3',
+    'Receiving person': 'Alice',
+    'Acceptance document reference': 'NM-1',
+  })
+  await shop.asOwner('suppliers', 'create', { name: 'New Mill' })
+  const amendment = { orderId, expectedRevision: 1, requestId: 'less', reason: 'Fewer pupils', destination: 'Musanze' }
+  await shop.asOwner('customerOrders', 'amend', amendment)
+  await lookElsewhere()
+  await sees('Musanze')
+  const delivery = await task('Record accepted delivery')
+  await field('Supplier', delivery).selectOption('New Mill')
+  await delivery.getByRole('checkbox').check()
+  await press('Record acceptance')
+  await row(/Paper 9 pcs 3 pcs 6 pcs/)
+  await sees('Delivery accepted')
+  await lookElsewhere()
+  await main.getByRole('tab', { name: 'Overview', selected: true }).waitFor()
+})
+
+test('another invoice brings its own amount, but not over a typed one', async () => {
+  const [{ id: orderId, lineId }] = shop.sql(
+    `SELECT o.id, l.id AS lineId FROM customer_orders_v24 o JOIN customer_order_lines_v24 l ON l.order_id = o.id
+     WHERE o.customer_reference = 'PO-26'`,
+  )
+  for (const quantity of [1, 2]) {
+    const invoice = { orderId, requestId: `of ${quantity}`, issueDate: '2024-01-02', lines: [{ lineId, quantity }] }
+    await shop.asOwner('customerOrders', 'issueInvoice', invoice)
+  }
+  await openOrder('owner', 'PO-26')
+  const payment = await task('Record invoice payment')
+  const amount = field('Amount in invoice currency · RWF', payment)
+  for (const [typed, invoice, shown] of [
+    [undefined, 1, '5900'],
+    [undefined, 2, '11800'],
+    ['1000', 1, '1000'],
+    ['', 2, '11800'],
+  ] as const) {
+    if (typed !== undefined) await amount.fill(typed)
+    await fill(payment, { Invoice: invoice })
+    assert.equal(await amount.inputValue(), shown)
+  }
+})

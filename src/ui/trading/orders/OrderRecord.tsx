@@ -41,17 +41,18 @@ export function OrderRecord({ orderId, onChanged, onBack, ...progress }: Props) 
       onChanged()
     }
     return (
-      <Fragment key={own.revision}>
+      <>
         <PageErrorProvider>
           <CustomerOrderProgressPanel order={own} {...progress} />
         </PageErrorProvider>
         {user.role === 'owner' && (
-          <>
+          // Its old terms must not come back.
+          <Fragment key={own.revision}>
             <CustomerOrderAmendmentPanel order={own} onChanged={changed} />
             <CustomerOrderCancelPanel order={own} onChanged={changed} />
-          </>
+          </Fragment>
         )}
-      </Fragment>
+      </>
     )
   }
   return (

@@ -12,6 +12,7 @@ import {
   useAction,
   usePaged,
   usePageError,
+  useUnsaved,
 } from '../../kit/index.ts'
 import { OrderBadge } from './words.tsx'
 
@@ -87,16 +88,21 @@ function FormContent({
   // A request is held from its first sending on; the buttons change only once that has failed.
   const [failed, setFailed] = useState(false)
   const held = failed && retained?.locked ? retained : undefined
+  const [typed, setTyped] = useState(false)
+  useUnsaved(typed)
   const submit = (event: FormEvent) => {
     event.preventDefault()
-    run(onSubmit).then((done) => setFailed(!done))
+    run(onSubmit).then((done) => {
+      setFailed(!done)
+      setTyped(!done)
+    })
   }
   const drop = () => {
     setFailed(false)
     run(async () => held?.onDrop())
   }
   return (
-    <form className="stack order-form" aria-label={submitLabel} onSubmit={submit}>
+    <form className="stack order-form" aria-label={submitLabel} onChange={() => setTyped(true)} onSubmit={submit}>
       <fieldset className="stack bare" disabled={busy || disabled || retained?.locked}>
         {children}
       </fieldset>

@@ -30,7 +30,8 @@ export function CustomerOrderProgressPanel({ order, access: { canSource, canFina
 
   const orderId = order.id
   const loads = {
-    links: useLoad(() => api.customerOrders.links({ orderId }), [api, orderId]),
+    // An amendment changes what is left to deliver.
+    links: useLoad(() => api.customerOrders.links({ orderId }), [api, orderId, order.revision]),
     suppliers: useLoad(async () => (canSource ? api.tenders.suppliers() : []), [api, canSource]),
     sourcing: useLoad(
       async () => (canSource ? api.customerOrders.sourcing({ orderId }) : undefined),

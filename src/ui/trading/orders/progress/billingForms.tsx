@@ -89,11 +89,13 @@ export function PaymentForm({ order, invoices, refresh }: Progress & Pick<OrderB
   const request = useRetainedRequest(api.customerOrders.collectInvoice)
   const { values, field, set } = useFields(() => ({
     amount: '',
+    /** What the chosen invoice has put there. */
+    proposed: '',
     paymentDate: todayIsoDate(),
     paymentMethod: 'bank' as Settlement['paymentMethod'],
     reference: '',
   }))
-  const { amount, paymentDate, paymentMethod, reference } = values
+  const { amount, proposed, paymentDate, paymentMethod, reference } = values
   // A held payment may have settled its invoice already: the field still shows what would be sent.
   const unpaid = invoices.filter(
     ({ id, outstandingMinor }) => outstandingMinor > 0 || id === request.pending?.invoiceId,
@@ -103,9 +105,10 @@ export function PaymentForm({ order, invoices, refresh }: Progress & Pick<OrderB
   const choose = (invoiceId: string) => {
     const chosen = unpaid.find(({ id }) => id === Number(invoiceId))
     const rest = chosen ? minorToDecimalStringV24(chosen.outstandingMinor, chosen.currencyPrecision) : ''
+    // That is what was paid, whichever invoice it is for.
+    const isTyped = amount !== '' && amount !== proposed
     invoiceField.onChange(invoiceId)
-    // What was typed before any invoice was chosen is what was paid.
-    set({ amount: (!invoice && amount) || rest })
+    set({ proposed: rest, ...(!isTyped && { amount: rest }) })
   }
   const record = async () => {
     await request.send((requestId) => ({
