@@ -266,7 +266,7 @@ export function TextAreaField(props: Control<'textarea'>) {
 export type Option<Value extends string = string> = readonly [value: Value, label: string, disabled?: boolean]
 
 interface SelectProps<Value extends string>
-  extends Omit<ComponentProps<'select'>, 'value' | 'onChange' | 'size' | 'children'> {
+  extends Omit<ComponentProps<'select'>, 'value' | 'onChange' | 'onKeyDown' | 'size' | 'children'> {
   readonly value: Value
   readonly onChange: (value: Value) => void
   readonly options: readonly Option<Value>[]

@@ -35,6 +35,11 @@ function QuestionBox({
     event.preventDefault()
     if (!confirmDisabled) onConfirm()
   }
+  const cancel = (
+    <Button onClick={onCancel} data-focus={danger || undefined}>
+      {cancelLabel}
+    </Button>
+  )
   return (
     <Overlay onClose={onCancel} closeOnBackdrop>
       <div
@@ -55,6 +60,8 @@ function QuestionBox({
             {children}
           </div>
           <footer className="dialog-foot">
+            {/* Tab and Enter mean yes behind a field. Without one, they may only come from typing on without a look. */}
+            {!children && cancel}
             <Button
               type="submit"
               className="last"
@@ -64,9 +71,7 @@ function QuestionBox({
             >
               {confirmLabel}
             </Button>
-            <Button onClick={onCancel} data-focus={danger || undefined}>
-              {cancelLabel}
-            </Button>
+            {children && cancel}
           </footer>
         </form>
       </div>

@@ -86,6 +86,12 @@ export function AddProductDrawer({ categories, suppliers, onClose, onAdded, relo
         busy={busy}
         waits={values !== emptyProductForm}
       >
+        {/* Behind the last field, Tab comes to "Save". */}
+        <div className="below-fields last">
+          <Button look="text" onClick={() => setManaging(true)}>
+            {t('manageBusinessCategories')}
+          </Button>
+        </div>
         <div className="fields">
           <ScanField label={t('productName')} wide required maxLength={120} data-focus {...field('name')} />
           <SelectField label={t('itemType')} options={itemTypeOptions(t)} {...field('itemType')} />
@@ -135,11 +141,6 @@ export function AddProductDrawer({ categories, suppliers, onClose, onAdded, relo
           />
           <NumberField label={t('openingStock')} min={0} step={step} {...field('openingStock')} />
           <NumberField label={t('lowStockThreshold')} required min={0} step={step} {...field('lowStockThreshold')} />
-        </div>
-        <div className="below-fields">
-          <Button look="text" onClick={() => setManaging(true)}>
-            {t('manageBusinessCategories')}
-          </Button>
         </div>
       </Drawer>
       {managing && (

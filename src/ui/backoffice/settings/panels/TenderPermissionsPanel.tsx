@@ -110,11 +110,18 @@ export function TenderPermissionsPanel({ onSettings }: { readonly onSettings: (s
       <Notice message={error} />
       {outcome && <Notice {...outcome} />}
       <div className="row wrap end">
+        <Button
+          look="primary"
+          className="last"
+          disabled={locked}
+          busy={saving}
+          busyLabel={l('Saving…', 'Birabikwa…')}
+          onClick={save}
+        >
+          {l('Save Tender permissions', 'Bika uburenganzira bw’amasoko')}
+        </Button>
         <Button disabled={saving} onClick={reload}>
           {l('Reload current permissions', 'Ongera usome uburenganzira buriho')}
-        </Button>
-        <Button look="primary" disabled={locked} busy={saving} busyLabel={l('Saving…', 'Birabikwa…')} onClick={save}>
-          {l('Save Tender permissions', 'Bika uburenganzira bw’amasoko')}
         </Button>
       </div>
     </>

@@ -57,13 +57,13 @@ export function SaleCard({ sale, desk }: Props) {
         {stands && <ReturnFields desk={desk} />}
         {stands && <RefundPreview sale={sale} desk={desk} />}
         <footer className="row wrap">
+          <Button look="primary" className="end last" disabled={!desk.ready} busy={desk.busy} onClick={desk.submit}>
+            {t('processReturn')}
+          </Button>
           <Button icon="print" busy={printing} onClick={reprint}>
             {t('reprintReceipt')}
           </Button>
           {stands && user.role === 'owner' && <VoidSale sale={sale} desk={desk} />}
-          <Button look="primary" className="end" disabled={!desk.ready} busy={desk.busy} onClick={desk.submit}>
-            {t('processReturn')}
-          </Button>
         </footer>
       </div>
       <div ref={paper} hidden>
