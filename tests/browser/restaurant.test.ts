@@ -404,6 +404,7 @@ test('an order that is paid elsewhere stays in sight for its other ticket, but n
     await page.getByRole('region', { name: station }).getByRole('button').first().click()
     await button('printTicket', dialog()).click()
     await page.locator(`body[data-printed="${line}"]`).waitFor()
+    await dialog().locator('[aria-busy]').waitFor({ state: 'detached' })
     await page.keyboard.press('Escape')
   }
   shop.sql('UPDATE products SET stock_quantity = 9 WHERE id = ?', ids.milk)
