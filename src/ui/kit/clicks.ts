@@ -137,6 +137,16 @@ function watchRest() {
   }
 }
 
+/**
+ * A held Enter is one press, but for new lines of a text. The first has led on to another field or button, which would get
+ * the next one: the old figure behind a newly chosen product was booked.
+ */
+function guardHeldEnter(): void {
+  hear('keydown', (event) => {
+    if (event.key === 'Enter' && event.repeat && !(event.target instanceof HTMLTextAreaElement)) drop(event)
+  })
+}
+
 let leavesRefusal = false
 
 /**
@@ -151,7 +161,8 @@ export function dropPress(): void {
 /**
  * Lets a click count only where it was meant. What a press has brought under the mouse gets neither the second half of a
  * double click nor, where its `data-press` says so, a second press that comes before anybody can have read it: the next
- * employee's expense was approved that way, and the next product sold. Keys always count. The values of `data-press`:
+ * employee's expense was approved that way, and the next product sold. A key counts each time it goes down. The values
+ * of `data-press`:
  * - "often", for cards and steppers: waits as long as it is new under the mouse, and every quick press counts.
  * - "once", for commands: waits too, and a double click is one press.
  * - "next", for the command that ends a form or a step: a double click is one press, but whoever knows the way goes on.
@@ -162,6 +173,7 @@ export function guardClicks(): void {
   const isSecondHalf = watchDoubleClicks()
   const rest = watchRest()
   guardOutdated()
+  guardHeldEnter()
   const isMeant = (control: Element, detail: number) =>
     !isRebound() && !isSecondHalf(control, detail) && !rest.isUnread(control)
 

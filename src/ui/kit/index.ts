@@ -36,7 +36,7 @@ export {
   ToggleChips,
 } from './widgets/choices.tsx'
 export { DateField } from './widgets/DateField.tsx'
-export { Dialog, Drawer, ignoreHeldEnter } from './widgets/Dialog.tsx'
+export { Dialog, Drawer } from './widgets/Dialog.tsx'
 export { DocumentFormatSelect } from './widgets/DocumentFormatSelect.tsx'
 export { FiguresPlaceholder } from './widgets/FiguresPlaceholder.tsx'
 export { FileField } from './widgets/FileField.tsx'

@@ -36,13 +36,12 @@ export function useProductScans(
 
 /**
  * For a form that is sent by its button alone: Enter sends nothing. Behind a figure it goes on, as Tab does. Behind a text
- * the cursor then stands nowhere, or the text would keep the next scan. A held key is one press.
+ * the cursor then stands nowhere, or the text would keep the next scan.
  */
 export function endField(event: KeyboardEvent<HTMLElement>): void {
   const { key, target } = event
   if (key !== 'Enter' || event.defaultPrevented || !(target instanceof HTMLInputElement)) return
   event.preventDefault()
-  if (event.repeat) return
   target.blur()
   if (!isFigureField(target)) return
   const controls = [...(target.form?.elements ?? [])] as HTMLElement[]

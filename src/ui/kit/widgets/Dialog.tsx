@@ -45,10 +45,6 @@ export function Drawer(props: Omit<DialogProps, 'size'>) {
   return <Sheet {...props} drawer />
 }
 
-export function ignoreHeldEnter(event: KeyboardEvent): void {
-  if (event.key === 'Enter' && event.repeat) event.preventDefault()
-}
-
 function Sheet({
   title,
   eyebrow,
@@ -128,7 +124,6 @@ function Sheet({
     onSubmit?.()
   }
   const press = (event: KeyboardEvent) => {
-    ignoreHeldEnter(event)
     if (sentByButton && event.key === 'Enter' && event.target instanceof HTMLInputElement) event.preventDefault()
   }
   return (

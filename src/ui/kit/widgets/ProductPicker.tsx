@@ -120,8 +120,6 @@ export function ProductPicker<Product extends Findable>({
     if (key === 'Escape' ? !open : !['ArrowDown', 'ArrowUp', 'Enter'].includes(key)) return
     // Also the Enter behind a code that nothing matches: it must never submit the form.
     event.preventDefault()
-    // The field before this one may have led here, with the key still held.
-    if (key === 'Enter' && event.repeat) return
     if (key === 'Escape') close()
     else if (!open) show()
     else if (key === 'Enter') active < rows.length && pick(rows[active])

@@ -1,7 +1,6 @@
 import { type FormEvent, type ReactNode, useEffect, useId, useState, useSyncExternalStore } from 'react'
 import { useText } from '../hooks/text.tsx'
 import { Button } from './Button.tsx'
-import { ignoreHeldEnter } from './Dialog.tsx'
 import { Field, PasswordField } from './fields.tsx'
 import { Icon } from './Icon.tsx'
 import { Overlay } from './Overlay.tsx'
@@ -50,7 +49,7 @@ function QuestionBox({
         tabIndex={-1}
         className={danger ? 'dialog narrow question dangerous' : 'dialog narrow question'}
       >
-        <form onSubmit={submit} onKeyDown={ignoreHeldEnter}>
+        <form onSubmit={submit}>
           <div className="question-body dialog-body">
             <span className="question-sign">
               <Icon name={danger ? 'alert' : 'info'} size={20} />

@@ -66,8 +66,6 @@ export function LeftOutNotice({ cart: { leftOut, isClosed, strikeOff }, focusSea
                     label={`${t('remove')}: ${name}`}
                     // The cursor stays where the cashier types.
                     onMouseDown={(event) => event.preventDefault()}
-                    // One that is held down would take them all.
-                    onKeyDown={(event) => event.repeat && event.preventDefault()}
                     onClick={({ currentTarget }) => strike(entries, currentTarget)}
                   />
                 )}

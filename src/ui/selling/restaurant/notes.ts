@@ -5,7 +5,7 @@ function toNextNote(event: KeyboardEvent<HTMLInputElement>): void {
   const next = notes[notes.indexOf(event.currentTarget) + 1]
   if (event.key !== 'Enter' || !next) return
   event.preventDefault()
-  if (!event.repeat) next.focus()
+  next.focus()
 }
 
 /** For each note of an order's form: Enter goes on to the next one, and only behind the last it sends the order. */

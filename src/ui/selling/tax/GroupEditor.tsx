@@ -9,7 +9,6 @@ import {
   DateField,
   Field,
   IconButton,
-  ignoreHeldEnter,
   Notice,
   NumberField,
   type Option,
@@ -56,7 +55,7 @@ export function GroupEditor({ policy: { groups, reload } }: { readonly policy: T
   )
   return (
     <Panel title={l('Tax groups and components', 'Amatsinda y’imisoro n’amategeko yayo')}>
-      <form className="stack" onSubmit={save} onKeyDown={ignoreHeldEnter}>
+      <form className="stack" onSubmit={save}>
         <div className="fields">
           <SelectField
             label={l('Edit existing group or create new', 'Hitamo itsinda ririho cyangwa shyiraho rishya')}

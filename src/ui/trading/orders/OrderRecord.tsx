@@ -1,16 +1,7 @@
 import { Fragment } from 'react'
 import { dotted } from '../../../shared/format/joined.ts'
 import type { TenderAccess } from '../../../shared/tenders/access.ts'
-import {
-  Button,
-  ignoreHeldEnter,
-  Notice,
-  PageErrorProvider,
-  Panel,
-  useApi,
-  useLoad,
-  useSession,
-} from '../../kit/index.ts'
+import { Button, Notice, PageErrorProvider, Panel, useApi, useLoad, useSession } from '../../kit/index.ts'
 import { CustomerOrderDocumentView } from './DocumentView.tsx'
 import { FulfilmentEvidenceTable } from './EvidenceTable.tsx'
 import { CustomerOrderAmendmentPanel, CustomerOrderCancelPanel } from './ownerPanels.tsx'
@@ -58,8 +49,7 @@ export function OrderRecord({ orderId, onChanged, onBack, ...progress }: Props) 
   return (
     <div className="order-record">
       <div className="row">
-        {/* The Enter key that has opened the order may still be down. */}
-        <Button look="text" icon="back" autoFocus onKeyDown={ignoreHeldEnter} onClick={onBack}>
+        <Button look="text" icon="back" autoFocus onClick={onBack}>
           {l('All customer POs', 'Komande zose z’abakiriya')}
         </Button>
         <span role="status" className="muted small">
