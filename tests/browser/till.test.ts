@@ -629,6 +629,7 @@ test('whatever stays out of the cart is named until the cart has it or its custo
 test('what the cashier has seen to is struck off by one press each, and nothing before it can have been read', async () => {
   shop.sql("UPDATE products SET stock_quantity = 0 WHERE name IN ('Milk', 'Oil')")
   await openTill()
+  await page.getByRole('button', { name: 'Bread' }).waitFor()
   const setTime = (ms: number) =>
     page.evaluate((time) => {
       performance.now = () => time
@@ -731,6 +732,7 @@ test('who presses on and on while the books are asked must pause before a refuse
   shop.sql("UPDATE products SET stock_quantity = 0 WHERE name = 'Milk'")
   await openTill()
   await scan(soda)
+  await cart().getByText('Soda').waitFor()
   const answer = window.hold('catalog', 'listSellable')
   await scan(milk)
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
@@ -743,6 +745,7 @@ test('who presses on and on while the books are asked must pause before a refuse
   for (const count of [1, 2, 3]) await press(count)
   answer()
   await cart().getByText('Out of stock Milk').waitFor()
+  await record.click({ trial: true })
   // Long after the last press that counted.
   await page.evaluate(() => {
     const { now } = performance
