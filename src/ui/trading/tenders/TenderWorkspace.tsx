@@ -257,7 +257,9 @@ function CurrentTask({ step, onGuide, onBack }: TaskProps) {
   )
 }
 
-const fields = 'input, select, textarea'
+/** In the open list of a select, one of its choices has the focus. */
+const fieldAround = (focused: EventTarget | null) =>
+  focused instanceof Element ? focused.closest('input, select, textarea') : null
 
 interface SectionsProps {
   readonly active: TenderSection
@@ -272,13 +274,13 @@ function Sections({ active, task, onStay }: SectionsProps) {
   const region = useRef<HTMLElement>(null)
   // Each new section or task starts at its top, unless somebody is typing there.
   useLayoutEffect(() => {
-    if (region.current?.querySelector(`:is(${fields}):focus`)?.checkVisibility()) return
+    if (fieldAround(document.activeElement)?.checkVisibility()) return
     region.current?.scrollTo({ top: 0 })
     region.current?.focus({ preventScroll: true })
   }, [active, task])
   // The answer would lead the guided view on, and whoever types the next entry would submit the tender with it.
   const stay = ({ target }: SyntheticEvent) => {
-    if (busy && target instanceof Element && target.matches(fields)) onStay(active)
+    if (busy && fieldAround(target)) onStay(active)
   }
   return (
     <section
