@@ -544,8 +544,9 @@ test('another invoice brings its own amount, but not over a typed one', async ()
   for (const [typed, invoice, shown] of [
     [undefined, 1, '5900'],
     [undefined, 2, '11800'],
-    ['1000', 1, '1000'],
-    ['', 2, '11800'],
+    ['5900', 1, '5900'],
+    [undefined, 2, '5900'],
+    ['', 1, '5900'],
   ] as const) {
     if (typed !== undefined) await amount.fill(typed)
     await fill(payment, { Invoice: invoice })

@@ -89,13 +89,13 @@ export function PaymentForm({ order, invoices, refresh }: Progress & Pick<OrderB
   const request = useRetainedRequest(api.customerOrders.collectInvoice)
   const { values, field, set } = useFields(() => ({
     amount: '',
-    /** What the chosen invoice has put there. */
-    proposed: '',
+    /** Else it is what the chosen invoice has put there. */
+    isTyped: false,
     paymentDate: todayIsoDate(),
     paymentMethod: 'bank' as Settlement['paymentMethod'],
     reference: '',
   }))
-  const { amount, proposed, paymentDate, paymentMethod, reference } = values
+  const { amount, paymentDate, paymentMethod, reference } = values
   // A held payment may have settled its invoice already: the field still shows what would be sent.
   const unpaid = invoices.filter(
     ({ id, outstandingMinor }) => outstandingMinor > 0 || id === request.pending?.invoiceId,
@@ -103,12 +103,12 @@ export function PaymentForm({ order, invoices, refresh }: Progress & Pick<OrderB
   const { row: invoice, field: invoiceField, markUsed } = useChosen(unpaid)
 
   const choose = (invoiceId: string) => {
+    invoiceField.onChange(invoiceId)
+    // That is what was paid, whichever invoice it is for.
+    if (amount && values.isTyped) return
     const chosen = unpaid.find(({ id }) => id === Number(invoiceId))
     const rest = chosen ? minorToDecimalStringV24(chosen.outstandingMinor, chosen.currencyPrecision) : ''
-    // That is what was paid, whichever invoice it is for.
-    const isTyped = amount !== '' && amount !== proposed
-    invoiceField.onChange(invoiceId)
-    set({ proposed: rest, ...(!isTyped && { amount: rest }) })
+    set({ amount: rest, isTyped: false })
   }
   const record = async () => {
     await request.send((requestId) => ({
@@ -160,7 +160,8 @@ export function PaymentForm({ order, invoices, refresh }: Progress & Pick<OrderB
               invoice?.currencyCode,
             )}
             step={smallestAmount(order.currencyPrecision)}
-            {...field('amount')}
+            value={amount}
+            onChange={(amount) => set({ amount, isTyped: true })}
           />
           <DateField label={l('Payment date', 'Itariki y’ubwishyu')} {...field('paymentDate')} />
           <SelectField
