@@ -149,6 +149,12 @@ test('lines are typed by the keys alone, also with an Enter too many, and a doub
   await type('Tab', 'Tab', 'Tab', 'Tab', 'Enter')
   // So is one whose description got the second Enter.
   await type('Tab', 'Tab', 'Enter', 'Enter', 'Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'Enter')
+  // By a slow hand: the key repeats.
+  await button('+ Other goods').focus()
+  await page.keyboard.down('Enter')
+  await page.keyboard.press('Enter')
+  assert.equal(await field('Description').inputValue(), '')
+  await type('Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'Enter')
   await button('+ Other goods').dblclick()
   await type('office chair')
   await field('Unit price (RWF)').last().fill('9000')

@@ -138,12 +138,15 @@ function watchRest() {
 }
 
 /**
- * A held Enter is one press, but for new lines of a text. The first has led on to another field or button, which would get
- * the next one: the old figure behind a newly chosen product was booked.
+ * A held Enter is one press, but for new lines of the text in which it went down. The first has led on to another field or
+ * button, which would get the next one: the old figure behind a newly chosen product was booked.
  */
 function guardHeldEnter(): void {
+  let pressed: EventTarget | null = null
   hear('keydown', (event) => {
-    if (event.key === 'Enter' && event.repeat && !(event.target instanceof HTMLTextAreaElement)) drop(event)
+    if (event.key !== 'Enter') return
+    if (!event.repeat) pressed = event.target
+    else if (event.target !== pressed || !(pressed instanceof HTMLTextAreaElement)) drop(event)
   })
 }
 
