@@ -8,6 +8,7 @@ const products = [
   { barcode: '01000008' }, // the end of that
   { barcode: '34567890' },
   { barcode: '20000000' },
+  { barcode: '6 161100 012346' }, // typed as it is printed
   { barcode: '36000291452' }, // the product list has lost a zero
   { sku: 'ORVA-000010' },
   { sku: 'MILK' },
@@ -83,6 +84,7 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '12:110 5000:5+180 Enter:5', '5000', '12'],
     ['figure', '12:110 6001001000008:5+180', '6001001000008', '12'],
     ['figure', '700:110 5449:5+180 000000996:5+200 Enter:5', '5449000000996', '700'],
+    ['figure', '375:110 6161100012346:5+180 Enter:5', '6161100012346', '375'],
     ['figure', '17:90 4000000000002:5+900 Enter:5', '4000000000002', '17'],
     ['figure', '12:110 SN39:5+180 001234:5+200 Enter:5', 'SN39001234', '12'],
     ['figure', '3:90 036000:15+900 291452:15+200 Enter:15', '36000291452', '3'], // a zero would make it 30

@@ -1,4 +1,4 @@
-import { type Coded, findByCode } from './productSearch.ts'
+import { type Coded, findByCode, withoutBlanks } from './productSearch.ts'
 
 /** A key, and the time of it in milliseconds. */
 export interface Keystroke {
@@ -44,8 +44,10 @@ function isPrinted(code: string): boolean {
 
 function barcodeBehind(products: readonly Coded[], typed: string): string | undefined {
   let longest = ''
-  for (const { barcode } of products)
-    if (barcode && barcode.length > longest.length && typed.endsWith(barcode)) longest = barcode
+  for (const { barcode } of products) {
+    const code = withoutBlanks(barcode ?? '')
+    if (code.length > longest.length && typed.endsWith(code)) longest = code
+  }
   return longest.length < BARCODE_LENGTH ? undefined : longest
 }
 
