@@ -54,7 +54,7 @@ export function emptyOrderLine(): CustomerOrderDraftLine {
 
 export function isBlank(line: CustomerOrderDraftLine): boolean {
   const { description, specification, unit, quantity, unitPrice, productId } = line
-  return !(description || specification || unit || quantity || unitPrice || productId)
+  return !(description.trim() || specification || unit || quantity || unitPrice || productId)
 }
 
 export function newOrderDraft(requestId: string, currencyCode: string): CustomerOrderDraft {
