@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { PaymentMethodCode } from '../../../business/paymentMethods.ts'
 import { utcTodayIsoDate } from '../../kit/format/dates.ts'
 import { Button, Notice, Panel, SelectField, toast, useApi, useSession } from '../../kit/index.ts'
-import type { SectionProps } from './QuotationRecord.tsx'
+import type { SectionProps } from './section.ts'
 
 /** Sells an accepted quotation. Only the way of paying is chosen here; all else comes from the quotation. */
 export function ConversionPanel({

@@ -3,9 +3,8 @@ import type { NamedCustomer } from '../../../quotations/customers.ts'
 import { dotted } from '../../../shared/format/joined.ts'
 import { isNumberSought } from '../../../shared/phoneKey.ts'
 import { Button, Field, Segmented, SelectField, toast, useApi, useFields, useSession } from '../../kit/index.ts'
-import type { CustomerMode } from './draft.ts'
-import type { DraftFields } from './QuotationEditor.tsx'
-import type { SectionProps } from './QuotationRecord.tsx'
+import type { CustomerMode, DraftFields } from './draft.ts'
+import type { SectionProps } from './section.ts'
 
 interface Props extends Pick<SectionProps, 'run' | 'busy'> {
   readonly form: DraftFields

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { tenderAccessV24 } from '../../../shared/tenders/access.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
 import { Button, Field, Panel, toast, useApi, useLoad, useRequestId, useSession } from '../../kit/index.ts'
-import type { SectionProps } from './QuotationRecord.tsx'
+import type { SectionProps } from './section.ts'
 
 /**
  * Whether an order came from the quotation, and whether this person may capture one; nothing until both are known.

@@ -13,8 +13,15 @@ import {
   useText,
 } from '../../kit/index.ts'
 import { FormLines, type LineRow } from '../FormLines.tsx'
-import { type DraftChoices, isBlank, type QuotationDraftLine, withKind, withLineAdded, withProduct } from './draft.ts'
-import type { DraftFields } from './QuotationEditor.tsx'
+import {
+  type DraftChoices,
+  type DraftFields,
+  isBlank,
+  type QuotationDraftLine,
+  withKind,
+  withLineAdded,
+  withProduct,
+} from './draft.ts'
 
 interface Props {
   readonly form: DraftFields

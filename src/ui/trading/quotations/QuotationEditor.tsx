@@ -25,9 +25,9 @@ import { CustomerFields } from './CustomerFields.tsx'
 import { DraftLines } from './DraftLines.tsx'
 import {
   type DraftChoices,
+  type DraftFields,
   draftInput,
   newDraftForm,
-  type QuotationDraftForm,
   type QuotationDraftLine,
   savedDraftForm,
   withLinesImported,
@@ -42,8 +42,6 @@ interface Props {
   readonly onSaved: (saved: { readonly entityId: string }) => Promise<void>
   readonly onClose: () => void
 }
-
-export type DraftFields = ReturnType<typeof useFields<QuotationDraftForm>>
 
 /**
  * A save replaces the whole draft. Where another window has saved it since it was opened here, the user decides. One

@@ -31,18 +31,8 @@ import { useFinalQuestion } from '../useFinalQuestion.ts'
 import { NotSharedNotice } from '../words.tsx'
 import { ConversionPanel } from './ConversionPanel.tsx'
 import { CustomerOrderPanel, useQuotationOrder } from './CustomerOrderPanel.tsx'
+import type { OwnQuotation, SectionProps } from './section.ts'
 import { formatOriginalAmount, formatSnapshotBaseMoney, QuotationStatusBadge, quotationStatusLabel } from './words.tsx'
-
-export type OwnQuotation = Extract<ListedQuotation, { local: true }>
-
-/** What every section with a command gets. One command runs at a time on the whole page. */
-export interface SectionProps {
-  readonly quotation: OwnQuotation
-  readonly run: (work: () => Promise<unknown>) => unknown
-  readonly busy: boolean
-  /** Loads the register anew, with this quotation chosen. */
-  readonly onChanged: () => Promise<void>
-}
 
 interface Props extends Omit<SectionProps, 'quotation'> {
   readonly quotation: ListedQuotation

@@ -23,7 +23,8 @@ import {
 } from '../../kit/index.ts'
 import type { DraftChoices } from './draft.ts'
 import { QuotationEditor } from './QuotationEditor.tsx'
-import { type OwnQuotation, QuotationRecord } from './QuotationRecord.tsx'
+import { QuotationRecord } from './QuotationRecord.tsx'
+import type { OwnQuotation } from './section.ts'
 import { formatOriginalAmount, QuotationStatusBadge } from './words.tsx'
 
 /** The editor knows by itself which draft it edits: the register's choice may change under it. */

@@ -7,6 +7,7 @@ import type { QuotationDraftInput } from '../../../quotations/payload.ts'
 import type { OriginalSource } from '../../../shared/intake/files.ts'
 import { frozenRate, type QuotationLineKind } from '../../../shared/quotations.ts'
 import type { CommercialTaxProfile } from '../../../shared/tax/flat.ts'
+import type { useFields } from '../../kit/index.ts'
 
 export interface CatalogItem {
   readonly id: number
@@ -55,6 +56,8 @@ export interface QuotationDraftForm {
   /** The customer's file, which goes with the next save. */
   readonly original: OriginalSource | undefined
 }
+
+export type DraftFields = ReturnType<typeof useFields<QuotationDraftForm>>
 
 function emptyQuotationLine(kind: QuotationLineKind = 'catalog'): QuotationDraftLine {
   const texts = { productId: '', description: '', specification: '', unitPrice: '', priceOverrideReason: '' }
