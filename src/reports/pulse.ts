@@ -2,7 +2,7 @@
 import { localDateIso } from '../db/clock.ts'
 import type { Db } from '../db/sql.ts'
 import { reportSettings } from '../services/mail/record.ts'
-import { reportFigures } from './data/record.ts'
+import { reportFigures } from './data/figures.ts'
 import type { StockAlert } from './data/stock.ts'
 import { inLanguage, type ReportLanguage, type TextPair } from './format.ts'
 import { activeBusinessInsightsV24 } from './insights/dismissals.ts'

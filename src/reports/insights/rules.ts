@@ -1,6 +1,6 @@
 /** Nothing here is learned or estimated: every rule holds recorded figures against a fixed threshold. */
 import { now } from '../../db/clock.ts'
-import type { ReportFigures } from '../data/record.ts'
+import type { ReportFigures } from '../data/figures.ts'
 import type { StockAlert } from '../data/stock.ts'
 import { oneDecimal, percent, quantity, reportMoney } from '../format.ts'
 import { percentChange } from '../periods.ts'
