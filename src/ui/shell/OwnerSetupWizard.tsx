@@ -1,7 +1,7 @@
 import './setup.css'
 import { type FormEvent, useState } from 'react'
 import { dotted } from '../../shared/format/joined.ts'
-import { type BusinessSettings, quillMart } from '../bridge.ts'
+import { quillMart } from '../bridge.ts'
 import {
   BrandPreview,
   Button,
@@ -18,30 +18,8 @@ import {
 } from '../kit/index.ts'
 import { translateProfile } from './businessCategories.ts'
 import { Brand, EntryCard } from './EntryCard.tsx'
+import { emptySetup, type Setup, type SetupForm } from './setupForm.ts'
 import { AppearanceStep, BusinessStep, OwnerStep, useSetupTexts } from './setupSteps.tsx'
-
-export type BusinessModel = BusinessSettings['businessType']
-export type Preset = BusinessSettings['workspacePreset']
-
-const emptySetup = {
-  shopName: '',
-  fullName: '',
-  username: 'owner',
-  password: '',
-  language: 'en' as Language,
-  primaryColor: '#1D4ED8',
-  secondaryColor: '#0F172A',
-  backgroundTheme: 'neutral' as BusinessSettings['backgroundTheme'],
-  businessType: 'retail' as BusinessModel,
-  businessCategory: '',
-  businessSubcategory: '',
-  workspacePreset: 'standard' as Preset,
-  seedStarterData: false,
-  salespersonShowStock: false,
-  multipleLocations: false,
-}
-type Setup = typeof emptySetup
-export type SetupForm = ReturnType<typeof useFields<Setup>>
 
 interface OwnerSetupWizardProps {
   readonly language: Language

@@ -10,7 +10,7 @@ import {
   useWholeSelection,
 } from '../kit/index.ts'
 import { activitiesOf, businessCategories } from './businessCategories.ts'
-import type { BusinessModel, Preset, SetupForm } from './OwnerSetupWizard.tsx'
+import type { BusinessModel, Preset, SetupForm } from './setupForm.ts'
 
 /** The wizard's own words; those that other screens share are in the dictionary. */
 export function useSetupTexts() {
