@@ -144,7 +144,14 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
           <footer className="setup-foot">
             {/* Only the last step submits, so Enter in a field of the others creates nothing. */}
             {step < LAST ? (
-              <Button key="next" look="primary" iconAfter="chevronRight" className="end last" once onClick={next}>
+              <Button
+                key="next"
+                look="primary"
+                iconAfter="chevronRight"
+                className="end last"
+                waitsWhenNew
+                onClick={next}
+              >
                 {t('continue')}
               </Button>
             ) : (
@@ -154,7 +161,7 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
                 look="primary"
                 icon="check"
                 className="end last"
-                once
+                waitsWhenNew
                 busy={busy}
                 busyLabel={t('creating')}
               >

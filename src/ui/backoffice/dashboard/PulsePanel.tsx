@@ -100,7 +100,7 @@ function PulseInsightItem({ item, onChange, navigate }: PulseInsightItemProps) {
             busy={dismissing}
             busyLabel="…"
             // The next insight moves under the pointer.
-            once
+            waitsWhenNew
             onClick={dismiss}
           >
             {l('Dismiss 7 days', 'Hisha iminsi 7')}

@@ -119,7 +119,7 @@ function Form({ form, children }: { readonly form: SettingsForm | undefined; rea
               )
             : t('settingsSaveHint')}
         </span>
-        <Button type="submit" once look="primary" icon="check" busy={form.saving}>
+        <Button type="submit" waitsWhenNew look="primary" icon="check" busy={form.saving}>
           {t('save')}
         </Button>
       </div>

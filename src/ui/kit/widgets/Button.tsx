@@ -16,7 +16,7 @@ interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
    * A command: it ignores the second half of a double click, and waits when it has just come under the resting mouse in
    * the place of another one. A row's action always does: the next row may have moved up.
    */
-  readonly once?: boolean
+  readonly waitsWhenNew?: boolean
   readonly children: ReactNode
 }
 
@@ -28,7 +28,7 @@ export function Button({
   busy = false,
   busyLabel,
   full,
-  once = look.startsWith('text'),
+  waitsWhenNew = look.startsWith('text'),
   className,
   disabled,
   children,
@@ -40,8 +40,8 @@ export function Button({
   return (
     <button
       // The next step is another button, in the place of the last one.
-      key={once && typeof children === 'string' ? children : undefined}
-      data-press={once ? 'once' : undefined}
+      key={waitsWhenNew && typeof children === 'string' ? children : undefined}
+      data-press={waitsWhenNew ? 'once' : undefined}
       {...rest}
       type={type}
       className={classes.filter(Boolean).join(' ')}

@@ -157,7 +157,7 @@ function SplitRows({ form, set, methods, total }: PaymentFieldsProps) {
             maxLength={120}
             onChange={(reference) => change(index, { reference })}
           />
-          <Button once {...removal(() => set({ rows: rows.toSpliced(index, 1) }), row.amount, row.reference)}>
+          <Button waitsWhenNew {...removal(() => set({ rows: rows.toSpliced(index, 1) }), row.amount, row.reference)}>
             {t('removePayment')}
           </Button>
         </div>

@@ -32,7 +32,7 @@ export function ReceiptOverlay({ sale, cart, onNewSale }: ReceiptOverlayProps) {
         </div>
         <LeftOutNotice cart={cart} />
         <footer className="dialog-foot">
-          <Button look="primary" size="large" once onClick={onNewSale}>
+          <Button look="primary" size="large" waitsWhenNew onClick={onNewSale}>
             {t('newSale')}
           </Button>
           <Button size="large" icon="print" onClick={print}>

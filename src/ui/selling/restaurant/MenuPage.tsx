@@ -163,7 +163,7 @@ function ItemHead({ item, onEdit, onChanged }: ItemHeadProps) {
         </div>
         <div className="row">
           <Button onClick={onEdit}>{t('edit')}</Button>
-          <Button once busy={busy} onClick={toggle}>
+          <Button waitsWhenNew busy={busy} onClick={toggle}>
             {t(item.isActive ? 'archive' : 'reactivate')}
           </Button>
         </div>

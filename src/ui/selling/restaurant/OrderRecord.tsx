@@ -105,12 +105,12 @@ export function OrderRecord({ id, onChanged, onCheckout }: Props) {
                 {t('markServed')}
               </Button>
             )}
-            <Button look={order.status === 'ready' ? 'plain' : 'primary'} once onClick={onCheckout}>
+            <Button look={order.status === 'ready' ? 'plain' : 'primary'} waitsWhenNew onClick={onCheckout}>
               {t('checkoutCommande')}
             </Button>
             {isOrderEditable(order.status) && (
               // Cancelled elsewhere, this order gives way to the next table's, which an impatient press would change.
-              <Button once disabled={busy} onClick={edit}>
+              <Button waitsWhenNew disabled={busy} onClick={edit}>
                 {t('editCommande')}
               </Button>
             )}

@@ -87,7 +87,7 @@ export function GroupEditor({ policy: { groups, reload } }: { readonly policy: T
           {!isNamed && (
             <small className="muted small">{l('Enter the tax group name', 'Andika izina ry’itsinda')}</small>
           )}
-          <Button type="submit" once look="primary" disabled={!isNamed} busy={busy}>
+          <Button type="submit" waitsWhenNew look="primary" disabled={!isNamed} busy={busy}>
             {values.id ? l('Save new group revision', 'Vugurura itsinda') : l(...texts.create)}
           </Button>
         </div>

@@ -116,7 +116,7 @@ function FormContent({
           busyLabel={busyLabel}
           disabled={disabled || !(ready || held)}
           // The form may be ready again before a double click ends: it would bill the same quantity twice.
-          once
+          waitsWhenNew
         >
           {held?.retryLabel ?? submitLabel}
         </Button>

@@ -66,7 +66,7 @@ export function ConversionPanel({
               ['credit', l('Customer credit', 'Ideni ry’umukiriya')],
             ]}
           />
-          <Button look="primary" once disabled={busy} onClick={() => run(convert)}>
+          <Button look="primary" waitsWhenNew disabled={busy} onClick={() => run(convert)}>
             {l('Convert accepted quote to sale', 'Hindura devis yemejwe igurisha')}
           </Button>
         </div>

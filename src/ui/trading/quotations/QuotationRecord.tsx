@@ -177,7 +177,7 @@ function NextSteps({ quotation, run, busy, onChanged, onEdit }: SectionProps & {
           className={status === 'cancelled' ? 'end' : undefined}
           title={obstacleTo(status)}
           disabled={busy || obstacleTo(status) !== undefined}
-          once
+          waitsWhenNew
           onClick={() => move(status)}
         >
           {quotationStatusLabel(status, lang)}

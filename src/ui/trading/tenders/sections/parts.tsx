@@ -14,7 +14,7 @@ import { useWorkspace, type Workspace } from '../workspace.ts'
  */
 export function Command({ disabled, ...button }: ComponentProps<typeof Button>) {
   const { busy } = useWorkspace()
-  return <Button {...button} disabled={busy || disabled} once />
+  return <Button {...button} disabled={busy || disabled} waitsWhenNew />
 }
 
 interface ExportProps {
@@ -74,7 +74,13 @@ export function Editor(props: EditorProps) {
           {children}
         </fieldset>
         <footer className="row wrap">
-          <Button type="submit" className="last" look={aside ? 'plain' : 'primary'} disabled={waits || !ready} once>
+          <Button
+            type="submit"
+            className="last"
+            look={aside ? 'plain' : 'primary'}
+            disabled={waits || !ready}
+            waitsWhenNew
+          >
             {submitLabel}
           </Button>
           {actions}
