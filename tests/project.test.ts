@@ -18,16 +18,18 @@ test('types', () => passes('node_modules/typescript/bin/tsc', '--project', '.'))
 
 test('style', () => passes('node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'))
 
-/** Each file with the files that it needs when it runs; a type is no need. */
-const needs = new Map(
-  globSync('src/**/*.{ts,tsx}', { cwd: project }).map((file) => {
-    const text = readFileSync(join(project, file), 'utf8')
-    const imports = text.matchAll(/^(?:import|export) (?!type )(?:[^'"]*? from )?'(\.[^']+\.tsx?)'/gm)
-    return [file, [...imports].map(([, path = '']) => relative(project, join(project, file, '..', path)))] as const
-  }),
-)
+const importsOf = (lines: RegExp) =>
+  new Map(
+    globSync('src/**/*.{ts,tsx}', { cwd: project }).map((file) => {
+      const found = readFileSync(join(project, file), 'utf8').matchAll(lines)
+      return [file, [...found].map(([, path = '']) => relative(project, join(project, file, '..', path)))] as const
+    }),
+  )
+const allImports = importsOf(/^(?:import|export) (?:[^'"]*? from )?'(\.[^']+\.tsx?)'/gm)
+/** What a file needs when it runs: types are gone by then. */
+const needs = importsOf(/^(?:import|export) (?!type )(?:[^'"]*? from )?'(\.[^']+\.tsx?)'/gm)
 
-test('imports point one way', () => {
+test('imports point one way, those of types too', () => {
   const done = new Set<string>()
   function visit(file: string, path: string[]): void {
     assert.ok(
@@ -35,10 +37,10 @@ test('imports point one way', () => {
       `These files import one another: ${[...path.slice(path.indexOf(file)), file].join(' → ')}`,
     )
     if (done.has(file)) return
-    for (const next of needs.get(file) ?? []) visit(next, [...path, file])
+    for (const next of allImports.get(file) ?? []) visit(next, [...path, file])
     done.add(file)
   }
-  for (const file of needs.keys()) visit(file, [])
+  for (const file of allImports.keys()) visit(file, [])
 })
 
 /** From the bottom up; the folders of one line stand on the same floor. */
