@@ -57,12 +57,15 @@ export function creditSummaryForSale(db: Db, saleId: number): CreditSaleSummary 
   return summary
 }
 
-/** Stores how far a credit sale is settled. Whoever writes a payment or a return calls it in the same transaction. */
+/**
+ * Stores how far a credit sale is settled. Whoever writes a payment or a return calls it in the same transaction. Only
+ * its status tells a debt that came from another device without a customer's name from a sale that was paid at once.
+ */
 export function refreshCreditSettlement(db: Db, saleId: number): CreditSaleSummary {
   const summary = creditSummaryForSale(db, saleId)
-  if (summary.customerName === null) return summary
-  const touched = summary.payments > 0 || summary.creditAdjustments > 0
-  const settlementStatus = summary.outstanding <= 0 ? 'paid' : touched ? 'part_paid' : 'credit'
+  if (summary.customerName === null && summary.settlementStatus === 'paid') return summary
+  const settled = summary.payments + summary.creditAdjustments
+  const settlementStatus = settled >= summary.total ? 'paid' : settled > 0 ? 'part_paid' : 'credit'
   update(db, 'sales', saleId, { settlement_status: settlementStatus })
   return { ...summary, settlementStatus }
 }

@@ -60,6 +60,21 @@ test('collections and returns settle a credit sale whose debt was never announce
   assert.deepEqual(rows('SELECT reason FROM sale_voids'), [['Entered twice']])
 })
 
+test('a debt that came without a customer’s name is settled, too, and a cash sale stays paid', () => {
+  const { arrive, rows } = shopWithSoda()
+  for (const [sale, settlement_status] of Object.entries({ collected: 'credit', returned: 'credit', cash: 'paid' }))
+    arrive(`sale:${sale}`, 'sale.posted', { total: 10_000, settlement_status })
+  const states = () => rows('SELECT settlement_status FROM sales ORDER BY id').flat()
+  const collect = (amount: number) =>
+    arrive(`receivable_payment:${amount}`, 'receivable.payment_posted', { sale_id: 'collected', amount })
+  collect(4000)
+  assert.deepEqual(states(), ['part_paid', 'credit', 'paid'])
+  collect(6000)
+  arrive('sale_return:r', 'sale.return_posted', { sale_id: 'returned', credit_adjustment_amount: 10_000 })
+  arrive('sale_return:c', 'sale.return_posted', { sale_id: 'cash', cash_refund_amount: 500 })
+  assert.deepEqual(states(), ['paid', 'paid', 'paid'])
+})
+
 const received = (fields: object = {}) => ({
   product_id: 'soda',
   movement_type: 'RECEIVE',
