@@ -63,7 +63,8 @@ export function saveUnit({ db, session }: Request, input: Untrusted<ConversionIn
   const displayUnit = safeText(input.displayUnit, 'Display unit', 30).toLowerCase()
   if (displayUnit === product.unit.toLowerCase()) throw new Error('The base unit is already available for this product')
   // Judged once rounded: a factor that is stored as 0 would sell goods without taking any.
-  const factorToBase = roundBaseQuantityV3(plausibleAmount(asNumber(input.factorToBase)))
+  const entered = plausibleAmount(asNumber(input.factorToBase))
+  const factorToBase = roundBaseQuantityV3(entered)
   if (!Number.isFinite(factorToBase) || factorToBase <= 0)
     throw new Error('Conversion factor must be greater than zero')
   const sellingPrice = optionalAmount(input.sellingPrice, 'Selling price')
@@ -84,7 +85,7 @@ export function saveUnit({ db, session }: Request, input: Untrusted<ConversionIn
       sellingPrice,
       sqlTime(),
     )
-    const details = { displayUnit, factorToBase, sellingPrice }
+    const details = { displayUnit, factorToBase: entered, sellingPrice }
     const entry = { user: session.userId, type: 'product', id: product.id }
     audit(db, { ...entry, action: 'PRODUCT_UNIT_CONVERSION_SAVED', details })
     return productUnitChoicesV3(db, product)

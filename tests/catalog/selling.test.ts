@@ -92,6 +92,12 @@ test('a product is also sold in other units', async () => {
     purchaseCost: 4000,
   })
   assert.equal(shop.sql('SELECT symbol FROM units WHERE id = ?', unitId)[0].symbol, 'cr')
+  const [, rounded] = await save({ factorToBase: '12.12345678' })
+  const [saved] = shop.sql(
+    "SELECT details FROM audit_logs WHERE action = 'PRODUCT_UNIT_CONVERSION_SAVED' ORDER BY id DESC",
+  )
+  const logged = JSON.parse(saved.details)
+  assert.deepEqual([rounded.factorToBase, logged.factorToBase], [12.123457, 12.12345678], 'the log has what was typed')
   await refuses(shop.asOwner('products', 'disableUnitConversion', { productId, unitId: 'x' }), 'Invalid unit')
   await refuses(
     shop.asOwner('products', 'disableUnitConversion', { productId, unitId: 999 }),
@@ -117,6 +123,8 @@ test('the till gets what it may sell, and a salesperson only what he may see', a
   for (const [code, found] of [
     ['6001', ['Cake']],
     ['6 001', ['Cake']],
+    ['0\u200e6001', ['Cake']],
+    [' ', []],
     ['cake-1', ['Cake']],
     ['6002', []],
     ['600', []],
