@@ -108,6 +108,7 @@ test('the emptied business is set up and sells anew, and the safety backup bring
   const { backupPath } = await reset(old, { password, confirmation: 'Gutangira bundi bushya' })
   await old.stop()
   const shop = await shopWithSale(old.folder)
+  assert.equal(count(shop, 'v24_business_name_sync'), 1)
   await shop.asOwner('backup', 'restoreFile', { name: basename(backupPath), password })
   assert.deepEqual(
     shop.sql('SELECT data_epoch, (SELECT group_concat(id) FROM sales) AS sales FROM business_identity'),

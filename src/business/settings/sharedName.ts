@@ -17,6 +17,7 @@ export function migrateBusinessNameSyncV24(db: Db): void {
       updated_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP
     )`)
   addColumns(db, TABLE, ['review_reason TEXT'])
+  db.exec(`INSERT OR IGNORE INTO ${TABLE} (id) VALUES (1)`)
 }
 
 export interface SharedName {
@@ -39,6 +40,7 @@ const unknown: SharedName = {
   review_reason: null,
 }
 
+/** A full reset takes the row away until the next start. */
 export const sharedName = (db: Db) => get<SharedName>(db, `SELECT * FROM ${TABLE} WHERE id = 1`) ?? unknown
 
 export function setSharedName(db: Db, changes: Partial<SharedName>): void {
