@@ -3,6 +3,7 @@ import { all, tx } from '../db/sql.ts'
 import { asText, optionalText } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import { addCustomer, type Customer } from '../sales/customers.ts'
+import { asTyped } from '../shared/asTyped.ts'
 import { phoneKey } from '../shared/phoneKey.ts'
 
 interface QuotationCustomerInput {
@@ -32,7 +33,7 @@ export function createQuotationCustomerV24(
   { db, session }: Request,
   input: Untrusted<QuotationCustomerInput>,
 ): QuotationCustomerResult {
-  const name = asText(input.name).trim().replace(/\s+/g, ' ')
+  const name = asTyped(asText(input.name))
   if (!name || name.length > 160) throw new Error('Customer name is required (maximum 160 characters)')
   const details = {
     phone: detail(input.phone, 80),

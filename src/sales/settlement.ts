@@ -3,6 +3,7 @@ import { dayOrToday } from '../db/localDay.ts'
 import type { Db } from '../db/sql.ts'
 import { asNumber, asText, isAmong, oneOf, optionalText, wholeAmount } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
+import { asTyped } from '../shared/asTyped.ts'
 import { sumOf } from '../shared/sumOf.ts'
 
 interface PaymentShare {
@@ -76,7 +77,7 @@ export function readCredit(input: Untrusted<SettlementRequest>, debtsEnabled: bo
       amount,
       reference: optionalText(input.creditInitialPaymentReference, 120),
     },
-    name: optionalText(input.creditCustomerName, 120),
+    name: optionalText(asTyped(asText(input.creditCustomerName)), 120),
     phone: optionalText(input.creditCustomerPhone, 60),
     note: optionalText(input.creditNote, 300),
     dueDate: dayOrToday(trimmed(input.creditDueDate)),

@@ -169,7 +169,7 @@ test('the register joins own and other devices’ quotations, whole or by pages'
 test('a customer who is evidently known already is offered instead of made again', async () => {
   const { shop, asGrace, customerId } = await openQuotingFirm()
   const create = (name: string, phone?: string) => asGrace('createCustomer', { name, phone })
-  const acme = await create('  Acme   Trading Ltd ')
+  const acme = await create('\u200e  Acme \u00a0 Trading Ltd ')
   assert.partialDeepStrictEqual(acme, { created: true, name: 'Acme Trading Ltd', phone: null })
   const cases: [name: string, phone: string, offered?: number][] = [
     ['ACME TRADING LIMITED', '', acme.id],

@@ -221,6 +221,33 @@ test('both lists put what is late first, and find by what a cashier knows', asyn
   await shop.stop()
 })
 
+test('a debtor is found by the name that is read, however it was copied', async () => {
+  const shop = await openCreditShop()
+  const names = ['Jean Bosco', ' Jean \u00a0Bosco\n', '\u202aJean\ufeff\u200d Bos\u00adco\u202c', 'Jean\tBosco\u200b']
+  const sales = []
+  for (const name of names) sales.push(await shop.sellOnCredit(name, shop.bread, 1))
+  const joined = 'می\u200cخواهم 👩\u200d🍳'
+  await shop.sellOnCredit(joined, shop.bread, 1)
+  await refuses(shop.sellOnCredit('\u200e', shop.bread, 1), 'Customer name is required for a credit sale')
+  assert.deepEqual(
+    new Set(column(shop.sql('SELECT * FROM sales'), 'credit_customer_name')),
+    new Set([names[0], joined]),
+  )
+
+  // As an earlier version has stored them, or another desktop: they keep their accounts, and are found as well.
+  for (const [index, id] of sales.entries())
+    shop.sql('UPDATE sales SET credit_customer_name = ? WHERE id = ?', names[index], id)
+  const period = { from: '2026-06-10', to: '2026-06-10' }
+  for (const search of ['jean bosco', '\u200ejean\u00a0 bosco']) {
+    const accounts = await shop.asOwner('credit', 'accounts', { search })
+    assert.deepEqual(column(accounts.rows, 'outstanding'), [1800, 900, 900])
+    assert.equal(accounts.rows[0].accountId, hash('sha256', 'jean bosco|').slice(0, 32))
+    assert.equal((await shop.asOwner('credit', 'list', { search })).total, 4)
+    assert.equal((await shop.asOwner('sales', 'list', { ...period, search })).total, 4)
+  }
+  await shop.stop()
+})
+
 test('what two devices both collected is shown as too much, and pays no other debt', async () => {
   const shop = await openCreditShop()
   const { accountId, beans } = await hillBakery(shop)

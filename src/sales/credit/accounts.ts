@@ -6,6 +6,7 @@ import { oneDay, onLocalDays } from '../../db/localDay.ts'
 import { all, type Db, get } from '../../db/sql.ts'
 import { asText, hasControlCharacter } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
+import { asTyped } from '../../shared/asTyped.ts'
 import { type Page, readPage } from '../../shared/paging.ts'
 import { isNumberSought, phoneKey } from '../../shared/phoneKey.ts'
 import { sumOf } from '../../shared/sumOf.ts'
@@ -125,13 +126,13 @@ export function customerAccountListV24(
   db: Db,
   input: Untrusted<DebtListInput>,
 ): Page<AccountBalance> & Reading & { readonly scope: string } {
-  const search = accountText(input.search, 120).toLowerCase()
+  const search = asTyped(accountText(input.search, 120)).toLowerCase()
   const scope = asText(input.scope) || 'outstanding'
   const inScope = scopes.get(scope)
   if (!inScope) throw new Error('Invalid account filter')
   const { page, pageSize, offset } = readPage({ page: input.page, pageSize: input.pageSize })
   const isNamed = ({ customerName, customerPhone }: Debtor) =>
-    customerName.toLowerCase().includes(search) ||
+    asTyped(customerName).toLowerCase().includes(search) ||
     customerPhone?.includes(search) ||
     isNumberSought(search, customerPhone)
   const matching = allAccounts(db, search)
