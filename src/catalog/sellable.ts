@@ -3,6 +3,7 @@ import { attachProductUnitsV3 } from '../business/units/choices.ts'
 import { all, allOfMany, type Db } from '../db/sql.ts'
 import { asText, idOf, isGiven } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
+import { bareCode } from '../shared/productCode.ts'
 import { type MenuProductionMode, menuSellAvailability } from './menu/availability.ts'
 import { readSelection, type Selection, selected } from './selection.ts'
 import { type PricedUnit, withoutPurchaseCost } from './unitConversions.ts'
@@ -64,13 +65,13 @@ interface Wanted extends Selection {
   readonly mostGoods?: number
 }
 
-/** One product may have the code as its barcode, and another as its SKU. Blanks in it count for nothing. */
+/** One product may have the code as its barcode, and another as its SKU. */
 function selectionOf(db: Db, input: Untrusted<Wanted>): Untrusted<Selection> {
   if (!isGiven(input.code)) return input
   const bearers = all<{ id: number }>(
     db,
-    "SELECT id FROM products WHERE REPLACE(barcode, ' ', '') = ?1 OR REPLACE(sku, ' ', '') = ?1 COLLATE NOCASE",
-    asText(input.code).replaceAll(' ', ''),
+    'SELECT id FROM products WHERE bare_code(barcode) = ?1 OR bare_code(sku) = ?1',
+    bareCode(asText(input.code)),
   )
   return { productIds: bearers.map(({ id }) => id) }
 }

@@ -1,5 +1,6 @@
 import { asTyped } from '../shared/asTyped.ts'
 import { isNumberSought } from '../shared/phoneKey.ts'
+import { bareCode } from '../shared/productCode.ts'
 import { normalizeUtcTimestamp, sqlTime } from './clock.ts'
 import type { Db } from './sql.ts'
 
@@ -24,6 +25,7 @@ export function registerSqlFunctions(db: Db): void {
   db.function('v2_sql_time', () => sqlTime())
   db.function('is_number_sought', (search, number) => Number(isNumberSought(search as string, number as string | null)))
   db.function('as_typed', (name) => name && asTyped(name as string))
+  db.function('bare_code', (code) => code && bareCode(code as string))
   db.function('orvanta_financial_actor_proof', (row, sealedState) => {
     const prove = provers.get(db)
     if (!prove) throw new Error(NO_REQUEST_AUTHORITY)

@@ -12,6 +12,8 @@ const products = [
   { barcode: '36000291452' }, // the product list has lost a zero
   { sku: 'ORVA-000010' },
   { sku: 'MILK' },
+  { barcode: '0012345678905' },
+  { sku: 'A12' },
   { sku: '5010' },
   { sku: '5000' },
   { sku: '12' },
@@ -89,10 +91,17 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '12:110 SN39:5+180 001234:5+200 Enter:5', 'SN39001234', '12'],
     ['figure', '3:90 036000:15+900 291452:15+200 Enter:15', '36000291452', '3'], // a zero would make it 30
     ['figure', '3:90 20000000:5+900 Enter:5', '20000000', '3'],
+    ['figure', '800:110 12345678905:5+900 Enter:5', '0012345678905', '800'], // the stored zeros are no part of it
+    ['figure', '800:110 0012345678905:5+900', '0012345678905', '800'],
     ['figure', '10:90 ]6001001000008:15+200 Enter:15', '6001001000008', '10'],
     // Where nobody means a figure, a short code needs no product, but a word is looked for.
     ['search', '7010:5 Enter:5', '7010'],
-    ['search', '5010:5'],
+    ['search', '5010:5', '5010'],
+    ['search', 'rice:110 5010:5+900', '5010', 'rice'],
+    ['search', 'A12:5', 'A12'],
+    ['search', '7010:5'],
+    ['search', '12:5'],
+    ['search', 'fanta500ml:5', 'fanta500ml'], // the till leaves it there
     ['search', '50:5 10:5+200 Tab:5', '5010'],
     ['search', 'sunflower:5 Enter:5'],
     ['search', '50:5 Enter:5'],
@@ -109,6 +118,7 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['search', 'S-20260819:9 -000001:9+200 Enter:9', 'S-20260819-000001'],
     ['nowhere', '70:5 10:5+200 Enter:5+200', '7010'],
     ['nowhere', '7010:5 Enter:600'],
+    ['nowhere', '5010:5', '5010'],
     ['nowhere', 'samp:5 Enter:5'],
     ['nowhere', 'Milk:5 Enter:5', 'Milk'],
     // A text loses no word, and no telephone number that a busy computer hears at once.
@@ -136,6 +146,7 @@ test('a name finds its own goods before those that have its figures in a code', 
     { id: 3, name: 'Cola', barcode: '5 449000 000996' },
     { id: 4, name: 'Colander', barcode: '5449000000997', sku: '12' },
     { id: 5, name: 'Eggs, 12 pcs' },
+    { id: 6, name: 'Water', barcode: '\u202a54490000\u200b00998\u202c' },
   ]
   for (const [typed, found] of [
     ['white 4', [2, 1]],
@@ -143,12 +154,14 @@ test('a name finds its own goods before those that have its figures in a code', 
     ['12', [4, 5]],
     ['5449000000996', [3]],
     ['5 449000 000997', [4]],
+    ['\u200e5449000000998', [6]],
   ] as const)
     assert.deepEqual(
       findProducts(shelf, typed, 9).first.map(({ id }) => id),
       found,
       typed,
     )
-  // A barcode is printed with blanks, and scanned without.
-  assert.deepEqual([findByCode(shelf, '5449000000996')?.id, findByCode(shelf, '5 449000 000997')?.id], [3, 4])
+  // A barcode is printed with blanks, and scanned without. A copied one may hold marks that nobody sees.
+  const found = ['5449000000996', '5 449000 000997', '5449000000998'].map((code) => findByCode(shelf, code)?.id)
+  assert.deepEqual(found, [3, 4, 6])
 })

@@ -1,3 +1,5 @@
+import { bareCode, withoutBlanks } from '../../shared/productCode.ts'
+
 export interface Coded {
   readonly sku?: string | null
   readonly barcode?: string | null
@@ -8,9 +10,6 @@ export interface Findable extends Coded {
   readonly id: number
   readonly name: string
 }
-
-/** A barcode is printed with blanks, and typed with them or without. */
-export const withoutBlanks = (code: string) => code.replace(/\s/g, '')
 
 /** Made at the first key and kept with the list: the pickers of a long form share one. */
 const searchTexts = new WeakMap<readonly Findable[], readonly string[]>()
@@ -43,7 +42,7 @@ export function findProducts<Product extends Findable>(
   const ranks: Product[][] = [[], [], [], []]
   let total = 0
   for (const [place, text] of searchTextsOf(products).entries()) {
-    if (!words.every((word) => text.includes(word))) continue
+    if (!text.includes(code) && !words.every((word) => text.includes(word))) continue
     total++
     const isNamed = words.every((word) => text.indexOf(word) < text.indexOf('\n'))
     const rank = ranks[text.includes(code) ? 0 : text.startsWith(wanted) ? 1 : isNamed ? 2 : 3] as Product[]
@@ -51,8 +50,6 @@ export function findProducts<Product extends Findable>(
   }
   return { first: ranks.flat().slice(0, most), total }
 }
-
-const bareCode = (code: string) => withoutBlanks(code.toLowerCase()).replace(/^0+(?=.)/, '')
 
 /**
  * The product of a scanned code, which counts only as a whole: the barcode of honey may hold the code of bread. What the

@@ -1,4 +1,5 @@
-import { type Coded, findByCode, withoutBlanks } from './productSearch.ts'
+import { withoutBlanks } from '../../shared/productCode.ts'
+import { type Coded, findByCode } from './productSearch.ts'
 
 /** A key, and the time of it in milliseconds. */
 export interface Keystroke {

@@ -1,4 +1,4 @@
-import { withoutBlanks } from '../../kit/productSearch.ts'
+import { withoutBlanks } from '../../../shared/productCode.ts'
 import type { SellableProduct } from './cart.ts'
 
 export type ItemFilter = 'menu' | 'retail' | 'all'
