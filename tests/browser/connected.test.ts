@@ -26,7 +26,7 @@ const shows = (text: string | RegExp) => page.getByText(text).first().waitFor()
 
 const wizards = [
   {
-    language: 'EN',
+    language: 'English',
     code: 'Business Code',
     next: 'Continue',
     check: 'Check and continue',
@@ -34,7 +34,7 @@ const wizards = [
     waiting: 'approval is being secured',
   },
   {
-    language: 'RW',
+    language: 'Kinyarwanda',
     code: 'Kode y’ubucuruzi',
     next: 'Komeza',
     check: 'Genzura ukomeze',

@@ -24,18 +24,25 @@ export function Brand({ logo, name = 'ORVANTA', tagline, children }: BrandProps)
   )
 }
 
+interface LanguageChoiceProps {
+  readonly label: string
+  readonly english: string
+  readonly kinyarwanda: string
+  readonly onChange: (language: Language) => void
+}
+
 /** Before sign-in the language is the screen's own. */
-export function LanguageChoice(props: { readonly label: string; readonly onChange: (language: Language) => void }) {
+export function LanguageChoice({ english, kinyarwanda, ...choice }: LanguageChoiceProps) {
   const { lang } = useText()
   return (
     <Segmented
       size="small"
       value={lang}
       options={[
-        ['en', 'EN'],
-        ['rw', 'RW'],
+        ['en', english],
+        ['rw', kinyarwanda],
       ]}
-      {...props}
+      {...choice}
     />
   )
 }

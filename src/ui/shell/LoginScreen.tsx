@@ -67,7 +67,7 @@ function SignIn({
     <EntryCard
       brand={
         <Brand logo={<BusinessLogo settings={settings} className="entry-mark" />} tagline={t('offlineRetailSystem')}>
-          <LanguageChoice label={t('language')} onChange={onLanguage} />
+          <LanguageChoice label={t('language')} english="EN" kinyarwanda="RW" onChange={onLanguage} />
         </Brand>
       }
       title={settings?.shopName || 'ORVANTA'}

@@ -74,7 +74,7 @@ function Introduction({ onLanguage }: { readonly onLanguage: (language: Language
   return (
     <>
       <Brand tagline={l('Corvanet', 'Ubucuruzi buhujwe')}>
-        <LanguageChoice label="Language / Ururimi" onChange={onLanguage} />
+        <LanguageChoice label="Language / Ururimi" english="English" kinyarwanda="Kinyarwanda" onChange={onLanguage} />
       </Brand>
       <div className="entry-title">
         <small className="eyebrow">{l('Join your existing business', 'Injira mu bucuruzi busanzwe')}</small>
