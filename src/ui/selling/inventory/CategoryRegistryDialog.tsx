@@ -40,6 +40,7 @@ function Registry({ categories, onClose, onChanged }: Props) {
   }
   return (
     <Dialog
+      eyebrow={t('sharedBusinessCategories')}
       title={t('categoryRegistry')}
       description={t('categoryRegistryHelp')}
       size="wide"
