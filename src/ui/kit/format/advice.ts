@@ -57,6 +57,14 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
+    // The owner's panel says first what it was doing.
+    /Employee directory needs review/,
+    [
+      'The Cloud has another list of your staff than this computer, for example from before a restore. Employees can’t connect another computer until you have reviewed it: open Staff and choose “Publish staff to business”.',
+      'Urutonde rw’abakozi ruri kuri Cloud rutandukanye n’urwo kuri iyi mudasobwa, wenda ni urwa mbere yo gusubizaho amakuru. Nta mukozi ushobora guhuza indi mudasobwa utararusuzuma: fungura Abakozi, uhitemo “Ohereza abakozi ku kigo”.',
+    ],
+  ],
+  [
     /^Offline staff too many attempts/,
     [
       'Too many sign-in attempts. Try again in half a minute.',
