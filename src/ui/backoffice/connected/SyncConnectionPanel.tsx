@@ -9,6 +9,7 @@ import { type SectionProps, useConnection } from './connection.ts'
 import { DevicesSection } from './DevicesSection.tsx'
 import { DiagnosticsSection } from './DiagnosticsSection.tsx'
 import { OwnerRequestsSection } from './OwnerRequestsSection.tsx'
+import { Part } from './parts.tsx'
 import { ForgetConnection, RecoverySection } from './RecoverySection.tsx'
 import { SharedSettingsSection } from './SharedSettingsSection.tsx'
 import { SharingPreview, SharingSection } from './SharingSection.tsx'
@@ -57,6 +58,14 @@ function Sections({ connection, onReviewStock, onSettingsArrived }: Props & Sect
   useChange(`${shared.digest} ${name.localName}`, onSettingsArrived)
   return (
     <div className="connected stack">
+      <Part
+        eyebrow={l('Owner · Velkor connection', 'Nyir’ubucuruzi · Ihuza rya Velkor')}
+        title={l('Corvanet', 'Ubucuruzi buhujwe')}
+        description={l(
+          'ORVANTA keeps working offline. Velkor adds secure device and location synchronization when connectivity is available.',
+          'Ubucuruzi bwawe burakomeza n’iyo internet idahari. Velkor yongeraho guhuza ibikoresho, amashami no gusubizaho amakuru mu buryo bwizewe.',
+        )}
+      />
       <StatusSection connection={connection} onTask={reveal} onSynced={() => setPasses((count) => count + 1)} />
       {enrolled ? <SharingSection connection={connection} /> : <SharingPreview />}
       <Disclosure
@@ -85,15 +94,6 @@ function Sections({ connection, onReviewStock, onSettingsArrived }: Props & Sect
           <RecoverySection connection={connection} />
         </div>
       </Disclosure>
-      <footer className="muted small">
-        <span className="eyebrow">{l('Owner · Velkor connection', 'Nyir’ubucuruzi · Ihuza rya Velkor')}</span>
-        <p>
-          {l(
-            'ORVANTA keeps working offline. Velkor adds secure device and location synchronization when connectivity is available.',
-            'Ubucuruzi bwawe burakomeza n’iyo internet idahari. Velkor yongeraho guhuza ibikoresho, amashami no gusubizaho amakuru mu buryo bwizewe.',
-          )}
-        </p>
-      </footer>
     </div>
   )
 }
