@@ -1,3 +1,5 @@
+import { build } from '../../../shared/build.ts'
+
 export const coreSettingsSections = [
   'business',
   'currency',
@@ -35,8 +37,7 @@ const settingsSearchWords: Readonly<Record<SettingsSection, string>> = {
   taxes:
     'taxes vat tax profile taxation tax rate tax treatment standard rated zero rated exempt no tax inclusive exclusive default effective dates rra ebm imisoro umusoro tva gusonerwa',
   mobile: 'mobile access android phone qr owner link enrollment device igikoresho telefoni',
-  connected:
-    'data protection automatic backups reports drive business continuity alerts cloud safety kubika amakuru raporo',
+  connected: `data protection automatic backups reports drive ${build.mailDomain} business continuity alerts cloud safety kubika amakuru raporo`,
   sync: 'corvanet synchronization sync core branch device cloud enrollment multi device offline reconnect conflict server connection ihuza amashami ibikoresho',
   backup: 'backup data restore reset business recovery kugarura amakuru',
 }
