@@ -347,8 +347,7 @@ test('what moves under a resting mouse or finger gets no press before it can hav
   await other.evaluate(() => {
     document.body.innerHTML = [...'ABCDEFGHIJKL']
       .map((name) => {
-        const press = /[A-DJ-L]/.test(name) ? 'once' : name > 'F' ? 'next' : ''
-        return `<button data-press="${press}">${name}</button><br>`
+        return `<button ${/[A-DJ-L]/.test(name) ? 'data-press="waits"' : ''}>${name}</button><br>`
       })
       .join('')
     document.body.addEventListener('click', ({ target }) => {
@@ -437,6 +436,9 @@ test('a worn mouse that springs back presses once, and a quick hand as often as 
     assert.equal(Number(await quantity.inputValue()) - before, presses, `${pause} ms`)
   }
   await other.getByRole('tab', { name: 'Lists' }).click()
+  await other.getByRole('button', { name: 'Next' }).first().hover()
+  await pressTwice(150)
+  assert.equal(await other.locator('[aria-current="page"]').first().textContent(), '3')
   await other.getByRole('button', { name: 'More' }).first().hover()
   await pressTwice(150)
   await other.locator('.menu:popover-open').waitFor()

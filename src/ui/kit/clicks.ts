@@ -1,29 +1,23 @@
-/** How long a control that has come under the resting mouse waits: time enough to see what lies there now. */
+/** How long a button that has come under the resting mouse takes no press: time enough to see what lies there now. */
 const WAIT = 1500
 /** The switch of a worn mouse springs back, and closes once more, so soon after its release. No finger is as quick. */
 const REBOUND = 40
-/** A hand on a mouse is never quite still. */
+/** By so many pixels a hand moves the mouse though it means to hold it still. */
 const TREMBLING = 4
-/** And no finger finds its spot again to the point. */
+/** And so far from its last spot a finger comes down though it means the same one. */
 const FINGERTIP = 15
 
+/** What a press is for: of an icon its button, and of a label its field. */
 function controlUnder({ target }: Event): Element {
   const element = target as Element
   const control = element.closest('button, a, input, select, textarea, summary, label') ?? element
   return control instanceof HTMLLabelElement ? (control.control ?? control) : control
 }
 
-/** It books or decides something: a double click on it is one press. */
-function isCommand(control: Element): boolean {
-  const press = control.getAttribute('data-press')
-  return press === 'once' || press === 'next'
-}
+/** A double click on one of these is one press. In a text it selects a word. */
+const pressedOnce = 'button:not([data-press="often"]), summary, [type="checkbox"], [type="file"]'
 
-/** It goes on and off, or takes the focus along: a double click on it is one press, too. */
-const isToggle = (control: Element) =>
-  control.matches('summary, [type="checkbox"], [role="tab"], button:is([aria-expanded], [aria-pressed])')
-
-/** Hears it before the page does. */
+/** The listener gets the event before anything on the page does, and may keep it from there by `drop`. */
 function hear<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void): void {
   window.addEventListener(type, listener, true)
 }
@@ -41,16 +35,16 @@ const isOutdated = ({ target }: Event) => (target as Element).closest('[data-out
  */
 function guardOutdated(): void {
   let isEarly = false
-  // Of a finger the engine tells the rest only when it is lifted.
+  // A finger's `mousedown` comes only when it is lifted, and the new rows may be there by then.
   hear('pointerdown', (event) => {
     isEarly = isOutdated(event)
   })
   hear('mousedown', (event) => {
-    // The focus stays where it is, too.
+    // Else the old row would get the focus, and the next Enter open it.
     if (isEarly) drop(event)
   })
   hear('click', (event) => {
-    // The answer may have come while it was held.
+    // The new rows may have come while the button of the mouse was down.
     if ((isEarly && event.detail > 0) || isOutdated(event)) drop(event)
   })
 }
@@ -69,66 +63,68 @@ function watchSwitch(): () => boolean {
   return () => isRebound
 }
 
-/** Tells whether a press is but the second half of a double click, which counts only on cards, steppers and their like. */
+/**
+ * Tells whether a press is the second half of a double click and does nothing: on most buttons, and on all that the first
+ * half has brought under the mouse.
+ */
 function watchDoubleClicks(): (control: Element, detail: number) => boolean {
-  /** What a series of quick presses is for, and the engine's count at the press that began it. */
+  /** Where a series of quick presses began, and the browser's number of that press: not 1 if those before did nothing. */
   let first: Element | undefined
   let firstCount = 1
-  /** When it was pressed last. */
+  /** When `first` was pressed last. */
   let pressedAt = 0
   hear('mousedown', (event) => {
     const { detail } = event
     const control = controlUnder(event)
     const now = performance.now()
-    // Who presses on and on means what lies there by now: the engine counts all of it as one double click.
+    // The browser counts quick presses on and on as one series. After a while they are meant for what lies there by now.
     if (detail === 1 || first === undefined || (detail > 2 && control !== first && now - pressedAt >= WAIT)) {
       first = control
       firstCount = detail
     }
     if (control === first) pressedAt = now
-    // What comes too early does nothing, so whoever presses again begins.
+    // `guardOutdated` drops this press, so the next one begins the series.
     if (isOutdated(event)) first = undefined
   })
-  return (control, detail) =>
-    detail > 1 && detail !== firstCount && (control !== first || isCommand(control) || isToggle(control))
+  return (control, detail) => detail > 1 && detail !== firstCount && (control !== first || control.matches(pressedOnce))
 }
 
-/** The last press, for as long as the mouse rests there, nobody scrolls and no key is pressed. */
+/** The last press. It is forgotten once the mouse moves away, somebody scrolls, or a key is pressed. */
 interface Rest {
   readonly pressed: Element
   readonly x: number
   readonly y: number
+  /** What lies under the mouse now, and since when. */
   under: Element
   since: number
 }
 
-/** Tells whether a press has brought the control under the resting mouse, so lately that nobody can have read it. */
+/** Tells whether the last press has brought a button under the resting mouse that must be read before it is pressed. */
 function watchRest() {
   let rest: Rest | undefined
   let isFinger = false
   hear('pointerdown', ({ pointerType }) => {
     isFinger = pointerType === 'touch'
   })
-  /** Of a finger the engine tells only with its next tap what lies there: that counts as there since the last press. */
+  /** What lies under a finger shows only at its next tap. It counts as there since the last one, or each would wait anew. */
   const notice = (under: Element) => {
     if (rest && rest.under !== under) Object.assign(rest, { under, since: isFinger ? rest.since : performance.now() })
   }
   hear('mousemove', ({ screenX, screenY }) => {
     if (rest && Math.hypot(screenX - rest.x, screenY - rest.y) > (isFinger ? FINGERTIP : TREMBLING)) rest = undefined
   })
-  // Whoever types or scrolls looks for what comes: the first card that a search finds lies where the last one was pressed.
+  // Whoever types or scrolls looks for what comes: the first card of a search may lie where the last one was pressed.
   const forget = () => {
     rest = undefined
   }
   hear('keydown', forget)
   hear('wheel', forget)
-  // The engine also tells when something else comes to lie under a mouse that rests.
+  // The browser sends it also when the page changes below a mouse that rests.
   hear('mouseover', (event) => notice(controlUnder(event)))
   return {
     isUnread(control: Element): boolean {
       notice(control)
-      const press = control.getAttribute('data-press')
-      const waits = press === 'often' || press === 'once'
+      const waits = control.hasAttribute('data-press')
       return waits && rest !== undefined && control !== rest.pressed && performance.now() - rest.since < WAIT
     },
     begin(pressed: Element, { screenX: x, screenY: y }: MouseEvent): void {
@@ -138,8 +134,8 @@ function watchRest() {
 }
 
 /**
- * A held Enter is one press, but for new lines of the text in which it went down. The first has led on to another field or
- * button, which would get the next one: the old figure behind a newly chosen product was booked.
+ * A held Enter is one press, but in a text of several lines it writes them. Its first press may lead on to a button, which
+ * the next one would press: behind a product that was chosen anew, the old figure was booked.
  */
 function guardHeldEnter(): void {
   let pressed: EventTarget | null = null
@@ -150,28 +146,29 @@ function guardHeldEnter(): void {
   })
 }
 
-let leavesRefusal = false
+let isHeldUp = false
 
 /**
- * For a field that refuses, when it is left, what was typed there. The command whose press has left it would go on with
- * the old figure before anybody has read why, so it doesn't get this press. Every other control does, such as a card.
- * The same holds for a refusal that comes late: who waits for a grey command presses on and on, and must pause to read.
+ * For what a press brings about by leaving a field, and must be read first: the figure that stood there is refused, or a
+ * choice has changed other fields. A button would go on without, so it doesn't get this press. Cards, fields and tabs do.
+ * A button that was grey until a refusal came doesn't get the next ones either, if somebody presses on and on.
  */
 export function dropPress(): void {
-  leavesRefusal = true
+  isHeldUp = true
 }
 
+/** The buttons that `dropPress` holds up. A choice among several buttons is a field. */
+const heldUp = 'button:not([data-press="often"], [aria-pressed], [role="tab"])'
+
 /**
- * Lets a click count only where it was meant. What a press has brought under the mouse gets neither the second half of a
- * double click nor, where its `data-press` says so, a second press that comes before anybody can have read it: the next
- * employee's expense was approved that way, and the next product sold. A key counts each time it goes down. The values
- * of `data-press`:
- * - "often", for cards and steppers: waits as long as it is new under the mouse, and every quick press counts.
- * - "once", for commands: waits too, and a double click is one press.
- * - "next", for the command that ends a form or a step: a double click is one press, but whoever knows the way goes on.
+ * Lets a click count only where it was meant. A double click is one press, and what that has brought under the mouse
+ * doesn't get the second half. Two kinds of buttons are marked by `data-press`:
+ * - "often": product cards, steppers and pagers. Every quick press counts.
+ * - "waits": what would do harm unread. The next employee's expense was approved by a second press on the last one.
+ * Both take no press as long as they are new under the resting mouse. A key counts each time it goes down.
  */
 export function guardClicks(): void {
-  // Each hears of a press before it is asked, and before it is dropped.
+  // These listen first: a press that is dropped below must still count in their series.
   const isRebound = watchSwitch()
   const isSecondHalf = watchDoubleClicks()
   const rest = watchRest()
@@ -185,16 +182,17 @@ export function guardClicks(): void {
   hear('mousedown', (event) => {
     pressed = controlUnder(event)
     left = document.activeElement
-    if (event.detail === 1) leavesRefusal = false
-    // It would still take the focus along, and the next Enter press what lies there. The dark around a dialog closes it as
-    // soon as it hears of a press.
+    if (event.detail === 1) isHeldUp = false
+    // The click alone would be too late: the focus would be there, and Enter press it. And the dark around a dialog closes
+    // it already now.
     if (!isMeant(pressed, event.detail)) drop(event)
   })
   hear('click', (event) => {
     if (event.detail === 0) return
     const control = controlUnder(event)
-    // The refusal may have moved the command away from under the mouse. The next Enter must not press it either.
-    const isDropped = leavesRefusal && pressed !== undefined && isCommand(pressed)
+    // By what went down: a refusal that is shown may have moved the button away from under the mouse.
+    const isDropped = isHeldUp && pressed?.matches(heldUp)
+    // Else the next Enter would press the button.
     if (isDropped && left instanceof HTMLElement) left.focus({ preventScroll: true })
     if (isDropped || !isMeant(control, event.detail)) drop(event)
     else rest.begin(control, event)

@@ -40,8 +40,8 @@ export function FormLines<Line>(props: FormLinesProps<Line>) {
       <IconButton
         icon="close"
         label={l('Remove', 'Kuraho')}
-        // The next line has its place by the end of a double click.
-        data-press="once"
+        // The next line takes its place, under the same mouse.
+        data-press="waits"
         {...removal(() => onLines(lines.toSpliced(index, 1)), !isBlank(line))}
       />
     ),

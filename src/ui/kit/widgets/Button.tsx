@@ -13,8 +13,8 @@ interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   /** As wide as its place. */
   readonly full?: boolean
   /**
-   * A command: it ignores the second half of a double click, and waits when it has just come under the resting mouse in
-   * the place of another one. A row's action always does: the next row may have moved up.
+   * It takes no press while it is new under the resting mouse, in the place of what was pressed last: for what does harm
+   * unread. A row's action always waits, for the next row may have moved up.
    */
   readonly waitsWhenNew?: boolean
   readonly children: ReactNode
@@ -41,7 +41,7 @@ export function Button({
     <button
       // The next step is another button, in the place of the last one.
       key={waitsWhenNew && typeof children === 'string' ? children : undefined}
-      data-press={waitsWhenNew ? 'once' : undefined}
+      data-press={waitsWhenNew ? 'waits' : undefined}
       {...rest}
       type={type}
       className={classes.filter(Boolean).join(' ')}

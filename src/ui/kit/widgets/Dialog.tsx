@@ -89,8 +89,6 @@ function Sheet({
           className="last"
           look={danger ? 'danger' : 'primary'}
           disabled={submitDisabled || submitWaitsFor !== undefined}
-          // A form that stays open, as for the rest of a debt, is ready again before a double click ends.
-          data-press="next"
           busy={busy}
           {...(busyLabel !== undefined && { busyLabel })}
         >

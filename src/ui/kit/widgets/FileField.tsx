@@ -22,9 +22,7 @@ export function FileField({ label, help, accept, onChoose }: FileFieldProps) {
       <input
         id={id}
         type="file"
-        // Of a double click, the engine would ask for a second file once the first is chosen.
-        data-press="next"
-        // The engine's own tooltip would speak the computer's language.
+        // The browser's own tooltip would speak the computer's language.
         title=""
         accept={accept}
         aria-describedby={`${id}-help`}

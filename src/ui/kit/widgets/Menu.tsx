@@ -17,11 +17,11 @@ export function Menu({ label, text, children }: MenuProps) {
   return (
     <>
       {text ? (
-        <Button iconAfter="chevronDown" data-press="next" aria-label={label} popoverTarget={id}>
+        <Button iconAfter="chevronDown" aria-label={label} popoverTarget={id}>
           {text}
         </Button>
       ) : (
-        <IconButton icon="more" small data-press="next" label={label} popoverTarget={id} />
+        <IconButton icon="more" small label={label} popoverTarget={id} />
       )}
       {/* biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it only hears the buttons inside */}
       <div

@@ -332,7 +332,7 @@ export function PasswordField({ guest = false, ...props }: Control<'input'> & { 
             />
             {!guest && (
               // Tab goes past it to the next field or button: Enter would show the password to whoever stands by.
-              <Button aria-label={toggle} tabIndex={-1} data-press="next" onClick={() => setShown(!shown)}>
+              <Button aria-label={toggle} tabIndex={-1} onClick={() => setShown(!shown)}>
                 {toggle}
               </Button>
             )}

@@ -14,7 +14,7 @@ export function AddLine({ onAdd, ...button }: Props) {
     firstFieldAbove(currentTarget)?.focus({ preventScroll: true })
     currentTarget.scrollIntoView({ block: 'nearest' })
   }
-  return <Button data-press="next" {...button} onClick={add} />
+  return <Button {...button} onClick={add} />
 }
 
 /** Of the last line. It is a table's row or an element of its own. */

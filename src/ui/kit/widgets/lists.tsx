@@ -233,7 +233,7 @@ export function PaginationBar({ page, total, pageSize, onPage, onPageSize, ...la
         />
       </label>
       <span className="pages">
-        <Button size="small" disabled={current === 1} onClick={() => onPage(current - 1)}>
+        <Button size="small" data-press="often" disabled={current === 1} onClick={() => onPage(current - 1)}>
           {labels.previousLabel}
         </Button>
         {numbers.map((number) => (
@@ -247,7 +247,7 @@ export function PaginationBar({ page, total, pageSize, onPage, onPageSize, ...la
             {number}
           </Button>
         ))}
-        <Button size="small" disabled={current === pages} onClick={() => onPage(current + 1)}>
+        <Button size="small" data-press="often" disabled={current === pages} onClick={() => onPage(current + 1)}>
           {labels.nextLabel}
         </Button>
       </span>

@@ -119,14 +119,7 @@ function Foot({ sale, settle, focusSearch, sendOrder }: Omit<CartPanelProps, 'ac
       {settling ? (
         <RecordButton sale={sale} focusSearch={focusSearch} />
       ) : (
-        <Button
-          look="primary"
-          size="huge"
-          full
-          disabled={cart.lines.length === 0 || busy}
-          data-press="next"
-          onClick={() => settle(true)}
-        >
+        <Button look="primary" size="huge" full disabled={cart.lines.length === 0 || busy} onClick={() => settle(true)}>
           {t('reviewCompleteSale')}
         </Button>
       )}
@@ -149,14 +142,7 @@ function OrderButton({ sale, focusSearch, sendOrder }: Omit<CartPanelProps, 'act
     )
   if (settings.businessType === 'retail') return null
   return (
-    <Button
-      size="large"
-      icon="kitchen"
-      full
-      disabled={sale.cart.lines.length === 0 || sale.busy}
-      data-press="next"
-      onClick={sendOrder}
-    >
+    <Button size="large" icon="kitchen" full disabled={sale.cart.lines.length === 0 || sale.busy} onClick={sendOrder}>
       {t('sendCommande')}
     </Button>
   )
@@ -219,8 +205,6 @@ function RecordButton({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | 'focu
       disabled={!sale.isReady}
       busy={sale.busy}
       busyLabel={t('processing')}
-      // The second half of a double click would agree to a new price before anybody has read it.
-      data-press="next"
       onClick={record}
     >
       {t(sale.order ? 'checkoutCommande' : 'completeSale')}

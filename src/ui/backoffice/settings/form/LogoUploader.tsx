@@ -61,7 +61,7 @@ export function LogoUploader({ form: { values, set } }: { readonly form: Setting
         <p className="muted small">{t('businessLogoHelp')}</p>
       </div>
       <input ref={chooser} type="file" hidden accept={pictureTypes.join()} onChange={(event) => take(event.target)} />
-      <Button icon="folder" data-press="next" onClick={() => chooser.current?.click()}>
+      <Button icon="folder" onClick={() => chooser.current?.click()}>
         {t(values.businessLogoDataUrl ? 'replaceLogo' : 'uploadLogo')}
       </Button>
       {values.businessLogoDataUrl && (

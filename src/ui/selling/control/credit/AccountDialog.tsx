@@ -100,7 +100,6 @@ export function AccountDialog({ account, method, format, onCollected, onClose }:
               disabled={!method.value || !isComplete(form.values, account)}
               busy={collecting}
               busyLabel={l('Recording…', 'Birandikwa…')}
-              data-press="next"
             >
               {l('Record customer payment', 'Andika ubwishyu')}
             </Button>
