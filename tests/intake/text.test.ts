@@ -32,14 +32,14 @@ test('a text becomes rows, each with the line where it began', () => {
     ['paste', 'Item,Particulars,Qty\nSTA 001 ,Paper A4,3\nSTA 002,Pens,5', ['2 Paper A4||3|', '3 Pens||5|']],
     ['paste', 'Item,Particulars,Qty\nBill No. 1,Trench,3\nBill No. 2,Slab,5', ['2 Trench||3|', '3 Slab||5|']],
     ['paste', 'Item,Particulars,Qty\nLot 1,Tap,3\nb),Pipe,5\niv,Nut,2', ['2 Tap||3|', '3 Pipe||5|', '4 Nut||2|']],
-    ['paste', 'Item,Goods,Unit,Qty\n1,Tap,pc,3\n2,Pipe,m,5', ['2 |pc|3|', '3 |m|5|']],
+    ['paste', 'Item,Wanted,Unit,Qty\n1,Tap,pc,3\n2,Pipe,m,5', ['2 |pc|3|', '3 |m|5|']],
     // Titles and sums have no say, wherever their words stand. Below a category that stands once, the goods do.
     [
       'paste',
       'No,Item,Particulars,Qty\n1,,Office,\n2,Paper,white,3\n3,Toner,,5\nTotal,,,8\nVAT 18%,,,',
       ['2 |||', '3 Paper||3|', '4 Toner||5|', '5 ||8|', '6 |||'],
     ],
-    ['paste', 'Item,Goods,Unit,Qty\n1,Tap,pc,3\nTotal,,,3\nVAT 18%,,,', ['2 |pc|3|', '3 ||3|', '4 |||']],
+    ['paste', 'Item,Wanted,Unit,Qty\n1,Tap,pc,3\nTotal,,,3\nVAT 18%,,,', ['2 |pc|3|', '3 ||3|', '4 |||']],
     [
       'paste',
       'Item,Particulars,Needed\nTool,Saw,3\n,Axe,5\nGarden,Hoe,2\n,Rake,1',
@@ -47,6 +47,17 @@ test('a text becomes rows, each with the line where it began', () => {
     ],
     ['paste', 'Item,Specification,Unit,Qty\n1,Tap,pc,3\n2,Pipe,m,5', ['2 1|pc|3|', '3 2|m|5|']],
     ['paste', 'Item,Unit,Qty,For\n4711,pc,3,Huye\n4712,m,5,Huye', ['2 4711|pc|3|', '3 4712|m|5|']],
+    ['csv', 'No,Product,Quantity required\n1,Tap,3', ['2 Tap||3|']],
+    ['csv', 'Ibicuruzwa,Ingano\nUmuceri,3', ['2 Umuceri||3|']],
+    ['csv', 'Désignation,Spécifications,Unité,Quantité,Observations\nStylo,bleu,pièce,3,', ['2 Stylo|pièce|3|']],
+    ['csv', 'Item,Product,Qty\nSTA-001,Paper,3\nSTA-002,Pens,5', ['2 Paper||3|', '3 Pens||5|']],
+    ['csv', 'Item,Product,Qty\nPaper A4,Office,3\nSoap,Food,5', ['2 Paper A4||3|', '3 Soap||5|']],
+    // A "Name" may be anybody's.
+    ['csv', 'No,Name,Qty\n1,Tap,3\n2,Pipe,5', ['2 Tap||3|', '3 Pipe||5|']],
+    ['csv', 'Name,Particulars,Unit,Qty\nJean,Pens,box,3\nMarie,Glue,pc,5', ['2 Pens|box|3|', '3 Glue|pc|5|']],
+    ['csv', 'Wanted,Name,Unit,Qty\nPens,Jean,box,3\nGlue,Marie,pc,5', ['2 |box|3|', '3 |pc|5|']],
+    // What is known stands where it usually does.
+    ['paste', 'Product,Packing,Qty\nTap,box,3', ['2 Tap|box|3|']],
     ['csv', '"Description"\n"Cement, 50 kg"\n', ['2 Cement, 50 kg|||']],
     [
       'paste',
@@ -70,7 +81,13 @@ test('a price may be headed by the currency that it is wanted in, and no cost, s
     ['Total FRW|Prix de vente FRW', '9'],
     ['Unit price (USD)|Unit price (RWF)', '9'],
     ['Unit price|Price (RWF)', '7'],
-    ['Unit cost (RWF)|Selling price (RWF)', ''],
+    ['Unit price in RWF|Price (RWF)', '7'],
+    ['Price (RWF)|U.P (RWF)', '9'],
+    ['Unit cost (RWF)|Sale price (RWF)', '9'],
+    ['Retail price|Unit price', '7'],
+    ['Total|Prix unitaire en FRW', '9'],
+    // Either may be the cost, or the sum.
+    ['Unit cost (RWF)|Price (RWF)', ''],
     ['Unit (RWF)|Unit price (USD)', ''],
     ['Unit price (Frw)|Unit price (USD)', '9', 'USD'],
   ]
@@ -93,7 +110,7 @@ test('a text that cannot be read safely is refused', () => {
     ['paste', 'a,b,c,d,e,f', 'Paste 2–5 columns or add Description and Quantity headings'],
     ['paste', 'Item,Qty,Quantity\na,1,2', 'Duplicate column heading: quantity'],
     ['paste', 'Item,Article,Qty\na,b,1', 'Duplicate column heading: description'],
-    ['paste', 'Item,Unit cost,Selling price\na,1,2', 'Duplicate column heading: unitPrice'],
+    ['paste', 'Item,Unit cost,Price\na,1,2', 'Duplicate column heading: unitPrice'],
     ['paste', 'a, "b"', 'Malformed quotation mark near source line 1'],
     ['paste', 'a,1\n"b\nc"d,2', 'Unexpected text after quoted field near source line 3'],
     ['paste', 'a,1\n"b\nc,2', 'Unterminated quoted field at source line 2'],
@@ -136,7 +153,13 @@ test('rows of an extracted table keep their place in the document, past blank ro
 })
 
 test('an extracted table begins at its headings, whatever title stands above them', () => {
-  const titles = ['"Requirements"', '"Tender 12; lot 3"', '"Price list","","",""', '"Requirements","","Price",""']
+  const titles = [
+    '"Requirements"',
+    '"Tender 12; lot 3"',
+    '"Price list","","",""',
+    '"Requirements","","Price",""',
+    '"Name","Jean","Unit","Finance"',
+  ]
   for (const title of titles) {
     const text = `${title}\n"No","Description","Unit","Qty"\n"1","Pipe, long","m","3"`
     const { rows, messages } = parseExtractedTable({ source: 'Sheet: Lot 1', text, sourceRows: [2, 4, 5] })

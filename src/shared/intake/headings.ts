@@ -1,38 +1,59 @@
 /** Each of these alone makes its row the heading row. */
 const strongDescriptions = [
-  'description',
-  'item description',
-  'description of goods',
-  'designation',
-  'description des articles',
-  'particulars',
+  ...['description', 'item description', 'description of goods', 'designation', 'description des articles'],
   // Of our own quotations as workbooks.
   'description tax treatment',
 ]
 
-/** What buyers call their columns in English, French and Kinyarwanda, written as `normalised` leaves them. */
+/**
+ * What buyers call their columns in English, French and Kinyarwanda, written as `normalised` leaves them. In groups, the
+ * surest first: a name counts only where no column has one of a surer group. Beside a selling price, the "Unit price" is
+ * what the firm itself pays; beside a unit price, the "Price" is the line's sum. A name with a question mark may stand
+ * above a table, too, as in "Name: Jean".
+ */
 const headings = {
   description: [
-    ...strongDescriptions,
-    ...['item', 'item name', 'article', 'requirement', 'requirements', 'ibikenewe', 'ibisobanuro'],
+    strongDescriptions,
+    ['particulars'],
+    ['item', 'item name', 'article', 'requirement', 'requirements', 'ibikenewe', 'ibisobanuro'],
+    ...[['product name?'], ['product?'], ['products?'], ['produit?'], ['produits?'], ['goods?'], ['items?']],
+    ...[['igicuruzwa?'], ['ibicuruzwa?']],
+    // Often a person's.
+    ['name?'],
   ],
   specification: [
-    ...['specification', 'specifications', 'specs', 'technical specification', 'technical details', 'details'],
-    ...['characteristics', 'observation', 'observations', 'ubusobanuro'],
+    ['specification', 'specifications', 'specs', 'technical specification', 'ubusobanuro'],
+    ['technical details', 'details', 'characteristics'],
+    ['observation', 'observations'],
   ],
-  unit: ['unit', 'units', 'uom', 'u m', 'measure', 'unit of measure', 'unite', 'igipimo'],
-  quantity: ['quantity', 'qty', 'qte', 'quantite', 'requested quantity', 'ingano', 'umubare'],
+  unit: [['unit', 'units', 'uom', 'u m', 'measure', 'unit of measure', 'unite', 'igipimo']],
+  quantity: [
+    ['quantity', 'qty', 'qte', 'quantite', 'requested quantity', 'ingano', 'umubare'],
+    ['quantity required?', 'required quantity?', 'qty required?'],
+    ['quantite demandee?', 'quantite requise?'],
+  ],
   unitPrice: [
-    ...['unit price', 'price', 'price per unit', 'unit cost', 'quoted unit price', 'selling price'],
-    ...['prix unitaire', 'prix de vente', 'pu', 'p u', 'igiciro', 'igiciro kuri kimwe'],
+    ['selling price', 'prix de vente'],
+    ...[['sale price?'], ['retail price?'], ['igiciro cyo kugurisha?']],
+    ['unit price', 'price per unit', 'quoted unit price', 'prix unitaire', 'pu', 'p u', 'igiciro kuri kimwe'],
+    ['u p?'],
+    ['price', 'unit cost', 'igiciro'],
   ],
-  sku: ['sku', 'stock keeping unit', 'product code', 'item code', 'reference sku'],
+  sku: [['sku', 'stock keeping unit', 'product code', 'item code', 'reference sku']],
 }
 
 export type HeadingKey = keyof typeof headings
 export const headingKeys = Object.keys(headings) as readonly HeadingKey[]
 
-function normalised(cell: string): string {
+const known = new Map(
+  headingKeys.flatMap((key) =>
+    headings[key].flatMap((names, group) =>
+      names.map((name) => [name.replace('?', ''), { key, group, isDoubtful: name.endsWith('?') }] as const),
+    ),
+  ),
+)
+
+export function normalised(cell: string): string {
   return cell
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
@@ -41,62 +62,52 @@ function normalised(cell: string): string {
     .trim()
 }
 
-export function headingKeyOf(cell: string): HeadingKey | undefined {
-  const heading = normalised(cell)
-  return headingKeys.find((key) => headings[key].includes(heading))
+const headingOf = (cell: string) => known.get(normalised(cell))
+export const headingKeyOf = (cell: string): HeadingKey | undefined => headingOf(cell)?.key
+
+/** The columns whose heading may mean a field, by groups, the surest first. */
+export function candidatesFor(key: HeadingKey, cells: readonly string[]): number[][] {
+  const found = cells.map(headingOf)
+  return headings[key]
+    .map((_, group) =>
+      [...found.keys()].filter((column) => found[column]?.key === key && found[column].group === group),
+    )
+    .filter((columns) => columns.length > 0)
 }
 
 /**
- * The headings without the currency behind the price, as in "P.U. (Frw)". Where more than one column would then be a
- * price, one may be the cost or the line's sum: all stay as they are.
+ * The headings without the currency behind the price, as in "P.U. (Frw)" and "Unit price in RWF". Where two columns would
+ * then have an equal claim, one may be the cost or the line's sum: all stay as they are.
  */
 export function withoutCurrency(cells: readonly string[], currency: string): readonly string[] {
   const names = currency === 'RWF' ? ['rwf', 'frw'] : [currency.toLowerCase()]
   const plain = cells.map((cell) => {
     const words = normalised(cell).match(/[\p{L}\d]+/gu) ?? []
-    const heading = words.slice(0, -1).join(' ')
+    const heading = words
+      .slice(0, -1)
+      .join(' ')
+      .replace(/ (in|en|mu)$/, '')
     return names.includes(words.at(-1) ?? '') && headingKeyOf(heading) === 'unitPrice' ? heading : cell
   })
-  return plain.filter((cell) => headingKeyOf(cell) === 'unitPrice').length > 1 ? cells : plain
+  const [surest = []] = candidatesFor('unitPrice', plain)
+  return surest.length > 1 ? cells : plain
 }
 
-const saysDescription = (cell: string): boolean => strongDescriptions.includes(normalised(cell))
+export const isDoubtful = (cell: string): boolean => headingOf(cell)?.isDoubtful === true
+export const isName = (cell: string): boolean => normalised(cell) === 'name'
+export const isStrong = (cell: string): boolean => strongDescriptions.includes(normalised(cell))
+export const isParticulars = (cell: string): boolean => normalised(cell) === 'particulars'
 
-/** These words and Roman numbers only tell rows apart, as in "Lot 1", "Item B" and "iv". */
-const countingWord = /^(lot|item|article|line|part|section|bill|no|nr|[ivx]+)$/i
-
-/** As in "STA-001" and "IT/EQ/01". "Paper-A4" and "CEMENT-50KG" are none. */
-const code = /(\p{Lu}+[-–/._#])+\d+(?![\d\p{L}])/gu
-
-/** Whether a text says what a thing is. "12", "b)", "Lot 1" and "CE285A" don't. */
-function namesThing(text: string): boolean {
-  const words = text.replace(code, ' ').split(/[^\p{L}\d]+/u)
-  return words.some((word) => /^\p{L}{2,}$/u.test(word) && !countingWord.test(word))
-}
-
-/** Whether nearly every row has a name of its own. The same word in several rows is a category, also with a number behind. */
-function nameRows(texts: readonly string[]): boolean {
-  const names = texts.filter(namesThing).map((text) => normalised(text).replace(/\b\d+$/, ''))
-  return new Set(names).size > texts.length * 0.75
-}
-
-/** Those of the headings that surely stand above the descriptions. `data` are the rows below them. */
-export function sureDescriptions(cells: readonly string[], data: readonly (readonly string[])[]): string[] {
-  const sure = cells.filter(saysDescription)
-  const others = sure.filter((cell) => normalised(cell) !== 'particulars')
-  if (others.length > 0 || sure.length === 0) return others
-  // Beside a "Description", or an "Item" that holds names, the "Particulars" are further details.
-  const named = cells.find(
-    (cell, column) =>
-      headingKeyOf(cell) === 'description' && !sure.includes(cell) && nameRows(data.map((row) => row[column] ?? '')),
-  )
-  return named === undefined ? sure : [named]
+/** Whether it needs no doubtful name to be one. */
+export function isUsualHeading(cells: readonly string[]): boolean {
+  const usual = cells.filter((cell) => headingOf(cell)?.isDoubtful === false)
+  return usual.length >= 2 || cells.some((cell) => isStrong(cell) || isParticulars(cell))
 }
 
 export function isHeadingRow(cells: readonly string[]): boolean {
-  const keys = cells.map(headingKeyOf).filter(Boolean)
-  if (keys.length >= 2 || (cells.length === 1 && keys[0] === 'description')) return true
-  return cells.some(saysDescription)
+  const keys = cells.map(headingKeyOf)
+  const isList = cells.length === 1 || keys.includes('quantity') || keys.includes('unitPrice')
+  return isUsualHeading(cells) || (keys.includes('description') && isList)
 }
 
 /** No title does, while one alone may read "Requirements". The quantity may be headed by words that aren't known here. */

@@ -1,12 +1,15 @@
 /** From a pasted or read table to rows for review. Nothing is guessed: what is missing or unknown is said. */
+
+import { describingColumns } from './descriptions.ts'
 import { refuseLongText } from './files.ts'
 import {
+  candidatesFor,
   type HeadingKey,
   headingKeyOf,
   headingKeys,
   isHeadingRow,
   isTableHeading,
-  sureDescriptions,
+  isUsualHeading,
   withoutCurrency,
 } from './headings.ts'
 import { readQuoted, recordsOf, type TextRecord } from './records.ts'
@@ -114,64 +117,37 @@ function parse(
 function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType: string, currency: string): Layout {
   const [first = [], ...data] = records.map(({ cells }) => cells)
   const headings = withoutCurrency(first, currency)
-  if (isHeadingRow(headings)) return { columns: columnsUnder(headings, data), headings }
+  const isFile = sourceType === 'csv' || sourceType === 'tsv'
+  const order = isFile ? undefined : usualOrders.find(({ length }) => length === first.length)
+  const inOrder = {
+    columns: new Map(order?.map((key, column) => [key, column])),
+    message: 'Headerless table: verify the displayed column mapping before importing.',
+  }
+  if (isHeadingRow(headings)) {
+    const known = headings.map(headingKeyOf)
+    // Of "Product | Packing | Qty", what is known stands where it usually does: so does the rest.
+    const fits = known.includes(undefined) && order?.every((key, column) => [key, undefined].includes(known[column]))
+    const layout = fits && !isUsualHeading(headings) ? inOrder : { columns: columnsUnder(headings, data) }
+    return { ...layout, headings: first }
+  }
   if (!delimited) {
     const message = 'Plain text retained by line. Enter unit and quantity manually; no values were inferred.'
     return { columns: new Map([['description', 0]]), message }
   }
-  if (sourceType === 'csv' || sourceType === 'tsv')
-    throw new Error('Use recognizable Description and Quantity column headings, or paste the table manually')
-  const order = usualOrders.find(({ length }) => length === first.length)
+  if (isFile) throw new Error('Use recognizable Description and Quantity column headings, or paste the table manually')
   if (!order) throw new Error('Paste 2–5 columns or add Description and Quantity headings')
-  const message = 'Headerless table: verify the displayed column mapping before importing.'
-  return { columns: new Map(order.map((key, column) => [key, column])), message }
+  return inOrder
 }
 
 function columnsUnder(headings: readonly string[], data: readonly (readonly string[])[]): Layout['columns'] {
-  const known = headings.map(headingKeyOf)
-  const goods = goodsAmong(data, known)
-  const sure = sureDescriptions(headings, goods)
-  const isDescribed = known.some((key, column) => (!key || key === 'description') && holdsNames(goods, column))
-  const keys = known.map((key, column) => {
-    if (key !== 'description' || sure.includes(headings[column] ?? '')) return key
-    // Beside a "Description", the "Item" is a number or a short name.
-    return sure.length > 0 || (isDescribed && holdsNumbers(goods, column)) ? undefined : key
-  })
-  const present = headingKeys.filter((key) => keys.includes(key))
-  const twice = present.find((key) => keys.indexOf(key) !== keys.lastIndexOf(key))
-  if (twice) throw new Error(`Duplicate column heading: ${twice}`)
-  return new Map(present.map((key) => [key, keys.indexOf(key)]))
-}
-
-/** How a row below the goods begins, which may hold a quantity and an amount as they do. */
-const sum = /total|igiteranyo|\b(vat|tva)\b/i
-
-/** Titles and sums don't tell what a column holds. Only goods have a description and, behind it, a unit or a figure. */
-function goodsAmong(
-  data: readonly (readonly string[])[],
-  keys: readonly (HeadingKey | undefined)[],
-): readonly (readonly string[])[] {
-  const first = keys.indexOf('description')
-  const behind = keys.lastIndexOf('description') + 1
-  const isFilled = (cells: readonly string[]) => cells.some((cell) => cell.trim())
-  const goods = data.filter(
-    (cells) =>
-      isFilled(cells.slice(first, behind)) &&
-      isFilled(cells.slice(behind)) &&
-      !sum.test(cells.find((cell) => cell.trim()) ?? ''),
-  )
-  return goods.length > 0 ? goods : data
-}
-
-function holdsNumbers(data: readonly (readonly string[])[], column: number): boolean {
-  const texts = data.map((cells) => cells[column] ?? '')
-  return texts.filter((text) => /\d/.test(text) && !/\p{L}/u.test(text)).length * 2 > data.length
-}
-
-/** The same few words in every row are units or places. */
-function holdsNames(data: readonly (readonly string[])[], column: number): boolean {
-  const texts = new Set(data.map((cells) => cells[column] ?? ''))
-  return [...texts].filter((text) => /^\p{L}/u.test(text)).length * 2 > data.length
+  const columns = new Map<HeadingKey, number>()
+  for (const key of headingKeys) {
+    const candidates = key === 'description' ? describingColumns(headings, data) : candidatesFor(key, headings)[0]
+    const [column, other] = candidates ?? []
+    if (other !== undefined) throw new Error(`Duplicate column heading: ${key}`)
+    if (column !== undefined) columns.set(key, column)
+  }
+  return columns
 }
 
 function rowOf(cells: readonly string[], { columns, headings }: Layout, source: RowSource): TenderImportRow {
