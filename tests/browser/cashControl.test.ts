@@ -55,8 +55,11 @@ async function enter(username: string, screen: TextKey): Promise<void> {
   })
 }
 
+/** The number takes the place of the last one. */
 async function find(saleNumber: string): Promise<void> {
-  await page.getByRole('searchbox').fill(saleNumber)
+  await page.getByRole('searchbox').click()
+  await page.keyboard.type(saleNumber)
+  assert.equal(await page.getByRole('searchbox').inputValue(), saleNumber)
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: saleNumber }).waitFor()
 }

@@ -11,6 +11,7 @@ import {
   usePageError,
   useScans,
   useSession,
+  useWholeSelection,
 } from '../../../kit/index.ts'
 import { SaleCard } from './SaleCard.tsx'
 import { type FoundSale, useReturnDesk } from './useReturnDesk.ts'
@@ -23,13 +24,15 @@ export function ReturnsTab() {
   const { sale } = desk
   const [number, setNumber] = useState('')
   const search = useRef<HTMLInputElement>(null)
+  const selection = useWholeSelection()
   const find = (typed: string) => {
     // The books compare letter case, and a number that two desktops have given ends in small letters.
     const wanted = typed.trim().replace(/^s/, 'S')
     flushSync(() => setNumber(wanted))
     desk.lookUp(wanted)
-    // The next number that is typed takes the place of this one.
-    search.current?.select()
+    // The focus comes anew: the next number takes the place of this one, also behind a press into the field.
+    search.current?.blur()
+    search.current?.focus()
   }
   // Behind the last receipt's number the next one would join it, and after a return the cursor stands nowhere.
   useScans([], (code) => {
@@ -43,6 +46,7 @@ export function ReturnsTab() {
         <Panel title={t('findTransaction')} description={t('returnHelp')}>
           <div className="row">
             <SearchField
+              {...selection}
               ref={search}
               autoFocus
               placeholder="S-20260819-000001"
