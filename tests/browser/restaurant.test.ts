@@ -434,6 +434,10 @@ test('an order that is paid elsewhere stays in sight for its other ticket, but n
 
   await order('Table 1 again')
   await lookFor('Table 2')
+  await lookFor('', 'Table 2')
+  await page.getByPlaceholder(t('searchCommandes')).fill('Table 3')
+  await page.getByText(t('noCommandes')).waitFor()
+  await lookFor('', 'Table 2')
   await lookFor('Table 1', 'Table 1 again')
 
   // Nor does one give way that was chosen while the list was on its way.

@@ -54,10 +54,12 @@ export function CommandesPage({ onCheckout }: Props) {
 /** It mostly names the table. A long one would push the other orders out of sight. */
 const shortNote = (note: string | null) => (note && note.length > 40 ? `${note.slice(0, 40)}…` : note)
 
+type OrdersView = ListView<{ readonly scope: Scope }>
+
 /** The order beside the list. */
 interface Shown {
   /** What the list was asked when it was chosen. */
-  readonly question: string
+  readonly asked: OrdersView['asked']
   /** None is the first of the list. */
   readonly id?: number | undefined
   /** Also once it was paid elsewhere and is no longer listed: its other stations still need their tickets. */
@@ -65,23 +67,29 @@ interface Shown {
 }
 
 interface OrdersProps extends Props {
-  readonly view: ListView<{ readonly scope: Scope }>
+  readonly view: OrdersView
 }
 
 function Orders({ view, onCheckout }: OrdersProps) {
   const api = useApi()
   const { t, lang, money } = useSession()
   const { rows, outdated, bar, reload } = useList(view, api.orders.list)
-  const title = t(titles[view.asked.scope])
-  const question = JSON.stringify(view.asked)
-  const [shown, setShown] = useState<Shown>({ question })
+  const { asked } = view
+  const title = t(titles[asked.scope])
+  const [shown, setShown] = useState<Shown>({ asked })
   const isKept = shown.stays || outdated || rows?.some(({ id }) => id === shown.id)
   const chosen = (isKept ? shown.id : undefined) ?? rows?.[0]?.id
-  // Whoever looks for the same table later wants its next party, and not the one that has paid.
-  if (shown.question !== question) setShown({ question, id: chosen })
+  if (JSON.stringify(shown.asked) !== JSON.stringify(asked)) {
+    // What a search has shown stays when it is cleared, also if the whole list has it on another page. Whoever looks for
+    // the same table later wants its next party, and not the one that has paid.
+    const isCleared = shown.asked.search !== '' && asked.search === ''
+    setShown({ asked, id: chosen, stays: isCleared && (shown.stays || rows?.length !== 0) })
+  } else if (asked.search && !outdated && chosen !== undefined && chosen !== shown.id) {
+    setShown({ asked, id: chosen })
+  }
   /** Keeps to the order that was shown, or to one chosen meanwhile. */
   const loadAnew = ({ status }: Order) => {
-    setShown((now) => (now === shown ? { question, id: chosen, stays: status !== 'cancelled' } : now))
+    setShown((now) => (now === shown ? { asked, id: chosen, stays: status !== 'cancelled' } : now))
     return reload()
   }
   return (
@@ -95,7 +103,7 @@ function Orders({ view, onCheckout }: OrdersProps) {
             rows={rows}
             outdated={outdated}
             chosen={chosen}
-            onChoose={(id) => setShown({ question, id, stays: true })}
+            onChoose={(id) => setShown({ asked, id, stays: true })}
             show={(order) => ({
               title: order.orderNumber,
               figure: money(order.estimatedTotal),
