@@ -125,8 +125,6 @@ test('the till gets what it may sell, and a salesperson only what he may see', a
     ['6 001', ['Cake']],
     ['0\u200e6001', ['Cake']],
     [' ', []],
-    ['0\u200e6001', ['Cake']],
-    [' ', []],
     ['cake-1', ['Cake']],
     ['6002', []],
     ['600', []],
