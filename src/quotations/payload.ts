@@ -24,7 +24,7 @@ import type { OriginalSource } from '../shared/intake/files.ts'
 import { longestTexts } from '../shared/intake/rows.ts'
 import { lineTotal } from '../shared/lineTotal.ts'
 import { FX_RATE_SCALE_V24, normalizeCurrencyCodeV24 } from '../shared/money.ts'
-import { QUOTATION_LINE_KINDS, type QuotationLineKind } from '../shared/quotations.ts'
+import { mayQuotePrice, QUOTATION_LINE_KINDS, type QuotationLineKind } from '../shared/quotations.ts'
 import type { UserRole } from '../shared/roles.ts'
 import { sumOf } from '../shared/sumOf.ts'
 import { taxPartsV24 } from '../shared/tax/flat.ts'
@@ -248,14 +248,12 @@ function itemOf(
   return { kind, product }
 }
 
-/** Unlike the till, a quotation has no step at which an owner could approve a salesperson's price. */
 function checkPrice(policy: PriceRules['policy'], product: QuotedProduct, price: number): void {
+  if (mayQuotePrice(policy, product, price)) return
   const { name, sellingPrice } = product
-  if (policy === 'free' || price === sellingPrice) return
   if (policy === 'none') throw new Error(`${name}: price override is not allowed for salespeople`)
   if (policy === 'owner_approval')
     throw new Error(`${name}: Owner approval is required before this price can be quoted`)
-  const least = product.minSellPrice ?? sellingPrice
-  const most = product.maxSellPrice ?? sellingPrice
-  if (price < least || price > most) throw new Error(`${name}: quoted price must be between ${least} and ${most}`)
+  const [least, most] = [product.minSellPrice ?? sellingPrice, product.maxSellPrice ?? sellingPrice]
+  throw new Error(`${name}: quoted price must be between ${least} and ${most}`)
 }

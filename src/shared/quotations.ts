@@ -27,6 +27,22 @@ export const allowedTransitions: Readonly<Record<QuotationStatus, readonly Quota
 /** What binds the business is the owner's to say. */
 export const salespersonStatuses: readonly QuotationStatus[] = ['presented', 'rejected', 'expired', 'cancelled']
 
+interface CatalogPrice {
+  readonly sellingPrice: number
+  readonly minSellPrice?: number | null
+  readonly maxSellPrice?: number | null
+}
+
+/** Unlike the till, a quotation has no step at which an owner could approve a salesperson's price. */
+export function mayQuotePrice(
+  policy: 'free' | 'none' | 'within_range' | 'owner_approval',
+  { sellingPrice, minSellPrice, maxSellPrice }: CatalogPrice,
+  price: number,
+): boolean {
+  if (policy === 'free' || price === sellingPrice) return true
+  return policy === 'within_range' && price >= (minSellPrice ?? sellingPrice) && price <= (maxSellPrice ?? sellingPrice)
+}
+
 export const QUOTATION_LINE_KINDS = ['catalog', 'non_catalog_good', 'service'] as const
 export type QuotationLineKind = (typeof QUOTATION_LINE_KINDS)[number]
 

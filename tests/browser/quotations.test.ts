@@ -259,6 +259,53 @@ test('a draft that another window has saved is read anew when it opens, and repl
   assert.deepEqual([payload.notes, payload.lines.length], ['Paid within 30 days', 2])
 })
 
+test('a pasted list names the products that stay at the catalogue’s price, or marks every price that wants a reason', async () => {
+  const products = ['Ink', 'Ruler']
+  for (const name of products) await product(name, { costPrice: 100, sellingPrice: 3500 })
+  const paste = async (lines: string[]) => {
+    await press('Upload / paste quote lines')
+    await press('Enter manually / paste table')
+    await field('Paste a table or source text').fill(
+      ['Product\tUnit\tQuantity required\tUnit price in RWF', ...lines].join('\n'),
+    )
+    await press('Build editable preview')
+    await page.getByLabel('I reviewed the descriptions').check()
+    await press('Continue to product matching')
+  }
+  const list = products.map((name) => `${name}\tpcs\t2\t3000`)
+  const marked = async () => {
+    await sees('Fill this in.')
+    return page.getByText('Fill this in.').count()
+  }
+
+  await enter('grace')
+  await press('New quotation')
+  await paste([...list, 'Desk\tpcs\t1\tN/A', 'Lamp\tpcs\t1\t0'])
+  await sees('so the draft gets the catalogue’s: source rows 2, 3.')
+  await sees('3,000 → 3,500')
+  await sound()
+  await press('Add reviewed lines to draft')
+  await press('Create draft')
+  assert.equal(await marked(), 2)
+  await sound()
+  for (const place of [2, 3]) await field('Unit price (RWF)').nth(place).fill('500')
+  await press('Create draft')
+  await sees('Quotation created')
+  const newest = () => saved(shop.sql('SELECT max(id) AS id FROM quotations_v24')[0].id)
+  assert.equal(amountsOf((await newest()).payload)[0], 15_000)
+
+  await enter('owner')
+  await press('New quotation')
+  await paste(list)
+  await press('Add reviewed lines to draft')
+  await press('Create draft')
+  assert.equal(await marked(), 2)
+  for (const place of [0, 1]) await field('Override reason').nth(place).fill('Agreed')
+  await press('Create draft')
+  await sees('Quotation created')
+  assert.equal(amountsOf((await newest()).payload)[0], 12_000)
+})
+
 test('a salesperson sees which price of an old draft is no longer the catalogue’s, and saves today’s', async () => {
   const lines = [{ productId: await product('Box', { costPrice: 1, sellingPrice: 900 }), quantity: 1 }, tenPaper]
   const { id } = await asOwner('create', { lines })

@@ -8,6 +8,7 @@ import {
   tenderImportMinorV24,
   tenderImportPayloadV24,
   validateTenderImportRowsV24,
+  withUsablePrice,
 } from '../../src/shared/intake/rows.ts'
 
 test('a text becomes rows, each with the line where it began', () => {
@@ -212,6 +213,20 @@ test('a figure is taken exactly or not at all', () => {
     'Unit price must fit 0 currency decimals',
     'Unit price must fit 0 currency decimals',
   ])
+})
+
+test('what a list has in place of a price is left out, and said', () => {
+  const row = { ...emptyIntakeRow(7), description: 'Paper', unit: 'ream', quantity: '1' }
+  const read = ['-', 'N/A', '=Prices!B2', 'RWF 3.500', '5,500', '012', '0', '0.00'].map((unitPrice) =>
+    withUsablePrice({ ...row, unitPrice }, 2),
+  )
+  assert.deepEqual(validateTenderImportRowsV24(read, 2), [])
+  assert.deepEqual(
+    read.map(({ unitPrice, leftOutPrice }) => [unitPrice, leftOutPrice]),
+    ['-', 'N/A', '=Prices!B2', 'RWF 3.500', '5,500', '012', '0', '0.00'].map((text) => ['', text]),
+  )
+  for (const unitPrice of ['', '5500', '0.05'])
+    assert.equal(withUsablePrice({ ...row, unitPrice }, 2).unitPrice, unitPrice)
 })
 
 test('a formula is no name and no unit, but an arrow may begin one', () => {

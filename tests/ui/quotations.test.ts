@@ -65,6 +65,23 @@ test('a price read under another currency stays the figure that was written', ()
     assert.throws(() => toQuotationLines([row, { ...row, ...fault }], francs), { message: `Row 2: ${message}` })
 })
 
+test('a list’s price is quoted for a product only by whoever may, and for other goods by anybody', () => {
+  const rows = validateMatchedRows(
+    [{}, { description: 'Stool' }].map((fields) => asked({ ...fields, quotedUnitPriceMinor: 4500 })),
+    products,
+    0,
+  )
+  const prices = (mayQuote: boolean) =>
+    toQuotationLines(rows, { isBase: true, precision: 0 }, () => mayQuote).map(({ unitPrice }) => unitPrice)
+  assert.deepEqual(
+    [prices(true), prices(false)],
+    [
+      ['4500', '4500'],
+      ['', '4500'],
+    ],
+  )
+})
+
 test('a price goes with the product that brought it, and stays where a person typed it', () => {
   const [paper, rope] = products
   const [line] = withLineAdded([], 'catalog')

@@ -25,6 +25,8 @@ export interface TenderImportRow extends RowSource {
   readonly unit: string
   readonly quantity: string
   readonly unitPrice: string
+  /** What the list has there, where that is no price. */
+  readonly leftOutPrice?: string
   readonly sku?: string
   readonly extraColumns: readonly SourceColumn[]
   readonly fulfilmentMode: IntakeFulfilment
@@ -102,17 +104,30 @@ function quantityProblem(quantity: string): string | undefined {
 }
 
 function priceProblem(text: string, precision: number): string | undefined {
-  const price = text.trim()
   try {
-    tenderImportMinorV24(price, precision)
+    tenderImportMinorV24(text, precision)
     return undefined
   } catch (error) {
-    // As spreadsheets show it: "5,500", "5 500", "5,500.00".
-    const isGrouped = /^[1-9]\d{0,2}([,\s]\d{3})+(\.\d+)?$/.test(price)
-    const plain = price.replace(/[,\s]|\.0+$/g, '')
-    if (isGrouped && !priceProblem(plain, precision)) return `write the price in plain digits: ${plain}, not ${price}`
-    return (error as Error).message
+    return priceAdvice(text, precision) ?? (error as Error).message
   }
+}
+
+/** For a price as spreadsheets show it: "5,500", "5 500", "5,500.00". */
+export function priceAdvice(text: string, precision: number): string | undefined {
+  const price = text.trim()
+  const plain = price.replace(/[,\s]|\.0+$/g, '')
+  if (!/^[1-9]\d{0,2}([,\s]\d{3})+(\.\d+)?$/.test(price) || priceProblem(plain, precision)) return undefined
+  return `write the price in plain digits: ${plain}, not ${price}`
+}
+
+/**
+ * A list may have "N/A", a formula or "5,500" where its prices belong, or the 0 of a form that nobody has filled in. They
+ * are left out: none of them is a price, and none may hold the list up. What somebody types is refused instead.
+ */
+export function withUsablePrice(row: TenderImportRow, precision: number): TenderImportRow {
+  const { unitPrice } = row
+  if (!unitPrice.trim() || (!priceProblem(unitPrice, precision) && Number(unitPrice) > 0)) return row
+  return { ...row, unitPrice: '', leftOutPrice: unitPrice }
 }
 
 export function validateTenderImportRowsV24(rows: readonly TenderImportRow[], precision: number): string[] {

@@ -1,5 +1,6 @@
 import {
   MOST_REQUIREMENTS,
+  priceAdvice,
   type RowProblem,
   type SourceColumn,
   type TenderImportRow,
@@ -90,7 +91,7 @@ export function ReviewPager({ page, pages, onPage }: PagerProps) {
   )
 }
 
-function useColumns({ editRow, removeRow }: Intake): Column<CheckedRow>[] {
+function useColumns({ editRow, removeRow, precision }: Intake): Column<CheckedRow>[] {
   const { l } = useText()
   const selection = useWholeSelection()
   const names = {
@@ -154,7 +155,7 @@ function useColumns({ editRow, removeRow }: Intake): Column<CheckedRow>[] {
       actions: true,
       cell: ({ row, index, problems }) => (
         <div className="intake-verdict">
-          <Verdict row={row} problems={problems} />
+          <Verdict row={row} problems={problems} precision={precision} />
           <Button
             look="text danger"
             {...removal(
@@ -187,7 +188,7 @@ function ExtraColumns({ columns }: { readonly columns: readonly SourceColumn[] }
   )
 }
 
-function Verdict({ row, problems }: Omit<CheckedRow, 'index'>) {
+function Verdict({ row, problems, precision }: Omit<CheckedRow, 'index'> & Pick<Intake, 'precision'>) {
   const { l } = useText()
   if (problems.length > 0)
     return problems.map(({ field, message }) => (
@@ -195,6 +196,16 @@ function Verdict({ row, problems }: Omit<CheckedRow, 'index'>) {
         {message}
       </p>
     ))
-  if (!row.unitPrice.trim()) return <p className="warn">{l('Unpriced — verify', 'Nta giciro — suzuma')}</p>
-  return <p className="good">{l('Ready for review', 'Biteguye gusuzumwa')}</p>
+  if (row.unitPrice.trim()) return <p className="good">{l('Ready for review', 'Biteguye gusuzumwa')}</p>
+  const { leftOutPrice } = row
+  return (
+    <>
+      <p className="warn">{l('Unpriced — verify', 'Nta giciro — suzuma')}</p>
+      {leftOutPrice && (
+        <p className="muted small">
+          {priceAdvice(leftOutPrice, precision) ?? `${l('In the list:', 'Ku rutonde:')} ${leftOutPrice}`}
+        </p>
+      )}
+    </>
+  )
 }

@@ -68,7 +68,7 @@ function Content({ context = 'tender', currency, currencyPrecision, busy = false
   const { l } = useText()
   const { error } = usePageError()
   const [save, saving] = useAction()
-  const intake = useIntake(currency)
+  const intake = useIntake(currency, currencyPrecision)
   useUnsaved(intake.rows.length > 0 || intake.original !== undefined || intake.text !== '')
   const rows = useCheckedRows(intake.rows, currencyPrecision)
   const problems = sumOf(rows, (row) => row.problems.length)

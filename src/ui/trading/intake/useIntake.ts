@@ -10,7 +10,7 @@ import {
   parseTenderImportTextV24,
   type TenderImportParse,
 } from '../../../shared/intake/parse.ts'
-import { emptyIntakeRow, type TenderImportRow } from '../../../shared/intake/rows.ts'
+import { emptyIntakeRow, type TenderImportRow, withUsablePrice } from '../../../shared/intake/rows.ts'
 import { useAction, useApi, usePageError, useText } from '../../kit/index.ts'
 import { readChosenFile } from './chosenFile.ts'
 
@@ -43,8 +43,8 @@ const nothingRead: Omit<Draft, 'mode'> = {
 
 export type Intake = ReturnType<typeof useIntake>
 
-/** What the panel holds, and every way in which it changes. `currency` is that of the prices. */
-export function useIntake(currency: string) {
+/** What the panel holds, and every way in which it changes. `currency` is that of the prices, `precision` its decimals. */
+export function useIntake(currency: string, precision: number) {
   const api = useApi()
   const { l } = useText()
   const { setError, clearError } = usePageError()
@@ -64,7 +64,14 @@ export function useIntake(currency: string) {
   function review(parse: () => TenderImportParse, warnings: readonly string[] = [], otherwise = warnings): void {
     try {
       const parsed = parse()
-      change({ rows: parsed.rows, messages: [...warnings, ...parsed.messages], page: 0 })
+      const rows = parsed.rows.map((row) => withUsablePrice(row, precision))
+      const unpriced = rows.filter(({ leftOutPrice }) => leftOutPrice).map(({ sourceRow }) => sourceRow)
+      const leftOut = l(
+        'Prices left out, because they are 0 or no plain figures: source rows ',
+        'Ibiciro byasizwe kuko ari 0 cyangwa atari imibare isomeka: imirongo y’inkomoko ',
+      )
+      const told = unpriced.length > 0 ? [`${leftOut}${unpriced.join(', ')}.`] : []
+      change({ rows, messages: [...warnings, ...told, ...parsed.messages], page: 0 })
     } catch (error) {
       change({ rows: [], messages: otherwise, mode: 'manual' })
       setError(error)
@@ -112,6 +119,7 @@ export function useIntake(currency: string) {
 
   return {
     ...draft,
+    precision,
     reading,
     setMode: (mode: Draft['mode']) => set({ mode }),
     setPage: (page: number) => set({ page }),

@@ -175,6 +175,7 @@ function useColumns({
       number: true,
       cell: (row) => (
         <NumberField
+          required={!isBlank(row.line)}
           step={smallestAmount(precision)}
           {...field(row, 'unitPrice', l('Unit price line ', 'Igiciro umurongo '))}
         />

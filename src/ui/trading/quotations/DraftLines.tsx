@@ -22,6 +22,7 @@ import {
   withLineAdded,
   withProduct,
 } from './draft.ts'
+import { useMayQuote } from './useMayQuote.ts'
 
 interface Props {
   readonly form: DraftFields
@@ -101,12 +102,21 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
     price: `${l('Unit price', 'Igiciro kuri kimwe')} (${baseCurrency})`,
     reason: l('Override reason', 'Impamvu y’ihinduka ry’igiciro'),
   }
-  const prices = useMemo(() => new Map(products.map(({ id, sellingPrice }) => [String(id), sellingPrice])), [products])
-  /** A salesperson may be refused over a price that was the catalogue's when the draft was saved. */
-  const otherPrice = ({ productId, unitPrice }: QuotationDraftLine) => {
-    const price = prices.get(productId)
-    if (price === undefined || !unitPrice || Number(unitPrice) === price) return
-    return `${l('In the catalogue:', 'Muri kataloge:')} ${formatQuantity(price)}`
+  const mayQuote = useMayQuote()
+  const byId = useMemo(() => new Map(products.map((product) => [String(product.id), product])), [products])
+  const catalogPrice = ({ productId }: QuotationDraftLine) => {
+    const price = byId.get(productId)?.sellingPrice
+    return price === undefined ? undefined : formatQuantity(price)
+  }
+  /** The product of a line with another price than the catalogue's. */
+  const repriced = ({ productId, unitPrice }: QuotationDraftLine) => {
+    const product = byId.get(productId)
+    return unitPrice && Number(unitPrice) !== product?.sellingPrice ? product : undefined
+  }
+  /** No reason helps whoever may not quote the price, be it that of an old draft. */
+  const needsReason = (line: QuotationDraftLine) => {
+    const product = repriced(line)
+    return product !== undefined && mayQuote(product, Number(line.unitPrice))
   }
   const item = (row: Row) => (
     <div className="line-item quotation-item">
@@ -166,7 +176,14 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
       title: titles.price,
       number: true,
       cell: (row) => (
-        <NumberField min="0" step="1" help={otherPrice(row.line)} {...field(row, 'unitPrice', titles.price)} />
+        <NumberField
+          min="0"
+          step="1"
+          required={row.line.kind !== 'catalog'}
+          placeholder={catalogPrice(row.line)}
+          help={repriced(row.line) && `${l('In the catalogue:', 'Muri kataloge:')} ${catalogPrice(row.line)}`}
+          {...field(row, 'unitPrice', titles.price)}
+        />
       ),
     },
     {
@@ -174,6 +191,7 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
       cell: (row) =>
         row.line.kind === 'catalog' ? (
           <Field
+            required={needsReason(row.line)}
             maxLength={200}
             placeholder={l('When price differs', 'Iyo igiciro gitandukanye')}
             {...field(row, 'priceOverrideReason', titles.reason)}

@@ -23,6 +23,7 @@ import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
 import type { CatalogItem, QuotationDraftLine } from './draft.ts'
 import {
   hasForeignPrices,
+  keepsCatalogPrice,
   type MatchCurrency,
   type MatchedRequirementRow,
   toQuotationLines,
@@ -30,6 +31,7 @@ import {
   withMatch,
   withRowKind,
 } from './matching.ts'
+import { useMayQuote } from './useMayQuote.ts'
 
 const MATCH_REVIEW_PAGE_SIZE = 25
 
@@ -77,18 +79,20 @@ function Review(props: Props & { readonly proposal: Proposal; readonly onBack: (
   const [rows, setRows] = useState(proposal.rows)
   const [page, setPage] = useState(0)
   const [error, setError] = useState<unknown>()
-  const columns = useColumns(products, (old, row) => {
+  const mayQuote = useMayQuote()
+  const isForeign = hasForeignPrices(rows, currency)
+  const atCatalogPrice = isForeign ? [] : rows.filter((row) => keepsCatalogPrice(row, currency, mayQuote))
+  const columns = useColumns(products, atCatalogPrice, (old, row) => {
     setRows(rows.with(rows.indexOf(old), row))
     setError(undefined)
   })
   const apply = () => {
     try {
-      onApply(toQuotationLines(rows, currency), proposal.original)
+      onApply(toQuotationLines(rows, currency, mayQuote), proposal.original)
     } catch (refusal) {
       setError(refusal)
     }
   }
-  const isForeign = hasForeignPrices(rows, currency)
   const pages = Math.ceil(rows.length / MATCH_REVIEW_PAGE_SIZE)
   const name = l('Match quotation items', 'Huza ibikenewe muri devis')
   const source = proposal.original?.name ?? l('Manual / pasted items', 'Ibyanditswe')
@@ -117,6 +121,15 @@ function Review(props: Props & { readonly proposal: Proposal; readonly onBack: (
                 'Source prices cannot be converted safely for this quotation currency. Switch quotation to the base currency or remove source prices and enter verified base-currency prices manually.',
                 'Ibiciro byaturutse mu nyandiko ntibishobora guhindurwa mu buryo bwizewe. Koresha ifaranga ry’ibanze cyangwa usubiremo ibiciro ubwawe.',
               )}
+            />
+          )}
+          {atCatalogPrice.length > 0 && (
+            <Notice
+              type="warning"
+              message={`${l(
+                'You may not quote the list’s prices of these products, so the draft gets the catalogue’s: source rows ',
+                'Ntiwemerewe gukoresha ibiciro byo ku rutonde kuri ibi bicuruzwa; devis ihabwa ibyo muri kataloge: imirongo y’inkomoko ',
+              )}${atCatalogPrice.map(({ sourceRow }) => sourceRow).join(', ')}.`}
             />
           )}
           <Notice message={error} />
@@ -150,6 +163,7 @@ function Review(props: Props & { readonly proposal: Proposal; readonly onBack: (
 
 function useColumns(
   products: readonly CatalogItem[],
+  atCatalogPrice: readonly MatchedRequirementRow[],
   change: (old: MatchedRequirementRow, row: MatchedRequirementRow) => void,
 ): Column<MatchedRequirementRow>[] {
   const { l } = useText()
@@ -223,12 +237,17 @@ function useColumns(
     {
       title: l('Source unit price', 'Igiciro cyo mu nyandiko'),
       number: true,
-      cell: ({ sourcePrice }) =>
-        sourcePrice ? (
-          <span className="quotation-beside">{formatQuantity(sourcePrice)}</span>
-        ) : (
-          said(l('Unpriced', 'Nta giciro'))
-        ),
+      cell: (row) => {
+        const { product, sourcePrice } = row
+        if (!sourcePrice) return said(l('Unpriced', 'Nta giciro'))
+        const quoted = product && atCatalogPrice.includes(row) && ` → ${formatQuantity(product.sellingPrice)}`
+        return (
+          <span className="quotation-beside">
+            {formatQuantity(sourcePrice)}
+            {quoted}
+          </span>
+        )
+      },
     },
   ]
 }

@@ -15,6 +15,8 @@ export interface CatalogItem {
   readonly sku: string | null
   readonly unit: string
   readonly sellingPrice: number
+  readonly minSellPrice?: number | null
+  readonly maxSellPrice?: number | null
 }
 
 /** What the editor offers. */

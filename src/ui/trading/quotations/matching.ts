@@ -4,6 +4,7 @@ import { decimalToMinorV24, minorToDecimalStringV24 } from '../../../shared/mone
 import type { QuotationLineKind } from '../../../shared/quotations.ts'
 import { unitSpellings } from '../../../shared/units.ts'
 import { type CatalogItem, type QuotationDraftLine, theOnly } from './draft.ts'
+import type { MayQuote } from './useMayQuote.ts'
 
 export interface MatchedRequirementRow {
   readonly sourceRow: number
@@ -79,9 +80,20 @@ export function hasForeignPrices(rows: readonly MatchedRequirementRow[], currenc
   return !currency.isBase && rows.some(({ sourcePrice }) => sourcePrice)
 }
 
+/** Whether a product is quoted at the catalogue's price, because this person may not quote the list's. */
+export function keepsCatalogPrice(
+  { product, sourcePrice }: MatchedRequirementRow,
+  { precision }: MatchCurrency,
+  mayQuote: MayQuote,
+): boolean {
+  const price = minorText(sourcePrice, precision)
+  return product !== undefined && price !== undefined && !mayQuote(product, Number(price))
+}
+
 export function toQuotationLines(
   rows: readonly MatchedRequirementRow[],
   currency: MatchCurrency,
+  mayQuote: MayQuote = () => true,
 ): QuotationDraftLine[] {
   if (rows.length === 0) throw new Error('No reviewed quotation rows')
   if (hasForeignPrices(rows, currency))
@@ -90,7 +102,8 @@ export function toQuotationLines(
     )
   return rows.map((row, at) => {
     const { kind, product, description, specification, unit } = row
-    const unitPrice = row.sourcePrice && minorText(row.sourcePrice, currency.precision)
+    const hasPrice = row.sourcePrice && !keepsCatalogPrice(row, currency, mayQuote)
+    const unitPrice = hasPrice ? minorText(row.sourcePrice, currency.precision) : ''
     const problem = problemOf(row)
     if (problem || unitPrice === undefined) throw new Error(`Row ${at + 1}: ${problem ?? 'invalid price'}`)
     return {
