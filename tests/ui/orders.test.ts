@@ -82,6 +82,7 @@ test('a line is named after the product that leaves the stock, unless the custom
   assert.equal(nameAfter('Fizzy drink', soda, water), 'Fizzy drink')
   const unlisted = { ...emptyOrderLine(), ...withProduct(emptyOrderLine(), undefined, 'Sdoa') }
   assert.deepEqual([unlisted.description, withProduct(unlisted, soda).description], ['Sdoa', 'Soda'])
+  assert.equal(withProduct(emptyOrderLine(), undefined, '6161100420011').description, '')
 })
 
 test('a payment is never rounded, and never nothing', () => {

@@ -102,14 +102,17 @@ export function withCurrency({ lines }: CustomerOrderDraft, currencyCode: string
 /**
  * The customer's words stay, but not the name of the product before. So does the unit where it is another one of the
  * product: 15 crates must not turn into 15 bottles unseen. Words that found no product describe goods outside the
- * catalogue.
+ * catalogue; a scanned barcode describes nothing.
  */
 export function withProduct(
   { unit, description, productName }: CustomerOrderDraftLine,
   product: OrderSources['products'][number] | undefined,
   sought = '',
 ): Partial<CustomerOrderDraftLine> {
-  if (!product) return { productId: undefined, ...(!description && { description: sought, productName: sought }) }
+  if (!product) {
+    const words = /\p{L}/u.test(sought) ? sought : ''
+    return { productId: undefined, ...(!description && { description: words, productName: words }) }
+  }
   return {
     productId: product.id,
     productName: product.name,
