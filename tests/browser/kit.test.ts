@@ -212,6 +212,37 @@ test('a choice is made by arrow and Tab without a look, and nothing changes befo
   assert.equal(await unit.inputValue(), 'kg')
 })
 
+test('a press elsewhere takes what the arrow points at, and a button does no more before anybody has seen it', async () => {
+  const unit = page.getByLabel('Unit')
+  const quantity = page.getByLabel('Quantity')
+  const chooseAndPress = async (control: Locator, ...keys: readonly string[]) => {
+    await unit.selectOption('pcs')
+    await unit.focus()
+    for (const key of keys) await page.keyboard.press(key)
+    await control.hover()
+    // `click()` would press once more where the first press has changed the page.
+    await page.mouse.down()
+    await page.mouse.up()
+    return unit.inputValue()
+  }
+  await quantity.fill('7')
+  assert.equal(await chooseAndPress(quantity, 'ArrowDown'), 'box')
+  await page.keyboard.type('8')
+  assert.equal(await quantity.inputValue(), '8')
+  assert.equal(await chooseAndPress(button('+'), 'ArrowDown', 'ArrowDown'), 'kg')
+  assert.equal(await quantity.inputValue(), '9')
+  assert.equal(await chooseAndPress(button('Retail items'), 'ArrowDown'), 'box')
+  assert.equal(await button('Retail items').getAttribute('aria-pressed'), 'true')
+
+  const send = button('Send it as it is')
+  const refusals = page.getByText('Fill this in.')
+  assert.equal(await chooseAndPress(send, 'ArrowDown'), 'box')
+  assert.equal(await refusals.count(), 0)
+  assert.ok(await unit.evaluate((select) => select === document.activeElement), 'the next Enter presses no button')
+  assert.equal(await chooseAndPress(send, 'ArrowDown', 'Escape'), 'pcs')
+  await refusals.waitFor()
+})
+
 test('a day is written day first on every computer, and a field says itself what it refuses', async () => {
   const date = page.getByLabel('Effective from')
   for (const [typed, shown] of [

@@ -1,3 +1,5 @@
+import { chooseByPress } from './widgets/chooseByKey.ts'
+
 /** How long a button that has come under the resting mouse takes no press: time enough to see what lies there now. */
 const WAIT = 1500
 /** The switch of a worn mouse springs back, and closes once more, so soon after its release. No finger is as quick. */
@@ -179,10 +181,15 @@ export function guardClicks(): void {
 
   let pressed: Element | undefined
   let left: Element | null = null
+  let hasChosen = false
+  hear('pointerdown', (event) => {
+    // A grey button gets no `mousedown`, and may wait for this very choice. A finger may be about to scroll.
+    hasChosen = event.pointerType === 'mouse' && chooseByPress(controlUnder(event))
+  })
   hear('mousedown', (event) => {
     pressed = controlUnder(event)
     left = document.activeElement
-    if (event.detail === 1) isHeldUp = false
+    if (event.detail === 1) isHeldUp = hasChosen || chooseByPress(pressed)
     // The click alone would be too late: the focus would be there, and Enter press it. And the dark around a dialog closes
     // it already now.
     if (!isMeant(pressed, event.detail)) drop(event)

@@ -2,8 +2,8 @@ import type { KeyboardEvent } from 'react'
 import { flushSync } from 'react-dom'
 
 /**
- * Lets a choice be made without a look, as in other programs: the arrow opens the list at the next choice, and Tab takes
- * what the list points at and goes on. Until then nothing changes, for a choice may fill or empty other fields.
+ * Lets a choice be made without a look, as in other programs: the arrow opens the list at the next choice, and Tab or a
+ * press elsewhere takes what the list points at. Until then nothing changes, for a choice may fill or empty other fields.
  * Browsers that don't draw the list by our styles need none of this.
  */
 export function chooseByKey(event: KeyboardEvent<HTMLSelectElement>): void {
@@ -24,7 +24,17 @@ export function chooseByKey(event: KeyboardEvent<HTMLSelectElement>): void {
   }
 }
 
-/** Takes the choice. The answer says whether that has moved the cursor, as it does to the rate of a foreign currency. */
+/** A press elsewhere takes the choice, too. The answer says whether there was one. */
+export function chooseByPress(pressed: Element): boolean {
+  const choice = document.activeElement
+  const select = choice?.closest('select')
+  if (!(choice instanceof HTMLOptionElement) || choice.selected || !select || select.contains(pressed)) return false
+  select.focus()
+  take(select, choice)
+  return true
+}
+
+/** Takes the choice for Tab. The answer says whether that has moved the cursor, as it does to a foreign currency's rate. */
 function movesCursor(select: HTMLSelectElement, choice: HTMLOptionElement): boolean {
   // This closes the list, as a select of two lines has none.
   select.size = 2
@@ -36,7 +46,11 @@ function movesCursor(select: HTMLSelectElement, choice: HTMLOptionElement): bool
   })
   select.focus()
   if (choice.selected) return false
+  take(select, choice)
+  return select.isConnected && document.activeElement !== select
+}
+
+function take(select: HTMLSelectElement, choice: HTMLOptionElement): void {
   choice.selected = true
   flushSync(() => select.dispatchEvent(new Event('change', { bubbles: true })))
-  return select.isConnected && document.activeElement !== select
 }
