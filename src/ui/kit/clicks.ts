@@ -4,9 +4,9 @@ import { chooseByPress } from './widgets/chooseByKey.ts'
 const WAIT = 1500
 /** The switch of a worn mouse springs back, and closes once more, so soon after its release. No finger is as quick. */
 const REBOUND = 40
-/** By so many pixels a hand moves the mouse though it means to hold it still. */
+/** So many pixels a mouse moves in a hand that means to hold it still. */
 const TREMBLING = 4
-/** And so far from its last spot a finger comes down though it means the same one. */
+/** And so far from its last spot comes down a finger that means the same one. */
 const FINGERTIP = 15
 
 /** What a press is for: of an icon its button, and of a label its field. */
@@ -19,7 +19,7 @@ function controlUnder({ target }: Event): Element {
 /** A double click on one of these is one press. In a text it selects a word. */
 const pressedOnce = 'button:not([data-press="often"]), summary, [type="checkbox"], [type="file"]'
 
-/** The listener gets the event before anything on the page does, and may keep it from there by `drop`. */
+/** Listens before the page does, and may keep the event from it by `drop`. */
 function hear<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void): void {
   window.addEventListener(type, listener, true)
 }
@@ -66,11 +66,11 @@ function watchSwitch(): () => boolean {
 }
 
 /**
- * Tells whether a press is the second half of a double click and does nothing: on most buttons, and on all that the first
- * half has brought under the mouse.
+ * Tells whether a press does nothing, as the second half of a double click: on most buttons, and on all that the first half
+ * has brought under the mouse.
  */
 function watchDoubleClicks(): (control: Element, detail: number) => boolean {
-  /** Where a series of quick presses began, and the browser's number of that press: not 1 if those before did nothing. */
+  /** Where a series of quick presses began, and the browser's count at that press: higher if those before did nothing. */
   let first: Element | undefined
   let firstCount = 1
   /** When `first` was pressed last. */
@@ -79,7 +79,7 @@ function watchDoubleClicks(): (control: Element, detail: number) => boolean {
     const { detail } = event
     const control = controlUnder(event)
     const now = performance.now()
-    // The browser counts quick presses on and on as one series. After a while they are meant for what lies there by now.
+    // The browser counts quick presses on and on as one series. By now they are meant for what lies there.
     if (detail === 1 || first === undefined || (detail > 2 && control !== first && now - pressedAt >= WAIT)) {
       first = control
       firstCount = detail
@@ -108,7 +108,7 @@ function watchRest() {
   hear('pointerdown', ({ pointerType }) => {
     isFinger = pointerType === 'touch'
   })
-  /** What lies under a finger shows only at its next tap. It counts as there since the last one, or each would wait anew. */
+  /** What lies under a finger shows only at its next tap, and counts as there since the last: or each tap would wait. */
   const notice = (under: Element) => {
     if (rest && rest.under !== under) Object.assign(rest, { under, since: isFinger ? rest.since : performance.now() })
   }
@@ -136,7 +136,7 @@ function watchRest() {
 }
 
 /**
- * A held Enter is one press, but in a text of several lines it writes them. Its first press may lead on to a button, which
+ * A held Enter is one press, but in a text of several lines it goes on adding some. Its first press may lead on to a button, which
  * the next one would press: behind a product that was chosen anew, the old figure was booked.
  */
 function guardHeldEnter(): void {
@@ -148,18 +148,19 @@ function guardHeldEnter(): void {
   })
 }
 
+/** Something must be read before a button goes on: a refusal, or what a choice has changed in other fields. */
 let isHeldUp = false
 
 /**
- * For what a press brings about by leaving a field, and must be read first: the figure that stood there is refused, or a
- * choice has changed other fields. A button would go on without, so it doesn't get this press. Cards, fields and tabs do.
- * A button that was grey until a refusal came doesn't get the next ones either, if somebody presses on and on.
+ * For a field that refuses, when it is left, what was typed there. The button whose press has left it would go on with the
+ * old figure, so it doesn't get this press. Cards, fields and tabs do. A refusal may also come late, while the button is
+ * grey: then it gets none of the presses of somebody who presses on and on.
  */
 export function dropPress(): void {
   isHeldUp = true
 }
 
-/** The buttons that `dropPress` holds up. A choice among several buttons is a field. */
+/** Buttons side by side of which one is chosen are a field. */
 const heldUp = 'button:not([data-press="often"], [aria-pressed], [role="tab"])'
 
 /**
@@ -183,15 +184,14 @@ export function guardClicks(): void {
   let left: Element | null = null
   let hasChosen = false
   hear('pointerdown', (event) => {
-    // A grey button gets no `mousedown`, and may wait for this very choice. A finger may be about to scroll.
+    // A grey button may wait for this very choice, and gets no `mousedown`. A finger may only be about to scroll.
     hasChosen = event.pointerType === 'mouse' && chooseByPress(controlUnder(event))
   })
   hear('mousedown', (event) => {
     pressed = controlUnder(event)
     left = document.activeElement
     if (event.detail === 1) isHeldUp = hasChosen || chooseByPress(pressed)
-    // The click alone would be too late: the focus would be there, and Enter press it. And the dark around a dialog closes
-    // it already now.
+    // At the click it would be too late: the button would have the focus, and a press on the dark have closed its dialog.
     if (!isMeant(pressed, event.detail)) drop(event)
   })
   hear('click', (event) => {

@@ -10,23 +10,23 @@ import { usePageError } from './pageError.tsx'
 import { useText } from './text.tsx'
 import { useFields } from './values.ts'
 
-/** By which a person knows an entry: what it is for, and how much. */
+/** What a refusal calls the entry: what it is for, and how much. */
 type Name = readonly [what: string, figure: string]
 
 interface Entry<Values, Answer> {
-  /** What comes back into the form when it is refused. */
+  /** They come back into the form if the entry is refused. */
   readonly values: Values
   readonly name: Name
   readonly record: (requestId: string) => Promise<Answer>
-  /** What follows once it is recorded. */
+  /** Runs once the entry is recorded. */
   readonly recorded?: (answer: Answer) => unknown
 }
 
 interface Refused<Values> extends Pick<Entry<Values, never>, 'values' | 'name'> {
   readonly requestId: string
-  /** As it is told. */
+  /** As the notice says it. */
   readonly reason: string
-  /** It stands in the form again, to be mended there. */
+  /** Its values stand in the form again, to be mended there. */
   readonly isBack: boolean
 }
 
@@ -45,16 +45,16 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
   const failureText = useFailureText()
   const { setError } = usePageError()
   const { values: present, changes, field, set } = useFields(empty)
-  /** How many fields were changed since all were set at once: when the form was emptied, or an entry came back. */
+  /** How many fields were changed since the form was emptied, or a refused entry came back into it. */
   const changed = new Set(Object.values(changes)).size - 1
-  /** Nothing stands in the form but what the last entry has left. */
+  /** Nobody has begun the next entry, so a refused one may come back into the form. */
   const isFree = useRef(true)
   if (changed > 0) isFree.current = false
   const [onTheWay, setOnTheWay] = useState(0)
   const [refused, setRefused] = useState<readonly Refused<Values>[]>([])
-  /** Of what was refused. They needn't stand in the form, nor be in sight with it. */
+  /** The notices about refused entries. While they are out of sight, the page's error line names the entry. */
   const notices = useRef<HTMLDivElement>(null)
-  // What may yet be refused, or waits to be entered again, must not go with its page or with the session.
+  // An entry that may yet be refused, or was, would be lost with its page or with the session.
   useUnsaved(onTheWay > 0 || refused.length > 0)
 
   const refusalOf = (reason: string, entries: readonly { readonly name: Name }[]) => {
@@ -62,8 +62,8 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
     return joined('. ', `${l('Not recorded', 'Ntibyanditswe')}: ${names}`, reason)
   }
   /**
-   * What has come back is mended in one field, or is told what it was for. With more of them changed, the next entry was
-   * typed over it.
+   * The refused entry that is now sent again: by the same name, or with one field mended, or its purpose filled in. With
+   * more fields changed, the next entry was typed over it.
    */
   const enteredAgain = (name: Name) =>
     refused.find((one) => isSame(one.name, name)) ??
@@ -71,7 +71,7 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
   const comeBack = (values: Values, form: HTMLFormElement) => {
     isFree.current = false
     flushSync(() => set(values))
-    // Whoever types on without a look must not add to the old words: the first press selects them.
+    // Typed on without a look, 500 would join the old 300: each old value is selected, now or by the first press into it.
     for (const field of form.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')) {
       const { value } = field
       if (field === document.activeElement) field.select()
@@ -83,14 +83,14 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
     const form = event.currentTarget
     const { values, name, record, recorded } = entry
     const earlier = enteredAgain(name)
-    // Perhaps only its answer was lost.
+    // Perhaps only the answer was lost: under the same id, nothing is recorded twice.
     const requestId = earlier && isSame(earlier.values, values) ? earlier.requestId : newRequestId()
     setRefused((all) => all.filter((one) => one !== earlier).map((one) => ({ ...one, isBack: false })))
     isFree.current = true
     set({ ...empty(), ...Object.fromEntries(kept.map((name) => [name, values[name]])) })
     setOnTheWay((count) => count + 1)
     const refuse = (failure: unknown) => {
-      // Whoever reads it has signed in again.
+      // Whoever reads this has signed in again, and needn't be told to.
       const reason = messageOf(failure) === SESSION_EXPIRED ? '' : failureText(failure)
       const isBack = isFree.current
       flushSync(() => setRefused((all) => [...all, { values, name, requestId, reason, isBack }]))
@@ -109,9 +109,9 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
     send,
     /** Whether an answer, or what follows on it, is still to come. */
     busy: onTheWay > 0,
-    /** Whether a refused entry stands there as it came back. It is named, so the next one may take its place. */
+    /** Whether a refused entry stands in the form as it came back. `refusals` names it, so it may be typed over. */
     hasComeBack: refused.some(({ isBack, values }) => isBack && isSame(values, present)),
-    /** Below the form's button, so that no field moves away from under the mouse. */
+    /** To be shown below the form's button: above it, they would move the fields away from under the mouse. */
     refusals: refused.length > 0 && (
       <div ref={notices} className="wide stack">
         {[...Map.groupBy(refused, ({ reason }) => reason)].map(([reason, entries]) => (

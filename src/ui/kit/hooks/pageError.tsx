@@ -13,11 +13,11 @@ import { REFUSAL_EVENT, toast } from '../toast.ts'
 import { messageOf } from '../widgets/Notice.tsx'
 
 interface PageError {
-  /** What failed, as it was thrown; Notice cleans it. */
+  /** The failure as it was thrown. `Notice` finds the words for it. */
   readonly error: unknown
-  /** For what somebody asked for. Once this line has gone with its page or dialog, the one around it says so. */
+  /** Tells that something failed that the user asked for. If this page or dialog has gone, the one around it tells it. */
   readonly setError: (error: unknown) => void
-  /** For what only this page wanted to know: once it was left, nobody misses it. */
+  /** Tells that the page couldn't load what it shows. Once the user has left it, nobody is told. */
   readonly setLoadError: (error: unknown) => void
   readonly clearError: () => void
   /** Clears this one only: a newer error stays. */
@@ -33,7 +33,7 @@ const PageErrorContext = createContext<PageError>({
 })
 
 interface ProviderProps {
-  /** For what has no place for a line: each failure is a toast. */
+  /** Tells each failure by a toast: for what has no place for a line. */
   readonly toasted?: boolean
   readonly children: ReactNode
 }
@@ -43,7 +43,7 @@ export function PageErrorProvider({ toasted = false, children }: ProviderProps) 
   const { setError: tellAround } = usePageError()
   const [error, show] = useState<unknown>()
   const hasGone = useRef(false)
-  // Also when the page is only hidden: back in sight, it begins without an error.
+  // This also ends when the page is only hidden. Back in sight, it would still show the old error.
   useLayoutEffect(() => {
     hasGone.current = false
     return () => {
@@ -53,7 +53,7 @@ export function PageErrorProvider({ toasted = false, children }: ProviderProps) 
   }, [])
   const setLoadError = useCallback(
     (error: unknown) => {
-      // The sign-in screen says it. Said late, it would stand before somebody who has signed in again.
+      // The sign-in screen says that the session has ended. Here, it would greet somebody who has signed in again.
       if (hasGone.current || messageOf(error) === SESSION_EXPIRED) return
       if (toasted) return toast.error(messageOf(error))
       show(error)

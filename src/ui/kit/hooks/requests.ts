@@ -5,7 +5,7 @@ import { SEARCH_WAIT } from './values.ts'
 
 /** How long to wait after a failure before asking again. */
 const RETRY_WAIT = 3000
-/** And for how long it does so. Each time counts as use: a list that is refused would keep its user signed in overnight. */
+/** And when to give up. Each request counts as use: a list that always fails would keep its user signed in overnight. */
 const RETRY_TIME = 10 * 60_000
 
 interface Loaded<Data> {
@@ -15,9 +15,9 @@ interface Loaded<Data> {
   readonly current: boolean
   readonly loading: boolean
   readonly reload: () => Promise<void>
-  /** Takes what a command answered, in the place of any answer that is still on its way. */
+  /** Shows what a command has answered. An answer that is still on its way is older, and is ignored. */
   readonly show: (data: Data) => void
-  /** Puts what a command changed into the answer, and into one that is on its way: that may have been read before. */
+  /** Changes the answer as a command has changed the record, and also one on its way: it may have been read before. */
   readonly amend: (change: (data: Data) => Data) => void
 }
 
@@ -25,16 +25,13 @@ interface LoadOptions {
   /** A failure is not told. */
   readonly silent?: boolean
   /**
-   * Asks again after a failure, without a word: for what has its place on the page. What opens by a press must not do so
-   * by itself later.
+   * Asks again after a failure, and doesn't tell when that fails too. Not for what a press opens: it would open later, by
+   * itself.
    */
   readonly retries?: boolean
-  /**
-   * What is being typed in a list's search, also a dependency: it is asked for once it stands still, and everything else
-   * with it.
-   */
+  /** The text of a list's search, which is among the dependencies, too. Nothing is asked while somebody types there. */
   readonly typed?: string
-  /** Another value asks the same question again: its answer may have changed. */
+  /** Whenever this value changes, the same question is asked again: its answer may have changed. */
   readonly again?: unknown
 }
 
@@ -50,10 +47,10 @@ export function useLoad<Data>(
   const { setLoadError, forgetError } = usePageError()
   const [answer, setAnswer] = useState<{ readonly data: Data; readonly question: DependencyList }>()
   const [loading, setLoading] = useState(true)
-  /** Another one with each failure; none once the next answer is awaited. */
+  /** A new object for each failure, so that each leads to the next try. None while an answer is awaited. */
   const [failed, setFailed] = useState<object>()
   const newest = useRef(0)
-  /** Not counting what was asked again by itself. */
+  /** When it last asked, apart from what `retries` asks. */
   const askedAt = useRef(0)
   const asked = useRef({ request, question: dependencies, typed })
   asked.current = { request, question: dependencies, typed }
@@ -97,7 +94,7 @@ export function useLoad<Data>(
       newest.current += 1
     }
   }, [reload, typed, again, ...dependencies])
-  // An effect, so that a list that nobody sees any more asks no further.
+  // An effect ends when its page is hidden: a list that nobody sees asks no further.
   useEffect(() => {
     if (!failed || !retries || performance.now() - askedAt.current > RETRY_TIME) return
     const timer = setTimeout(() => ask(true), RETRY_WAIT)
@@ -119,8 +116,8 @@ export function useLoad<Data>(
 }
 
 /**
- * Runs one thing that the user asked for: `run(async () => { … })`. Locked from the first press on; a failure shows on
- * the page's error line and what comes after it in the work, such as closing the form, is not done. Answers whether it
+ * Runs one thing that the user asked for: `run(async () => { … })`. Until it has ended, further presses do nothing. If a
+ * step fails, the page's error line says so and the next ones, such as closing the form, aren't done. Answers whether all
  * succeeded.
  */
 export function useAction(): readonly [run: (work: () => Promise<unknown>) => Promise<boolean>, busy: boolean] {
@@ -150,8 +147,8 @@ export function useAction(): readonly [run: (work: () => Promise<unknown>) => Pr
 }
 
 /**
- * Reads a record of a list and shows it. The last press counts: one on another row is a correction, also while the first
- * record is still on its way. Whoever goes on looking, by another search or filter, wants none of them.
+ * Reads the record of a list's row that was pressed. A press on another row takes its place, also while the first record
+ * is still on its way. With another search or filter, as `lookedFor`, none of them is shown any more.
  */
 export function useOpening<Row, Data>(read: (row: Row) => Promise<Data>, lookedFor?: unknown) {
   const { clearError } = usePageError()
@@ -174,9 +171,9 @@ export function useOpening<Row, Data>(read: (row: Row) => Promise<Data>, lookedF
 }
 
 /**
- * The name of a command that moves money or stock. It changes with every change of the fields and stays after a
- * failure, so that a second press repeats the same command. After a success, the form must close or be emptied: while
- * it holds the same values, the next entry counts as a repetition, and is not recorded.
+ * The id by which the back end knows a command that moves money or stock. It stays after a failure, so a second press
+ * repeats the command and nothing is booked twice. It changes with the fields: after a success, the form must close or be
+ * emptied, or the next entry with the same values counts as a repetition, and is not recorded.
  */
 export function useRequestId(fields: unknown): string {
   const key = JSON.stringify(fields)
