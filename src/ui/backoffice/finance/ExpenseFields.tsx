@@ -15,7 +15,7 @@ interface Props extends ExpenseChoices {
   readonly field: (name: FieldName) => { readonly value: string; readonly onChange: (value: string) => void }
 }
 
-/** A choice that is no longer offered must show as empty: the engine would show the first one, and send the old. */
+/** A choice that is no longer offered must show as empty: the browser would show the first one, and send the old. */
 function offering(options: readonly Option[], chosen: string, blank: string) {
   const isOffered = options.some(([value]) => value === chosen)
   return { options: isOffered ? options : [['', blank] as const, ...options], value: isOffered ? chosen : '' }

@@ -88,7 +88,7 @@ interface FoldedProps {
 }
 
 function Folded({ section: { icon, title, description, content }, tools, open, onToggle }: FoldedProps) {
-  // The engine also reports the changes that the page itself has made.
+  // The browser also reports the changes that the page itself has made.
   const toggled = (isOpen: boolean) => isOpen !== open && onToggle()
   return (
     <Disclosure icon={icon} title={title} description={description} open={open} onToggle={toggled}>

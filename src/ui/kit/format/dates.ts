@@ -7,7 +7,7 @@ function localeFor(language: string): string {
 }
 
 /**
- * What every date formatter is given. The page's engine has no Kinyarwanda data and would silently take the computer's
+ * What every date formatter is given. The browser has no Kinyarwanda data and would silently take the computer's
  * own language: on an English (US) Windows the 5th of November would read 11/5.
  */
 function locales(language: string): string[] {

@@ -49,7 +49,7 @@ export function endField(event: KeyboardEvent<HTMLElement>): void {
     .slice(controls.indexOf(target) + 1)
     .find((control) => control.matches(':is(.input, .button):enabled') && control.checkVisibility())
   next?.focus()
-  // As Tab does. The engine alone would set the cursor behind “pcs”, and a typed “kg” make “pcskg” of it.
+  // As Tab does. The browser alone would set the cursor behind “pcs”, and a typed “kg” make “pcskg” of it.
   if (next instanceof HTMLInputElement) next.select()
 }
 

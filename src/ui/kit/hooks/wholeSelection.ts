@@ -4,7 +4,7 @@ type Field = HTMLInputElement
 
 /**
  * For a field whose text is replaced rather than mended: with the focus all of it is selected. The first press keeps it so,
- * and a double click selects it anew. The engine would set the cursor, or let a trembling hand select a part, and 3000
+ * and a double click selects it anew. The browser would set the cursor, or let a trembling hand select a part, and 3000
  * typed over 2500 become 30002500.
  */
 export function useWholeSelection() {

@@ -6,7 +6,7 @@ import { IconButton } from './Button.tsx'
 import { type Control, FieldFrame, inputClass, split, useObjection } from './fields.tsx'
 
 /**
- * A day, written day first like everywhere else on the page. The engine's own field would follow the computer: on an
+ * A day, written day first like everywhere else on the page. The browser's own field would follow the computer: on an
  * English (US) Windows a debt due on the 5th of November would be entered as due on the 11th of May.
  */
 export function DateField(props: Control<'input'>) {

@@ -128,7 +128,7 @@ export function ProductPicker<Product extends Findable>({
       setAimed(true)
     }
   }
-  // The engine would set the cursor into the old words, and the new ones would be typed between them.
+  // The browser would set the cursor into the old words, and the new ones would be typed between them.
   const keepSelection = (event: MouseEvent<HTMLInputElement>) => {
     if (event.button !== 0 || (open && event.detail === 1)) return
     event.preventDefault()

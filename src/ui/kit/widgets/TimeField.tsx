@@ -4,7 +4,7 @@ import { useWholeSelection } from '../hooks/wholeSelection.ts'
 import { type Control, Field } from './fields.tsx'
 
 /**
- * A time of day in 24 hours, like everywhere else on the page. The engine's own field would follow the computer, and say
+ * A time of day in 24 hours, like everywhere else on the page. The browser's own field would follow the computer, and say
  * "08:00 PM". Left with something that is no time, it goes back to the earlier one and says why.
  */
 export function TimeField({ value, onChange, ...field }: Control<'input'>) {

@@ -39,7 +39,7 @@ interface Ids {
 
 /**
  * Label above, help and error below, for any control: `<FieldFrame label="…">{(ids) => <input {...ids} />}</FieldFrame>`.
- * What `required`, `min` and their like refuse is said here too: the engine's own bubble would speak the computer's
+ * What `required`, `min` and their like refuse is said here too: the browser's own bubble would speak the computer's
  * language.
  */
 export function FieldFrame({
@@ -127,7 +127,7 @@ export function useObjection<Element extends FormControl>(objection: string, ref
 }
 
 /**
- * One line of text: of several lines, the engine shows "Cable 2" above "50 m" as "Cable 250 m". `suggestions` are offered
+ * One line of text: of several lines, the browser shows "Cable 2" above "50 m" as "Cable 250 m". `suggestions` are offered
  * while typing; anything else may be typed too.
  */
 export function Field({ suggestions, ...props }: Control<'input'> & { readonly suggestions?: readonly string[] }) {
@@ -160,7 +160,7 @@ export function Field({ suggestions, ...props }: Control<'input'> & { readonly s
 }
 
 /**
- * A figure, read here: the engine's own field follows the computer's language, and would book 30,000 francs as 30 or
+ * A figure, read here: the browser's own field follows the computer's language, and would book 30,000 francs as 30 or
  * 2,5 kg as 25. What can't be read stays in sight, and the form then holds "NaN". A new figure takes the old one's
  * place: 600 typed into a field that holds 500 must not become 500600. `step` says how many decimals it takes, and
  * nothing below 0 counts unless `min` says so.
@@ -184,7 +184,7 @@ export function NumberField(props: Control<'input'>) {
         ? l(`At most ${max}.`, `Ntibirenze ${max}.`)
         : ''
   const field = useObjection(objection, ref)
-  // What the form fills in late is there to be replaced, too: the engine would set the cursor behind it.
+  // What the form fills in late is there to be replaced, too: the browser would set the cursor behind it.
   useLayoutEffect(() => {
     const input = field.current
     if (text === undefined && input?.value === value && input === document.activeElement) input.select()
@@ -235,7 +235,7 @@ function toNextField(event: KeyboardEvent<HTMLInputElement>): void {
   controls[controls.indexOf(field) + 1]?.focus()
 }
 
-/** The engine would cut off what is too long, and nobody sees the end of a pasted text. So it stays, and is refused. */
+/** The browser would cut off what is too long, and nobody sees the end of a pasted text. So it stays, and is refused. */
 export function TextAreaField(props: Control<'textarea'>) {
   const { l } = useText()
   const [frame, { value, onChange, className, ref, maxLength = Number.POSITIVE_INFINITY, ...input }] = split(props)
@@ -282,7 +282,7 @@ export function Select<Value extends string>({ options, onChange, className, ...
       onKeyDown={chooseByKey}
       onChange={(event) => onChange(event.target.value as Value)}
     >
-      {/* No longer on offer: the engine would show the first choice, and the form send the old one. */}
+      {/* No longer on offer: the browser would show the first choice, and the form send the old one. */}
       {options.every(([offered]) => offered !== value) && <option value={value} hidden />}
       {options.map(([value, label, disabled]) => (
         <option key={value} value={value} disabled={disabled}>
