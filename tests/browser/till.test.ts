@@ -203,6 +203,47 @@ test('a scan finds its way into the cart wherever the cursor stands, and leaves 
   assert.equal(await debtor.inputValue(), 'Anne Mugabo')
 })
 
+test('a scanner sells with any ending or none, and its user’s Enter sells nothing twice', async () => {
+  const create = (name: string, barcode: string) =>
+    shop.asOwner('products', 'create', { name, barcode, costPrice: 0, sellingPrice: 100, openingStock: 50 })
+  await create('Soap', '5010')
+  await create('Eggs', 'EG-12')
+  const search = page.getByRole('searchbox')
+  const sold = (name: string, quantity: number) =>
+    cart().getByRole('listitem').filter({ hasText: name }).getByText(`× ${quantity} `).waitFor()
+  const isHeard = () => page.waitForFunction(() => getSelection()?.type === 'Range')
+  await openTill()
+  await page.getByRole('button', { name: /^Soap/ }).waitFor()
+  for (const ending of ['Tab', '', 'Enter Tab'] as const)
+    for (const code of ['5010', soda, 'EG-12', oil]) await scanInto(page, code, ending)
+  for (const name of ['Soap', 'Soda', 'Eggs', 'Oil']) await sold(name, 3)
+
+  // What no product has stays until the next code comes, also when an earlier one is answered late.
+  await create('Juice', '6003334445557')
+  const answer = window.hold('catalog', 'listSellable')
+  await scanInto(page, '6003334445557', '')
+  await isHeard()
+  // By habit, a second later.
+  await scanInto(page, '', 'Enter')
+  await scanInto(page, '4000000000002', '')
+  await isHeard()
+  answer()
+  await sold('Juice', 1)
+  await cart().getByText('4000000000002').waitFor()
+  assert.equal(await search.inputValue(), '4000000000002')
+  await scanInto(page, soda, '')
+  await sold('Soda', 4)
+
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await page.getByLabel('Customer credit').check()
+  const paidNow = page.getByLabel('Amount paid now')
+  await paidNow.click()
+  await typeByHand(page, '200')
+  await scanInto(page, soda, '')
+  await sold('Soda', 5)
+  assert.equal(await paidNow.inputValue(), '200')
+})
+
 test('every one of a cashier’s quick presses counts', async () => {
   for (const [control, quantity] of [
     [page.getByRole('button', { name: /^Soda/ }), '3'],

@@ -11,7 +11,7 @@ async function typeAt(page: Page, keys: readonly string[], gapBehind: (place: nu
   // Sent at once: a busy machine must not make pauses between them.
   const sent: Promise<unknown>[] = []
   for (const [place, key] of keys.entries()) {
-    const written = key === 'Enter' ? '\r' : key === 'Tab' ? undefined : key
+    const written = key === 'Enter' ? '\r' : key.length > 1 ? undefined : key
     // Only letters and digits have their own character's code: that of a point is the key Delete.
     const ownCode = /^[a-z\d]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0
     const windowsVirtualKeyCode = key === 'Enter' ? 13 : key === 'Tab' ? 9 : ownCode
@@ -25,9 +25,14 @@ async function typeAt(page: Page, keys: readonly string[], gapBehind: (place: nu
   await driver.detach()
 }
 
-/** As a scanner types, with the ending that it is set to. A wireless one may pause behind so many keys. */
-export function scan(page: Page, code: string, ending: 'Enter' | 'Tab' | '' = 'Enter', pauseBehind = 0): Promise<void> {
-  const keys = ending ? [...code, ending] : [...code]
+type Ending = 'Enter' | 'Tab' | ''
+
+/**
+ * As a scanner types, with the endings that it is set to. A wireless one may pause behind so many keys. Then a hand rests on
+ * a key that does nothing: an Enter of its own, so soon behind a scan, would count as the scanner's.
+ */
+export function scan(page: Page, code: string, ending: Ending | 'Enter Tab' = 'Enter', pauseBehind = 0): Promise<void> {
+  const keys = ending ? [...code, ...ending.split(' '), 'Control'] : [...code]
   return typeAt(page, keys, (place) => (place === pauseBehind - 1 ? 200 : 5))
 }
 

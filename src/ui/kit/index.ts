@@ -8,14 +8,7 @@ export { PageErrorProvider, usePageError } from './hooks/pageError.tsx'
 export { type PaymentMethodChoice, usePaymentMethod } from './hooks/paymentMethod.ts'
 export { endField, type ProductChoice, useLineScans, useProductScans } from './hooks/productScans.ts'
 export { useAction, useLoad, useOpening, useRequestId } from './hooks/requests.ts'
-export {
-  isFigureField,
-  placeOf,
-  useFigureGuard,
-  useKeystrokes,
-  useScans,
-  writesCharacter,
-} from './hooks/scannerKeys.ts'
+export { isFigureField, useScanner, useScans } from './hooks/scannerKeys.ts'
 export { type Session, SessionProvider, useApi, useSession } from './hooks/session.tsx'
 export { type TabRequest, useWantedTab } from './hooks/tabs.ts'
 export { type Language, TextProvider, useText } from './hooks/text.tsx'

@@ -21,6 +21,8 @@ export interface Scan {
 const BARCODE_LENGTH = 8
 /** Of the shortest code that a shop gives its goods itself. */
 const OWN_LENGTH = 4
+/** The same where nobody means a figure. */
+const SOUGHT_LENGTH = 3
 /** Between the keys of a slow scanner. A busy computer hears a hand like that, too. */
 const QUICK_MS = 70
 /** Wireless scanners and busy computers stop within a code: no longer than this, and no more often. */
@@ -82,6 +84,8 @@ export function scannedBehind(
   const barcode = barcodeBehind(products, typed)
   if (barcode) {
     let start = typed.length - barcode.length
+    // The zeros that begin a stored code, and that the scanner leaves out, may be those of a typed 800.
+    if (/^0+$/.test(typed.slice(start, begun))) start = begun
     const mayBeTyped = place === 'search' || (isFigure && isSum(barcode))
     if (mayBeTyped && !isAtPace(start)) return undefined
     // The scanner may put a sign in front, or a zero that the product list has dropped: it would make 30 of a typed 3.
@@ -100,13 +104,14 @@ export function scannedBehind(
   if (isCode && code.length >= BARCODE_LENGTH) return { code, start }
   // Where it began isn't known. The figure before it is lost, but in sight.
   if (isNoFigure) return scanFrom(0)
-  if (!isEnded) return undefined
 
-  // A shorter one takes an ending and a product.
+  // A shorter one takes a product and, where it may be a figure or a word, an ending.
+  const isSought = !isFigure && place !== 'text'
+  if (!isEnded && !isSought) return undefined
   const own = scanFrom(starts.at(-1) ?? 0)
-  const isOwn = own.code.length >= OWN_LENGTH && !isPunctuated(own.code) && findByCode(products, own.code) !== undefined
+  const isLong = own.code.length >= (isSought ? SOUGHT_LENGTH : OWN_LENGTH)
+  const isOwn = isLong && !isPunctuated(own.code) && findByCode(products, own.code) !== undefined
   if (isOwn && (place !== 'text' || mayBeCode(own.code))) return own
-  if (isFigure || place === 'text') return undefined
-  // Where nobody means a figure, it needs no product.
-  return isAtPace(0) && typed.length >= OWN_LENGTH && mayBeCode(typed) ? scanFrom(0) : undefined
+  // With an ending, it needs no product there.
+  return isEnded && isSought && isAtPace(0) && typed.length >= OWN_LENGTH && mayBeCode(typed) ? scanFrom(0) : undefined
 }

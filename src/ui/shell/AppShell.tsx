@@ -1,6 +1,6 @@
 import './shell.css'
 import { type ReactNode, useState } from 'react'
-import { Avatar, BusinessLogo, Icon, IconButton, useFigureGuard, useSession } from '../kit/index.ts'
+import { Avatar, BusinessLogo, Icon, IconButton, useScanner, useSession } from '../kit/index.ts'
 import { navigationFor, type PageKey } from './navigation.ts'
 
 const COLLAPSED = 'quillmart.sidebarCollapsed'
@@ -17,8 +17,7 @@ export function AppShell({ page, navigate, signOut, children }: AppShellProps) {
   const session = useSession()
   const { user, settings, t } = session
   const [collapsed, setCollapsed] = useState(storedCollapsed)
-  // The till sells what is scanned.
-  useFigureGuard(page !== 'pos')
+  useScanner()
   const toggle = () => {
     setCollapsed(!collapsed)
     storeCollapsed(!collapsed)

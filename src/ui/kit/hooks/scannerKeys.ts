@@ -1,4 +1,4 @@
-import { useContext, useEffect, useEffectEvent, useRef } from 'react'
+import { type RefObject, useContext, useEffect, useEffectEvent } from 'react'
 import type { Coded } from '../productSearch.ts'
 import { type Keystroke, type Place, scannedBehind } from '../scans.ts'
 import { toast } from '../toast.ts'
@@ -18,7 +18,7 @@ export function isFigureField(target: EventTarget | null): target is HTMLInputEl
   return target instanceof HTMLInputElement && target.inputMode === 'decimal'
 }
 
-export function placeOf(field: Element | null): Place {
+function placeOf(field: Element | null): Place {
   if (isFigureField(field)) return 'figure'
   if (field?.matches('[type="search"], [role="combobox"]')) return 'search'
   return field?.matches('textarea, input:not([type="checkbox"])') ? 'text' : 'nowhere'
@@ -28,36 +28,106 @@ export function writesCharacter({ key, repeat, ctrlKey, altKey, metaKey }: Keybo
   return key.length === 1 && !repeat && !ctrlKey && !altKey && !metaKey
 }
 
+/** A form that takes goods by their codes. */
+interface GoodsForm {
+  readonly layer: Layer | undefined
+  readonly products: () => readonly Coded[]
+  readonly take: (code: string, field: Element | null) => void
+  readonly search: RefObject<HTMLInputElement | null> | undefined
+}
+
+/** Those in sight. */
+const goodsForms: GoodsForm[] = []
+
 /**
- * Hears every key of the window first, with all that was written before it since the last key that wrote nothing, or the
- * last press of the mouse. A rest is heard without a key. The answer says whether a scan was found, which then is over.
+ * For a form that takes goods: it gets each scanned code, with the field that the cursor stood in. Only a text, such as a
+ * note, keeps what is scanned into it. `products` are all whose codes may come, archived ones too: by them a code that is
+ * as short as a figure is told from one.
+ *
+ * The till gives its `search` field too. It then gets every scan, from texts and dialogs as well, and what is typed outside
+ * any field goes to the search. There a code stays in sight until the till has sold it.
  */
-export function useKeystrokes(hear: (written: readonly WrittenKey[], event?: KeyboardEvent) => boolean): void {
-  const latest = useRef(hear)
-  latest.current = hear
+export function useScans(
+  products: readonly Coded[],
+  onScan: GoodsForm['take'],
+  search?: RefObject<HTMLInputElement | null>,
+): void {
+  const layer = useContext(LayerContext)
+  const known = useEffectEvent(() => products)
+  const take = useEffectEvent(onScan)
   useEffect(() => {
+    const form: GoodsForm = { layer, products: () => known(), take: (code, field) => take(code, field), search }
+    goodsForms.push(form)
+    return () => void goodsForms.splice(goodsForms.indexOf(form), 1)
+  }, [layer, search])
+}
+
+const typesItself = 'input:not([type="checkbox"]), select, textarea'
+
+/**
+ * Takes scans out of the fields that they were typed into. The form that takes goods gets the code. Elsewhere it counts
+ * for nothing: the code of a can opened the till with 96,385,074 francs.
+ */
+export function useScanner(): void {
+  const { l } = useText()
+  const refuse = useEffectEvent(() =>
+    toast.error(
+      l(
+        'That was a scanned barcode, not a figure. Nothing has changed.',
+        'Iyo ni barcode yasomwe, si umubare. Nta cyahindutse.',
+      ),
+    ),
+  )
+  useEffect(() => {
+    /** The characters since the last other key or press of the mouse. */
     let written: readonly WrittenKey[] = []
     let timer: ReturnType<typeof setTimeout>
-    const rest = () => {
-      if (latest.current(written)) written = []
+    /** A scanner may send two endings, and the second one would press what the first has led to. */
+    let endsUntil = 0
+
+    /** Some scanners send no ending: then a pause, the mouse or Shift+Tab has ended the scan. */
+    const takeScan = (endedAt?: number): boolean => {
+      const form = formOfGoods()
+      const field = document.activeElement
+      const place = guardedPlace(field, form)
+      const scan = place && scannedBehind(form?.products() ?? [], written, place, endedAt)
+      if (!scan) return false
+      endsUntil = (endedAt ?? written.at(-1)?.at ?? 0) + REST_MS
+      const first = written[scan.start]
+      written = []
+      if (!form?.search || first?.field !== form.search.current) first?.undo()
+      if (form) form.take(scan.code, field)
+      else refuse()
+      return true
     }
     const listen = (event: KeyboardEvent) => {
-      const { key, timeStamp: at, location } = event
+      const { key, shiftKey, timeStamp: at, location } = event
       // A scanner sends it before a capital.
       if (key === 'Shift') return
       clearTimeout(timer)
-      if (at - (written.at(-1)?.at ?? at) > REST_MS) rest()
-      if (latest.current(written, event) || !writesCharacter(event)) written = []
-      if (!writesCharacter(event)) return
-      // Not the event's: the end of the last scan has moved the cursor.
-      const field = document.activeElement
-      const isOnKeypad = location === KeyboardEvent.DOM_KEY_LOCATION_NUMPAD
-      written = [...written.slice(-99), { key, at, isOnKeypad, field, undo: undoFor(field) }]
-      timer = setTimeout(rest, REST_MS)
+      // No scanner sends it.
+      const isShiftTab = key === 'Tab' && shiftKey
+      const isEnding = key === 'Enter' || (key === 'Tab' && !shiftKey)
+      if (isShiftTab || at - (written.at(-1)?.at ?? at) > REST_MS) takeScan()
+      if (!isEnding) endsUntil = 0
+      else if (takeScan(at) || (written.length === 0 && at <= endsUntil)) {
+        event.preventDefault()
+        event.stopPropagation()
+      }
+      if (!writesCharacter(event)) written = []
+      else {
+        if (key !== ' ') leadToSearch()
+        // Not the event's: the end of the last scan has moved the cursor.
+        const field = document.activeElement
+        const isOnKeypad = location === KeyboardEvent.DOM_KEY_LOCATION_NUMPAD
+        written = [...written.slice(-99), { key, at, isOnKeypad, field, undo: undoFor(field) }]
+        timer = setTimeout(takeScan, REST_MS)
+      }
     }
     const press = () => {
-      rest()
+      takeScan()
       written = []
+      endsUntil = 0
     }
     window.addEventListener('keydown', listen, true)
     window.addEventListener('pointerdown', press, true)
@@ -69,71 +139,22 @@ export function useKeystrokes(hear: (written: readonly WrittenKey[], event?: Key
   }, [])
 }
 
-/** A form that takes goods by their codes. */
-interface GoodsForm {
-  readonly layer: Layer | undefined
-  readonly products: () => readonly Coded[]
-  readonly take: (code: string, field: Element | null) => void
-}
+/** The one that gets what is scanned now. The till sells also what is scanned into a dialog above it. */
+const formOfGoods = () => goodsForms.findLast(({ layer, search }) => search || isOnTop(layer))
 
-/** Those in sight. */
-const goodsForms: GoodsForm[] = []
-
-/**
- * For a form that takes goods: it gets each scanned code, with the field that the cursor stood in. Only a text, such as a
- * note, keeps what is scanned into it. `products` are all whose codes may come, archived ones too: by them a code that is
- * as short as a figure is told from one.
- */
-export function useScans(products: readonly Coded[], onScan: GoodsForm['take']): void {
-  const layer = useContext(LayerContext)
-  const known = useEffectEvent(() => products)
-  const take = useEffectEvent(onScan)
-  useEffect(() => {
-    const form: GoodsForm = { layer, products: () => known(), take: (code, field) => take(code, field) }
-    goodsForms.push(form)
-    return () => void goodsForms.splice(goodsForms.indexOf(form), 1)
-  }, [layer])
-}
-
-/**
- * Takes scans out of the fields that they were typed into. The form that takes goods gets the code. Elsewhere it counts
- * for nothing: the code of a can opened the till with 96,385,074 francs.
- */
-export function useFigureGuard(isOn: boolean): void {
-  const { l } = useText()
-  /** A scanner may send two endings, and the second one would press what the first has led to. */
-  const endsUntil = useRef(0)
-  useKeystrokes((written, event) => {
-    // One of them ends a scan, or a rest does: some scanners send neither.
-    if (!isOn || (event && event.key !== 'Enter' && event.key !== 'Tab')) return false
-    const form = goodsForms.findLast(({ layer }) => isOnTop(layer))
-    const field = document.activeElement
-    const place = guardedPlace(field, form)
-    const scan = place && scannedBehind(form?.products() ?? [], written, place, event?.timeStamp)
-    if (event && (scan || (written.length === 0 && event.timeStamp <= endsUntil.current))) {
-      event.preventDefault()
-      event.stopPropagation()
-    }
-    if (!scan) return false
-    endsUntil.current = (event?.timeStamp ?? written.at(-1)?.at ?? 0) + REST_MS
-    written[scan.start]?.undo()
-    if (form) form.take(scan.code, field)
-    else
-      toast.error(
-        l(
-          'That was a scanned barcode, not a figure. Nothing has changed.',
-          'Iyo ni barcode yasomwe, si umubare. Nta cyahindutse.',
-        ),
-      )
-    return true
-  })
+/** On a button of the till a scanner's digits would be lost. */
+function leadToSearch(): void {
+  const search = formOfGoods()?.search?.current
+  if (!search || search.closest('[inert]') || document.activeElement?.matches(typesItself)) return
+  search.focus()
+  search.select()
 }
 
 /** Where a scan may not stay. The Enter behind it would answer a question above a form of goods. */
 function guardedPlace(field: Element | null, form: GoodsForm | undefined): Place | undefined {
   const place = placeOf(field)
   const isGuarded = form
-    ? place !== 'text' || field?.matches('[inputmode]')
+    ? form.search || place !== 'text' || field?.matches('[inputmode]')
     : place === 'figure' || (goodsForms.length > 0 && field instanceof HTMLButtonElement)
   return isGuarded ? place : undefined
 }

@@ -30,13 +30,13 @@ interface CatalogueProps {
   readonly first: readonly SellableProduct[] | undefined
   readonly search: string
   readonly onSearch: (text: string) => void
-  readonly onScan: () => void
+  readonly onEnter: () => void
   readonly searchField: RefObject<HTMLInputElement | null>
   readonly onAdd: (product: SellableProduct) => void
 }
 
 /** Where the cashier finds what to sell: by name, by scanner, or by category. */
-export function Catalogue({ products, first, search, onSearch, onScan, searchField, onAdd }: CatalogueProps) {
+export function Catalogue({ products, first, search, onSearch, onEnter, searchField, onAdd }: CatalogueProps) {
   const { t, settings } = useSession()
   const { businessType } = settings
   const [filter, setFilter] = useState<ItemFilter>(businessType === 'retail' ? 'retail' : 'menu')
@@ -59,7 +59,7 @@ export function Catalogue({ products, first, search, onSearch, onScan, searchFie
           autoFocus
           value={search}
           onChange={onSearch}
-          onEnter={onScan}
+          onEnter={onEnter}
           placeholder={t('search')}
         />
         {filters.length > 1 && (

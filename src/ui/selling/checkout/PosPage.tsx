@@ -1,7 +1,7 @@
 import './till.css'
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { Badge, Page, useApi, useDebounced, useHotkey, useLoad, useSession } from '../../kit/index.ts'
+import { Badge, Page, useApi, useDebounced, useHotkey, useLoad, useScans, useSession } from '../../kit/index.ts'
 import { SendOrderDialog } from '../restaurant/SendOrderDialog.tsx'
 import { lineId } from './CartLines.tsx'
 import { CartPanel } from './CartPanel.tsx'
@@ -11,7 +11,6 @@ import { noApproval } from './form.ts'
 import { PriceDialog } from './PriceDialog.tsx'
 import { ReceiptOverlay } from './ReceiptOverlay.tsx'
 import { type HandedOver, useSale } from './useSale.ts'
-import { useScannerKeys } from './useScannerKeys.ts'
 
 /**
  * Without a shift no sale is recorded where the owner requires one, and the way to open it empties the cart. A waiter who
@@ -67,39 +66,51 @@ export function PosPage(handedOver: HandedOver) {
     line?.scrollIntoView({ block: 'nearest' })
     line?.animate({ backgroundColor: ['var(--primary-soft)', 'transparent'] }, 900)
   }
-  /** It has led to a product. What was typed while the books were asked is no longer selected, and stays. */
-  const endSearch = () => {
+  /** Whether the search holds this text as it was looked up. What was typed since is not selected. */
+  const stillHolds = (text: string) => {
     const field = searchField.current
-    if (field?.selectionStart === 0 && field.selectionEnd === field.value.length) flushSync(() => setSearch(''))
+    return field?.value === text && field.selectionStart === 0 && field.selectionEnd === text.length
+  }
+  /** It has led to a product. */
+  const endSearch = (text: string) => {
+    if (stillHolds(text)) flushSync(() => setSearch(''))
   }
   const add = async (product: SellableProduct) => {
     focusSearch()
     if (!(await sale.cart.add(product, search.trim()))) return
     showLine(product.id)
-    endSearch()
+    endSearch(search)
   }
   const sellCode = async (code: string) => {
     const product = await sale.cart.scan(code)
     if (product) showLine(product.id)
     return product !== undefined
   }
-  const scan = async (code: string) => {
-    if (!code) return
+  /** What is scanned next takes its place, also where it led to nothing. */
+  const lookUp = async (code: string) => {
     lastScan.current = search
-    // What is scanned next takes its place, also where it led to nothing.
     searchField.current?.select()
-    if (await sellCode(code)) endSearch()
+    if (await sellCode(code)) endSearch(search)
+  }
+  const pressEnter = () => {
+    // Whoever had to end each scan by hand still does: by then it may be looked up already.
+    const isLookedUp = (sale.cart.waitsFor || sale.cart.isClosed) && stillHolds(lastScan.current)
+    if (search.trim() && !isLookedUp) lookUp(search.trim())
   }
   // The cards are drawn again only when they change.
   const latestAdd = useRef(add)
   latestAdd.current = add
   const addCard = useCallback((product: SellableProduct) => latestAdd.current(product), [])
-  useScannerKeys(searchField, sale.products ?? [], (code, place) => {
-    if (place === searchField.current) return scan(code)
-    // A quantity counts once it is left. In any other text the cashier goes on.
-    if (place.closest('.cart-lines')) focusSearch()
-    sellCode(code)
-  })
+  useScans(
+    sale.products ?? [],
+    (code, field) => {
+      if (field === searchField.current) return void lookUp(code)
+      // A quantity counts once it is left. In any other text the cashier goes on.
+      if (field?.closest('.cart-lines')) focusSearch()
+      sellCode(code)
+    },
+    searchField,
+  )
 
   /** An Enter would press the same button again. Who came to it by keys wants that. */
   const leaveStepper = () => {
@@ -158,7 +169,7 @@ export function PosPage(handedOver: HandedOver) {
             first={sale.firstProducts}
             search={search}
             onSearch={setSearch}
-            onScan={() => scan(search.trim())}
+            onEnter={pressEnter}
             searchField={searchField}
             onAdd={addCard}
           />
