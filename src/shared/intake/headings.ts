@@ -16,8 +16,8 @@ const headings = {
     strongDescriptions,
     ['particulars'],
     ['item', 'item name', 'article', 'requirement', 'requirements', 'ibikenewe', 'ibisobanuro'],
-    ...[['product name?'], ['product?'], ['products?'], ['produit?'], ['produits?'], ['goods?'], ['items?']],
-    ...[['igicuruzwa?'], ['ibicuruzwa?']],
+    ...[['items?'], ['goods?'], ['ibicuruzwa?'], ['igicuruzwa?'], ['product name?'], ['products?'], ['produits?']],
+    ...[['product?'], ['produit?']],
     // Often a person's.
     ['name?'],
   ],
