@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { findByCode } from '../../src/ui/kit/productSearch.ts'
 import {
   type CartLine,
   checkPrice,
@@ -12,7 +13,7 @@ import {
   withQuantity,
   withUnit,
 } from '../../src/ui/selling/checkout/cart.ts'
-import { categoriesOf, matching, refreshed, scanned } from '../../src/ui/selling/checkout/catalogue.ts'
+import { categoriesOf, matching, refreshed } from '../../src/ui/selling/checkout/catalogue.ts'
 import { withoutNames, withoutOne } from '../../src/ui/selling/checkout/leftOut.ts'
 import { formatLineUnitPrice, formatOriginalMoney, netMoney } from '../../src/ui/selling/checkout/receipt.ts'
 import {
@@ -147,14 +148,15 @@ test('the catalogue is searched by name, code and scanner', () => {
   assert.deepEqual(ids(matching(goods, 'menu', '', ' ')), [4])
   assert.deepEqual(categoriesOf(goods, 'all'), ['Food', 'Washing', 'bar'])
   assert.deepEqual(
-    [scanned(goods, 'ABC123')?.id, scanned(goods, 'XABC1')?.id, scanned(goods, 'abc')],
+    [findByCode(goods, 'ABC123')?.id, findByCode(goods, 'XABC1')?.id, findByCode(goods, 'abc')],
     [3, 2, undefined],
   )
   const printed = product({ id: 8, barcode: '6 001234 567890' })
-  assert.deepEqual([scanned([printed], '6001234567890')?.id, scanned(goods, 'ABC 123')?.id], [8, 3])
+  assert.deepEqual([findByCode([printed], '6001234567890')?.id, findByCode(goods, 'ABC 123')?.id], [8, 3])
   const basket = product({ id: 9, name: 'Basket', sku: '6001234567890' })
   const soap = product({ id: 10, barcode: '6001234567890', sku: 'ORVA-000010' })
-  assert.equal(scanned([basket, soap], '6001234567890')?.name, 'Soap', 'a barcode comes before a code of our own')
+  assert.equal(findByCode([{ ...printed, barcode: '12345' }], '0012345')?.id, 8, 'a spreadsheet has dropped the zeros')
+  assert.equal(findByCode([basket, soap], '6001234567890')?.name, 'Soap', 'a barcode comes before a code of our own')
   assert.equal(matching(Array(100).fill(goods[0]), 'all', '', '').length, 60)
   const sold = refreshed(goods, [2, 3], [product({ id: 3, stockQuantity: 2 }), product({ id: 4, available: false })])
   assert.deepEqual([ids(sold), sold[1]?.stockQuantity, sold[2]?.available], [[1, 3, 4], 2, false])

@@ -1,4 +1,3 @@
-import { withoutBlanks } from '../../../shared/productCode.ts'
 import type { SellableProduct } from './cart.ts'
 
 export type ItemFilter = 'menu' | 'retail' | 'all'
@@ -53,22 +52,6 @@ export function matching(
     if (found.push(product) === MOST_CARDS && isChosen) break
   }
   return [...chosen, ...others].slice(0, MOST_CARDS)
-}
-
-/**
- * The product of a scanned code, wherever it stands in the catalogue. What the goods carry themselves comes first. Blanks
- * may differ.
- */
-export function scanned(catalogue: readonly SellableProduct[], code: string): SellableProduct | undefined {
-  const sku = code.toLowerCase()
-  const [bareCode, bareSku] = [code, sku].map(withoutBlanks)
-  return (
-    catalogue.find((product) => product.barcode === code) ??
-    catalogue.find((product) => product.sku !== null && wordsOf(product).sku === sku) ??
-    catalogue.find(
-      (product) => withoutBlanks(product.barcode ?? '') === bareCode || withoutBlanks(wordsOf(product).sku) === bareSku,
-    )
-  )
 }
 
 /** The catalogue after a sale: all that came as it is now, and without what was sold and didn't come. */

@@ -1,7 +1,7 @@
 import type { Session } from '../../kit/index.ts'
+import { findByCode } from '../../kit/productSearch.ts'
 import { mayBeCode } from '../../kit/scans.ts'
 import type { SellableProduct } from './cart.ts'
-import { scanned } from './catalogue.ts'
 
 /** What was to come into the cart and isn't there. The cashier may not have looked, and its customer takes it along. */
 export interface LeftOut {
@@ -19,7 +19,7 @@ type List = readonly LeftOut[]
 
 /** Whether the product is what this was to be. */
 function isMeant({ what }: LeftOut, product: SellableProduct): boolean {
-  return typeof what === 'string' ? scanned([product], what) !== undefined : what.id === product.id
+  return typeof what === 'string' ? findByCode([product], what) !== undefined : what.id === product.id
 }
 
 /** A new reason takes the place of what was said of the same thing. */

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { dropPress, useFailureText, usePageError, useSession } from '../../kit/index.ts'
+import { findByCode } from '../../kit/productSearch.ts'
 import {
   adding,
   type CartChange,
@@ -16,7 +17,6 @@ import {
   withQuantity,
   withStock,
 } from './cart.ts'
-import { scanned } from './catalogue.ts'
 import { noApproval } from './form.ts'
 import {
   inTheirTurn,
@@ -72,7 +72,7 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
   const scan = async (code: string) => {
     const before = pressedCards.current
     const sold = await inTurn(code, async () => {
-      const product = scanned(catalogue.products ?? [], code) ?? scanned(await ask({ code }), code)
+      const product = findByCode(catalogue.products ?? [], code) ?? findByCode(await ask({ code }), code)
       if (!product) leaveOut(code, t('barcodeNotFound'))
       return product && (await attempt(product, adding(product, 1))) ? product : undefined
     })
