@@ -250,20 +250,23 @@ async function showPage(engine: Engine, session: PageSession, { page, script, re
   await loaded.promise
 }
 
+/** `screen` is what the taskbar leaves free, which may begin beside or below it. */
 async function measure(engine: Engine, { id, target }: PageSession): Promise<Fields> {
-  const question = { expression: '({ width: screen.availWidth, height: screen.availHeight })', returnByValue: true }
+  const expression =
+    '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })'
   const [{ windowId, bounds }, { result }] = await Promise.all([
     engine.send('Browser.getWindowForTarget', { targetId: target }),
-    engine.send('Runtime.evaluate', question, id),
+    engine.send('Runtime.evaluate', { expression, returnByValue: true }, id),
   ])
   return { windowId, bounds, screen: result.value }
 }
 
-/** A window that is larger than what the taskbar leaves free would hide the buttons at its edges. */
+/** A window that is larger than its screen would hide the buttons at its edges, also once it is no longer maximised. */
 async function fillSmallScreen(engine: Engine, session: PageSession): Promise<void> {
   const { windowId, bounds, screen } = await measure(engine, session)
-  if (bounds.width > screen.width || bounds.height > screen.height)
-    await engine.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } })
+  if (bounds.width <= screen.width && bounds.height <= screen.height) return
+  await engine.send('Browser.setWindowBounds', { windowId, bounds: screen })
+  await engine.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } })
 }
 
 /** A screen smaller than the least size is the limit itself: the system would shrink the window again at once. */
@@ -272,5 +275,8 @@ async function keepMinimum(engine: Engine, session: PageSession): Promise<void> 
   const width = Math.max(bounds.width, Math.min(minimum.width, screen.width))
   const height = Math.max(bounds.height, Math.min(minimum.height, screen.height))
   if (bounds.windowState !== 'normal' || (width === bounds.width && height === bounds.height)) return
-  await engine.send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
+  // Put on one half of the screen, it would grow beyond the edge.
+  const left = Math.max(screen.left, Math.min(bounds.left, screen.left + screen.width - width))
+  const top = Math.max(screen.top, Math.min(bounds.top, screen.top + screen.height - height))
+  await engine.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
 }

@@ -6,12 +6,14 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
+import { chromium } from 'playwright-core'
 import { findBrowser } from '../../src/platform/browsers.ts'
 import { closeEngines, despiteBreakdowns, EngineEnded } from '../../src/platform/engine.ts'
 import { choosePage, fileAddress, isOwnAddress, type Sender } from '../../src/platform/page.ts'
 import { endPrinting, printToPdf } from '../../src/platform/printing.ts'
 import { openWindow, withinPatience } from '../../src/platform/window.ts'
 import { temporaryFolder } from '../support/folder.ts'
+import { driversAddress } from '../support/window.ts'
 
 test('the window stays on its page, alone, and answers the document that spoke', async (t) => {
   const folder = temporaryFolder()
@@ -63,6 +65,30 @@ test('the window stays on its page, alone, and answers the document that spoke',
     ['end', route],
   ])
   assert.equal((await inside.promise).mainFrame, false)
+})
+
+test('a window put on a part of the screen grows to its least size inside what the taskbar leaves free', async (t) => {
+  const profile = temporaryFolder()
+  const args = ['--remote-debugging-port=0', '--screen-info={1280x800 workAreaLeft=60}']
+  const window = await openWindow({ profile, headless: true, args })
+  t.after(() => window.close())
+  await window.show({ page: choosePage(true, undefined), script: '', receive: async () => '' })
+  const driver = await chromium.connectOverCDP(await driversAddress(profile))
+  t.after(() => driver.close())
+  const session = await driver.newBrowserCDPSession()
+  const { targetInfos } = await session.send('Target.getTargets')
+  const target = { targetId: targetInfos.find(({ type }) => type === 'page')?.targetId ?? '' }
+  const { windowId } = await session.send('Browser.getWindowForTarget', target)
+  for (const [place, grown] of [
+    [{ left: 670, top: 0, width: 610, height: 800 }, [180, 0, 1100, 800]],
+    [{ left: 670, top: 400, width: 610, height: 400 }, [180, 100, 1100, 700]],
+    [{ left: 60, top: 400, width: 610, height: 400 }, [60, 100, 1100, 700]],
+  ] as const) {
+    await session.send('Browser.setWindowBounds', { windowId, bounds: place })
+    let { bounds } = await session.send('Browser.getWindowForTarget', target)
+    while (bounds.width === place.width) ({ bounds } = await session.send('Browser.getWindowForTarget', target))
+    assert.deepEqual([bounds.left, bounds.top, bounds.width, bounds.height], grown)
+  }
 })
 
 test('a window that stays blank fails after a minute and names the policies that cause it', async (t) => {
