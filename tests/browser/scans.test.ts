@@ -94,6 +94,32 @@ test('a delivery takes each scan for another line, and waits for a code that no 
     ['Honey · pcs', '', ''],
   ])
   for (let line = 0; line < 2; line++) await button('Remove').first().click()
+  // The cursor stays behind a chosen product. A figure leaves it, however the hand goes on, and letters look for another.
+  for (const [place, goOn] of [
+    () => page.keyboard.press('Tab'),
+    enter,
+    () => page.evaluate(() => navigator.clipboard.writeText('7')).then(() => page.keyboard.press('Control+V')),
+    () => page.keyboard.type('honey').then(enter),
+  ].entries()) {
+    await button('Add line').click()
+    await page.keyboard.type('bread')
+    await enter()
+    await goOn()
+    await typeByHand(page, '7')
+    const name = place === 3 ? 'Honey · pcs' : 'Bread · pcs'
+    assert.deepEqual(await lines(), [[name, place === 2 ? '77' : '7', '']])
+    await button('Remove').click()
+  }
+  // Nor does a scanned code that begins with a letter take that product's place.
+  await button('Add line').click()
+  await page.keyboard.type('bread')
+  await enter()
+  await scan(page, 'ORVA-000001')
+  assert.deepEqual(
+    (await lines()).map(([name]) => name),
+    ['Bread · pcs', 'Bread · pcs'],
+  )
+  for (let line = 0; line < 2; line++) await button('Remove').first().click()
   // A text keeps what is scanned into it, until Enter ends it.
   await field('Supplier invoice / reference').click()
   await scan(page, '4006381333931')

@@ -59,7 +59,7 @@ export function AppShell({ page, navigate, signOut, children }: AppShellProps) {
           ))}
         </nav>
         <div className="sidebar-user">
-          <Avatar name={user.fullName} {...(collapsed && { title: user.fullName })} />
+          <Avatar name={user.fullName} title={collapsed ? user.fullName : undefined} />
           <div className="sidebar-words">
             <b title={user.fullName}>{user.fullName}</b>
             <small>{t(user.role)}</small>

@@ -1,17 +1,10 @@
 import { type KeyboardEvent, type RefObject, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import type { Coded } from '../productSearch.ts'
+import { goToFigure, goToNext } from './nextField.ts'
 import { isFigureField, useScans } from './scannerKeys.ts'
 
 type Elements = readonly (Element | null)[]
-
-/** To the figure behind a product field, if its form has one: what is typed next says how many. */
-export function goToFigure(productField: Element | null): void {
-  const inputs: Elements = [...(productField?.closest('form')?.querySelectorAll('input') ?? [])]
-  const figure = inputs.slice(inputs.indexOf(productField)).find(isFigureField)
-  figure?.focus()
-  figure?.select()
-}
 
 /**
  * For a form with product fields and a figure behind each: the cursor goes to the figure of what was scanned, also for a
@@ -28,8 +21,9 @@ export function useProductScans(
   useScans(products, (code, place) => {
     const at = pickers().indexOf(place)
     const filled = flushSync(() => take(code, at))
-    if (filled === undefined) (document.activeElement as HTMLElement).blur()
-    else goToFigure(pickers()[filled] ?? null)
+    const picker = filled === undefined ? undefined : pickers()[filled]
+    if (picker) goToFigure(picker)
+    else (document.activeElement as HTMLElement).blur()
   })
   return inForm
 }
@@ -43,14 +37,7 @@ export function endField(event: KeyboardEvent<HTMLElement>): void {
   if (key !== 'Enter' || event.defaultPrevented || !(target instanceof HTMLInputElement)) return
   event.preventDefault()
   target.blur()
-  if (!isFigureField(target)) return
-  const controls = [...(target.form?.elements ?? [])] as HTMLElement[]
-  const next = controls
-    .slice(controls.indexOf(target) + 1)
-    .find((control) => control.matches(':is(.input, .button):enabled') && control.checkVisibility())
-  next?.focus()
-  // As Tab does. The browser alone would set the cursor behind “pcs”, and a typed “kg” make “pcskg” of it.
-  if (next instanceof HTMLInputElement) next.select()
+  if (isFigureField(target)) goToNext(target, '.input, .button')
 }
 
 /** What a form holds of a product field. */

@@ -3,10 +3,13 @@ import type { Coded } from '../productSearch.ts'
 import { type Keystroke, type Place, scannedBehind } from '../scans.ts'
 import { toast } from '../toast.ts'
 import { isOnTop, type Layer, LayerContext } from './layers.ts'
+import { goToFigure } from './nextField.ts'
 import { useText } from './text.tsx'
 
 interface WrittenKey extends Keystroke {
   readonly field: Element | null
+  /** The cursor rested behind a product that was just chosen. */
+  readonly isBehindChoice: boolean
   /** Makes the field what it was before this key. */
   readonly undo: () => void
 }
@@ -96,7 +99,8 @@ export function useScanner(): void {
       const first = written[scan.start]
       written = []
       if (!form?.search || first?.field !== form.search.current) first?.undo()
-      if (form) form.take(scan.code, field)
+      // It takes the place of no product that was found by hand.
+      if (form) form.take(scan.code, first?.isBehindChoice ? null : field)
       else refuse()
       return true
     }
@@ -116,11 +120,12 @@ export function useScanner(): void {
       }
       if (!writesCharacter(event)) written = []
       else {
-        if (key !== ' ') leadToSearch()
+        leadOn(key)
         // Not the event's: the end of the last scan has moved the cursor.
         const field = document.activeElement
+        const isBehindChoice = restsBehindChoice(field)
         const isOnKeypad = location === KeyboardEvent.DOM_KEY_LOCATION_NUMPAD
-        written = [...written.slice(-99), { key, at, isOnKeypad, field, undo: undoFor(field) }]
+        written = [...written.slice(-99), { key, at, isOnKeypad, field, isBehindChoice, undo: undoFor(field) }]
         timer = setTimeout(takeScan, REST_MS)
       }
     }
@@ -142,12 +147,18 @@ export function useScanner(): void {
 /** The one that gets what is scanned now. The till sells also what is scanned into a dialog above it. */
 const formOfGoods = () => goodsForms.findLast(({ layer, search }) => search || isOnTop(layer))
 
-/** On a button of the till a scanner's digits would be lost. */
-function leadToSearch(): void {
+/** In a product field whose product was just chosen. */
+const restsBehindChoice = (field: Element | null) => field?.matches('[data-rests]') === true
+
+/** To where the character belongs: on a button of the till it would be lost, and behind a choice a digit says how many. */
+function leadOn(key: string): void {
+  const field = document.activeElement
   const search = formOfGoods()?.search?.current
-  if (!search || search.closest('[inert]') || document.activeElement?.matches(typesItself)) return
-  search.focus()
-  search.select()
+  if (field && restsBehindChoice(field)) /\d/.test(key) && goToFigure(field)
+  else if (key !== ' ' && search && !search.closest('[inert]') && !field?.matches(typesItself)) {
+    search.focus()
+    search.select()
+  }
 }
 
 /** Where a scan may not stay. The Enter behind it would answer a question above a form of goods. */

@@ -90,7 +90,7 @@ function Sheet({
           look={danger ? 'danger' : 'primary'}
           disabled={submitDisabled || submitWaitsFor !== undefined}
           busy={busy}
-          {...(busyLabel !== undefined && { busyLabel })}
+          busyLabel={busyLabel}
         >
           {submitLabel ?? t('save')}
         </Button>

@@ -11,7 +11,7 @@ import {
 } from 'react'
 import { flushSync } from 'react-dom'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
-import { goToFigure } from '../hooks/productScans.ts'
+import { goToFigure } from '../hooks/nextField.ts'
 import { useText } from '../hooks/text.tsx'
 import { keepAtControl } from '../popover.ts'
 import { type Findable, findByCode, findProducts } from '../productSearch.ts'
@@ -37,6 +37,9 @@ interface PickerProps<Product extends Findable>
 
 const MOST_ROWS = 40
 
+/** Eight digits in a row are a barcode. */
+const isFigure = (text: string) => /^[\d\s.,]+$/.test(text) && !/\d{8}/.test(text)
+
 /** One product of any number, without a label above it, for a table cell: give it an `aria-label`. */
 export function ProductPicker<Product extends Findable>({
   products,
@@ -59,6 +62,9 @@ export function ProductPicker<Product extends Findable>({
   const [active, setActive] = useState(0)
   /** A key has been pressed since the list opened: what it points at is meant, also when the field is left. */
   const [aimed, setAimed] = useState(false)
+  const [picked, setPicked] = useState(false)
+  /** The cursor rests behind a choice: a figure says how many, and other letters look for another product. */
+  const rests = picked && !open
 
   const chosen = useMemo(() => (value ? products.find(({ id }) => id === Number(value)) : undefined), [products, value])
   const { first, total } = useMemo(
@@ -91,6 +97,7 @@ export function ProductPicker<Product extends Findable>({
     setOpen(false)
     setTyped(undefined)
     setAimed(false)
+    setPicked(false)
   }
   const choose = (product: Product | undefined) => {
     const id = product ? String(product.id) : ''
@@ -98,11 +105,12 @@ export function ProductPicker<Product extends Findable>({
     close()
     if (id !== value || lost !== (sought ?? '')) onChange(id, product, lost)
   }
-  /** By Enter or by mouse. Drawn at once, or leaving the field would choose a second time. */
+  /** By Enter or by mouse. Drawn first: new words of the form end what was begun here. */
   const pick = (product: Product | undefined) => {
     flushSync(() => choose(product))
-    if (product) goToFigure(field.current)
+    setPicked(product !== undefined)
   }
+  const goOn = () => rests && field.current !== null && goToFigure(field.current)
   const found = useMemo(() => (sought && !value ? findByCode(products, sought) : undefined), [products, sought, value])
   const take = useEffectEvent(choose)
   // What was begun here before a scan is no longer meant.
@@ -121,7 +129,7 @@ export function ProductPicker<Product extends Findable>({
     // Also the Enter behind a code that nothing matches: it must never submit the form.
     event.preventDefault()
     if (key === 'Escape') close()
-    else if (!open) show()
+    else if (!open) (key === 'Enter' && goOn()) || show()
     else if (key === 'Enter') active < rows.length && pick(rows[active])
     else {
       setActive(Math.max(0, Math.min(rows.length - 1, active + (key === 'ArrowDown' ? 1 : -1))))
@@ -153,6 +161,7 @@ export function ProductPicker<Product extends Findable>({
         spellCheck={false}
         aria-autocomplete="list"
         aria-expanded={open}
+        data-rests={rests || undefined}
         aria-controls={open ? id : undefined}
         aria-activedescendant={open && rows.length > active && active >= 0 ? `${id}-${active}` : undefined}
         className={inputClass(className)}
@@ -172,6 +181,7 @@ export function ProductPicker<Product extends Findable>({
         }}
         onClick={show}
         onKeyDown={press}
+        onPaste={({ clipboardData }) => isFigure(clipboardData.getData('text')) && goOn()}
         onBlur={leave}
       />
       {open && (
@@ -226,7 +236,7 @@ export function ProductField<Product extends Findable>(props: FrameProps & Omit<
   const [frame, picker] = split(props)
   const error = useObjectionTo(props.sought)
   return (
-    <FieldFrame {...frame} {...(error && { error })}>
+    <FieldFrame {...frame} error={error || frame.error}>
       {(ids) => <ProductPicker {...picker} {...ids} />}
     </FieldFrame>
   )

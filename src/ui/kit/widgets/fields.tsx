@@ -14,6 +14,7 @@ import {
 } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { readFigure } from '../format/figures.ts'
+import { goToNext } from '../hooks/nextField.ts'
 import { useText } from '../hooks/text.tsx'
 import { useWholeSelection } from '../hooks/wholeSelection.ts'
 import { Button } from './Button.tsx'
@@ -104,13 +105,7 @@ export type Control<Element extends 'input' | 'select' | 'textarea'> = FrameProp
 
 /** What is the frame's and what is the control's. */
 export function split<Props extends FrameProps>({ label, help, error, wide, labelHidden, ...control }: Props) {
-  const frame: FrameProps = {
-    label,
-    help,
-    ...(error !== undefined && { error }),
-    ...(wide !== undefined && { wide }),
-    ...(labelHidden && { labelHidden }),
-  }
+  const frame: FrameProps = { label, help, error, wide, labelHidden }
   return [frame, control] as const
 }
 
@@ -223,16 +218,12 @@ export function NumberField(props: Control<'input'>) {
 
 /** A barcode. The Enter that a scanner sends behind the code goes to the next field and does not submit the form. */
 export function ScanField(props: Control<'input'>) {
-  return <Field spellCheck={false} {...props} onKeyDown={toNextField} />
-}
-
-function toNextField(event: KeyboardEvent<HTMLInputElement>): void {
-  if (event.key !== 'Enter') return
-  event.preventDefault()
-  const field = event.currentTarget
-  const scope = field.form ?? field.closest('.dialog, .page') ?? document.body
-  const controls = [...scope.querySelectorAll<HTMLElement>('input:enabled, select:enabled, textarea:enabled')]
-  controls[controls.indexOf(field) + 1]?.focus()
+  const end = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.key !== 'Enter') return
+    event.preventDefault()
+    goToNext(event.currentTarget)
+  }
+  return <Field spellCheck={false} {...props} onKeyDown={end} />
 }
 
 /** The browser would cut off what is too long, and nobody sees the end of a pasted text. So it stays, and is refused. */

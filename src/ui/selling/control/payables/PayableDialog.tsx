@@ -98,13 +98,13 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
       busyLabel={t('processing')}
     >
       <div className="metrics">
-        <MetricCard label={t('originalPayable')} value={invoiced ?? total} {...(invoiced && { caption: total })} />
+        <MetricCard label={t('originalPayable')} value={invoiced ?? total} caption={invoiced && total} />
         <MetricCard label={t('supplierPaid')} value={money(payable.paid)} />
         <MetricCard label={t('outstanding')} value={money(outstanding)} />
         <MetricCard
           label={t('dueDate')}
           value={payable.dueDate ? formatDay(payable.dueDate) : '—'}
-          {...(payable.overdue && { tone: 'danger' })}
+          tone={payable.overdue ? 'danger' : undefined}
         />
       </div>
       {outstanding > 0 && (

@@ -17,5 +17,5 @@ export const isUnfinished = ({ status }: WithStatus) => status === 'draft' || st
 export function CountStatus({ status }: WithStatus) {
   const { t } = useText()
   const tone = tones[status]
-  return <Badge {...(tone && { tone })}>{t(stockCountStatusTextKey(status))}</Badge>
+  return <Badge tone={tone}>{t(stockCountStatusTextKey(status))}</Badge>
 }

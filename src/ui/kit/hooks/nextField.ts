@@ -1,0 +1,19 @@
+/**
+ * To the next control of the wanted kind behind this one. Its text is selected, as by Tab: the browser alone would set the
+ * cursor behind “pcs”, and a typed “kg” make “pcskg” of it. Answers whether there is one.
+ */
+export function goToNext(control: Element, wanted = 'input, select, textarea'): boolean {
+  const scope = control.closest('form, .dialog, .page') ?? document.body
+  const next = [...scope.querySelectorAll<HTMLElement>(wanted)].find(
+    (other) =>
+      control.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING &&
+      other.matches(':enabled') &&
+      other.checkVisibility(),
+  )
+  next?.focus()
+  if (next instanceof HTMLInputElement) next.select()
+  return next !== undefined
+}
+
+/** To the figure behind a product: it says how many. */
+export const goToFigure = (productField: Element) => goToNext(productField, '[inputmode="decimal"]')
