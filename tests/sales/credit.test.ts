@@ -223,7 +223,7 @@ test('both lists put what is late first, and find by what a cashier knows', asyn
 
 test('a debtor is found by the name that is read, however it was copied', async () => {
   const shop = await openCreditShop()
-  const names = ['Jean Bosco', ' Jean \u00a0Bosco\n', '\u202aJean\ufeff\u200d Bos\u00adco\u202c', 'Jean\tBosco\u200b']
+  const names = ['Jean Bosco', 'Jean  Bosco', '\u202aJean\ufeff\u00a0\u200dBos\u00adco\u202c', 'Jean\tBosco\u200b\n']
   const sales = []
   for (const name of names) sales.push(await shop.sellOnCredit(name, shop.bread, 1))
   const joined = 'می\u200cخواهم 👩\u200d🍳'

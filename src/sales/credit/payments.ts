@@ -17,6 +17,7 @@ import {
   adjustedSql,
   type CreditSaleSummary,
   creditSummaryForSale,
+  debtorNameSql,
   isCreditSale,
   outstandingSql,
   paidSql,
@@ -90,7 +91,7 @@ export function listCreditSales(
     `WITH debt AS MATERIALIZED (
        SELECT s.id, NULLIF(s.credit_due_date, '') AS due, ${outstandingSql('s')} AS outstanding FROM sales s
        WHERE ${isCreditSale('s')} AND +s.status = 'completed'
-         AND (?2 = '%%' OR s.sale_number LIKE ?2 OR as_typed(s.credit_customer_name) LIKE ?4
+         AND (?2 = '%%' OR s.sale_number LIKE ?2 OR ${debtorNameSql('s')} LIKE ?4
            OR s.credit_customer_phone LIKE ?2 OR is_number_sought(?3, s.credit_customer_phone)
            OR s.salesperson_id IN (SELECT id FROM users WHERE full_name LIKE ?2)))
      SELECT id FROM debt WHERE ${scopeConditions.get(scope) ?? 'TRUE'} ORDER BY ${overdue} DESC, due NULLS LAST, id DESC`,

@@ -5,6 +5,7 @@ import { onValue, type Request } from '../../gateway/operation.ts'
 import { asTyped } from '../../shared/asTyped.ts'
 import type { Page, PageQuery } from '../../shared/paging.ts'
 import { sumOf } from '../../shared/sumOf.ts'
+import { debtorNameSql } from '../balance.ts'
 import { type SaleHead, saleHead } from './head.ts'
 import { saleView } from './view.ts'
 
@@ -14,10 +15,9 @@ interface SaleHistoryRow extends SaleHead {
   readonly lineCount: number
 }
 
-/** Few sales have a debtor. To ask all of them for one would take longer than all the rest. */
+/** Few sales have a phone number. To ask all of them for one would take longer than all the rest. */
 const found = `(s.sale_number LIKE ?1 OR s.payment_method LIKE ?1 OR s.payment_method_label LIKE ?1
-  OR (s.credit_customer_name IS NOT NULL AND as_typed(s.credit_customer_name) LIKE ?3)
-  OR s.credit_customer_phone LIKE ?1
+  OR ${debtorNameSql('s')} LIKE ?3 OR s.credit_customer_phone LIKE ?1
   OR (s.credit_customer_phone IS NOT NULL AND is_number_sought(?2, s.credit_customer_phone))
   OR s.salesperson_id IN (SELECT id FROM users WHERE full_name LIKE ?1)
   OR EXISTS (SELECT 1 FROM service_orders WHERE sale_id = s.id AND order_number LIKE ?1))`
