@@ -2,6 +2,7 @@
 export { printOnly, reloadPageSoon, saveExport } from './actions.ts'
 export { dropPress } from './clicks.ts'
 export { type EntryForm, useEntries } from './hooks/entries.tsx'
+export { useFigureEdits } from './hooks/figureEdits.ts'
 export { useHotkey } from './hooks/layers.ts'
 export { type ListView, useList, useListView, usePaged, usePages } from './hooks/lists.ts'
 export { PageErrorProvider, usePageError } from './hooks/pageError.tsx'

@@ -1,6 +1,6 @@
 import './shell.css'
 import { type ReactNode, useState } from 'react'
-import { Avatar, BusinessLogo, Icon, IconButton, useScanner, useSession } from '../kit/index.ts'
+import { Avatar, BusinessLogo, Icon, IconButton, useFigureEdits, useScanner, useSession } from '../kit/index.ts'
 import { navigationFor, type PageKey } from './navigation.ts'
 
 const COLLAPSED = 'quillmart.sidebarCollapsed'
@@ -18,6 +18,7 @@ export function AppShell({ page, navigate, signOut, children }: AppShellProps) {
   const { user, settings, t } = session
   const [collapsed, setCollapsed] = useState(storedCollapsed)
   useScanner()
+  useFigureEdits()
   const toggle = () => {
     setCollapsed(!collapsed)
     storeCollapsed(!collapsed)

@@ -171,7 +171,7 @@ function guardedPlace(field: Element | null, form: GoodsForm | undefined): Place
 }
 
 /** Makes the field what it is now. */
-function undoFor(field: EventTarget | null): () => void {
+export function undoFor(field: EventTarget | null): () => void {
   if (field instanceof HTMLSelectElement) {
     const { value } = field
     return () => {
