@@ -9,6 +9,7 @@ import { type Counter, cash, openCounter } from '../support/counter.ts'
 import { temporaryFolder } from '../support/folder.ts'
 import { faultsInSight } from '../support/look.ts'
 import { readRows } from '../support/readers.ts'
+import { typeByHand } from '../support/scanner.ts'
 import { signIn } from '../support/signIn.ts'
 import { openWindow, type TestWindow } from '../support/window.ts'
 
@@ -58,7 +59,7 @@ async function enter(username: string, screen: TextKey): Promise<void> {
 /** The number takes the place of the last one. */
 async function find(saleNumber: string): Promise<void> {
   await page.getByRole('searchbox').click()
-  await page.keyboard.type(saleNumber)
+  await typeByHand(page, saleNumber)
   assert.equal(await page.getByRole('searchbox').inputValue(), saleNumber)
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: saleNumber }).waitFor()
