@@ -1,3 +1,4 @@
+import { withoutBlanks } from '../../../shared/productCode.ts'
 import { offeredUnits } from '../../../shared/units.ts'
 import type { Answer } from '../../bridge.ts'
 import type { Option } from '../../kit/index.ts'
@@ -58,7 +59,9 @@ function searchText(product: Product): string {
   let text = searched.get(product)
   if (text === undefined) {
     const { name, sku, barcode, category, preferredSupplier } = product
-    text = [name, sku, barcode, category, preferredSupplier].filter(Boolean).join('\n').toLowerCase()
+    // A barcode is found as it was written, and as a scanner sends it.
+    const texts = [name, sku, barcode, withoutBlanks(barcode ?? ''), category, preferredSupplier]
+    text = texts.filter(Boolean).join('\n').toLowerCase()
     searched.set(product, text)
   }
   return text
