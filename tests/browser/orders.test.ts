@@ -212,8 +212,15 @@ test('an order read from the customer’s file is sourced, amended and cancelled
   await press('Capture customer PO')
   await fill(main, { Customer: 1, 'Customer PO reference': 'PO-18', 'Delivery deadline': '01/01/2099' })
   await press('Upload / paste order lines')
-  const list = Buffer.from('Description,Unit,Quantity,Unit price\nToner,pcs,2,40000\n')
+  const list = Buffer.from('Description,Unit,Quantity,Unit price\nToner,pcs,2,30.50\n')
   await page.locator('input[type=file]').setInputFiles({ name: 'order.csv', mimeType: 'text/csv', buffer: list })
+  await sees('In the list: 30.50')
+  // The list's price is there again once its currency is chosen, and no figure of dollars is left among francs.
+  for (const [Currency, price] of Object.entries({ USD: '30.50', RWF: '' })) {
+    await fill(main, { Currency })
+    assert.equal(await field('Unit price row 1').inputValue(), price)
+  }
+  await fill(main, { 'Unit price row 1': '40000' })
   await page.getByLabel('I reviewed the descriptions').check()
   await press('Import reviewed requirements')
   await press('Save customer PO locally')

@@ -122,11 +122,12 @@ export function priceAdvice(text: string, precision: number): string | undefined
 
 /**
  * A list may have "N/A", a formula or "5,500" where its prices belong, or the 0 of a form that nobody has filled in. They
- * are left out: none of them is a price, and none may hold the list up. What somebody types is refused instead.
+ * are left out: none of them is a price, and none may hold the list up. What somebody types is refused instead. "4.50"
+ * is left out as francs, and comes back once the currency is the dollar.
  */
-export function withUsablePrice(row: TenderImportRow, precision: number): TenderImportRow {
-  const { unitPrice } = row
-  if (!unitPrice.trim() || (!priceProblem(unitPrice, precision) && Number(unitPrice) > 0)) return row
+export function withUsablePrice({ leftOutPrice = '', ...row }: TenderImportRow, precision: number): TenderImportRow {
+  const unitPrice = row.unitPrice.trim() || leftOutPrice
+  if (!unitPrice || (!priceProblem(unitPrice, precision) && Number(unitPrice) > 0)) return { ...row, unitPrice }
   return { ...row, unitPrice: '', leftOutPrice: unitPrice }
 }
 

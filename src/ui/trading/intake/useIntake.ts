@@ -24,13 +24,15 @@ interface Draft {
   /** What the paste box holds. */
   readonly text: string
   readonly rows: readonly TenderImportRow[]
+  /** The decimals of the currency for which the rows' prices were looked at. */
+  readonly precision: number
   readonly messages: readonly string[]
   /** From 0. */
   readonly page: number
   readonly confirmed: boolean
 }
 
-const nothingRead: Omit<Draft, 'mode'> = {
+const nothingRead: Omit<Draft, 'mode' | 'precision'> = {
   original: undefined,
   extraction: { tables: [], warnings: [] },
   tableIndex: 0,
@@ -49,10 +51,14 @@ export function useIntake(currency: string, precision: number) {
   const { l } = useText()
   const { setError, clearError } = usePageError()
   const [read, reading] = useAction()
-  const [draft, setDraft] = useState<Draft>({ ...nothingRead, mode: 'upload' })
+  const [draft, setDraft] = useState<Draft>({ ...nothingRead, mode: 'upload', precision })
   const { rows } = draft
 
   const set = (changes: Partial<Draft>) => setDraft((old) => ({ ...old, ...changes }))
+
+  // Many choose the currency after the list, or while it is read.
+  if (draft.precision !== precision)
+    set({ precision, rows: rows.map((row) => withUsablePrice(row, precision)), confirmed: false })
 
   /** The review is confirmed after the last change, never before it. */
   function change(changes: Partial<Draft>): void {
@@ -65,13 +71,7 @@ export function useIntake(currency: string, precision: number) {
     try {
       const parsed = parse()
       const rows = parsed.rows.map((row) => withUsablePrice(row, precision))
-      const unpriced = rows.filter(({ leftOutPrice }) => leftOutPrice).map(({ sourceRow }) => sourceRow)
-      const leftOut = l(
-        'Prices left out, because they are 0 or no plain figures: source rows ',
-        'Ibiciro byasizwe kuko ari 0 cyangwa atari imibare isomeka: imirongo y’inkomoko ',
-      )
-      const told = unpriced.length > 0 ? [`${leftOut}${unpriced.join(', ')}.`] : []
-      change({ rows, messages: [...warnings, ...told, ...parsed.messages], page: 0 })
+      change({ rows, precision, messages: [...warnings, ...parsed.messages], page: 0 })
     } catch (error) {
       change({ rows: [], messages: otherwise, mode: 'manual' })
       setError(error)
@@ -117,9 +117,14 @@ export function useIntake(currency: string, precision: number) {
     review(() => parseTenderImportTextV24(text, inspection.extension, currency), [], [correct])
   }
 
+  const unpriced = rows.filter(({ leftOutPrice }) => leftOutPrice).map(({ sourceRow }) => sourceRow)
+  const leftOut = l(
+    'Prices left out, because they are 0 or no plain figures: source rows ',
+    'Ibiciro byasizwe kuko ari 0 cyangwa atari imibare isomeka: imirongo y’inkomoko ',
+  )
   return {
     ...draft,
-    precision,
+    messages: [...(unpriced.length > 0 ? [`${leftOut}${unpriced.join(', ')}.`] : []), ...draft.messages],
     reading,
     setMode: (mode: Draft['mode']) => set({ mode }),
     setPage: (page: number) => set({ page }),
