@@ -49,6 +49,7 @@ test('a text becomes rows, each with the line where it began', () => {
     ['paste', 'Item,Specification,Unit,Qty\n1,Tap,pc,3\n2,Pipe,m,5', ['2 1|pc|3|', '3 2|m|5|']],
     ['paste', 'Item,Unit,Qty,For\n4711,pc,3,Huye\n4712,m,5,Huye', ['2 4711|pc|3|', '3 4712|m|5|']],
     ['csv', 'No,Product,Quantity required\n1,Tap,3', ['2 Tap||3|']],
+    ['csv', 'Description,Quantity,Quantity required\nTap,200,3', ['2 Tap||3|']],
     ['csv', 'Ibicuruzwa,Ingano\nUmuceri,3', ['2 Umuceri||3|']],
     ['csv', 'Désignation,Spécifications,Unité,Quantité,Observations\nStylo,bleu,pièce,3,', ['2 Stylo|pièce|3|']],
     ['csv', 'Item,Product,Qty\nSTA-001,Paper,3\nSTA-002,Pens,5', ['2 Paper||3|', '3 Pens||5|']],

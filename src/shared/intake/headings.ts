@@ -8,8 +8,8 @@ const strongDescriptions = [
 /**
  * What buyers call their columns in English, French and Kinyarwanda, written as `normalised` leaves them. In groups, the
  * surest first: a name counts only where no column has one of a surer group. Beside a selling price, the "Unit price" is
- * what the firm itself pays; beside a unit price, the "Price" is the line's sum. A name with a question mark may stand
- * above a table, too, as in "Name: Jean".
+ * what the firm itself pays; beside a unit price, the "Price" is the line's sum; beside what is required, the "Quantity" is
+ * what the buyer still has. A name with a question mark may stand above a table, too, as in "Name: Jean".
  */
 const headings = {
   description: [
@@ -28,9 +28,9 @@ const headings = {
   ],
   unit: [['unit', 'units', 'uom', 'u m', 'measure', 'unit of measure', 'unite', 'igipimo']],
   quantity: [
-    ['quantity', 'qty', 'qte', 'quantite', 'requested quantity', 'ingano', 'umubare'],
     ['quantity required?', 'required quantity?', 'qty required?'],
     ['quantite demandee?', 'quantite requise?'],
+    ['quantity', 'qty', 'qte', 'quantite', 'requested quantity', 'ingano', 'umubare'],
   ],
   unitPrice: [
     ['selling price', 'prix de vente'],
