@@ -116,7 +116,7 @@ export function OpenCount({ count, open, onBack }: Props) {
     onBack()
   }
   // The owner's next step takes the place of the one that was just pressed.
-  const working = { look: 'primary', once: true, busy, busyLabel: t('processing') } as const
+  const working = { look: 'primary', waitsWhenNew: true, busy, busyLabel: t('processing') } as const
   const restart = () => setClosing('restart')
   return (
     <Panel fill>
