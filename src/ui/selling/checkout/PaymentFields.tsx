@@ -121,6 +121,8 @@ function useFirstField<Block extends HTMLElement>(selector: string): RefObject<B
     field?.focus({ preventScroll: true })
     field?.select()
     block.current?.scrollIntoView({ block: 'nearest' })
+    // In a low window the words above it fill the place.
+    field?.closest('.field')?.scrollIntoView({ block: 'nearest' })
   }, [selector])
   return block
 }
