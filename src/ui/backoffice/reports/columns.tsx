@@ -186,9 +186,17 @@ function receivableColumns(session: Session): Columns<'receivables'> {
   ]
 }
 
+/** With the reference of the supplier's own invoice. */
+function supplierColumn({ t }: Session): Column<Texts<'supplier' | 'supplierReference'>> {
+  const cell = ({ supplier, supplierReference }: Texts<'supplier' | 'supplierReference'>) => (
+    <TwoLines title={supplier || '—'} detail={supplierReference || '—'} />
+  )
+  return { title: t('supplier'), cell }
+}
+
 function payableColumns(session: Session): Columns<'payables'> {
   const { t, l, money } = session
-  const { text, name, code, day, amount, balance, exchange, date } = columnKinds(session)
+  const { code, day, amount, balance, exchange, date } = columnKinds(session)
   const invoice = (row: Lists['payables'][number]) => {
     const { invoiceOriginalAmountMinor: minor, invoiceCurrency: currency, invoiceBaseCurrency: base } = row
     if (minor === null) return money(row.originalAmount)
@@ -211,11 +219,12 @@ function payableColumns(session: Session): Columns<'payables'> {
     </>
   )
   return [
-    name(t('supplier'), 'supplier'),
-    stacked(code('#', 'receiptNumber'), text(t('supplierReference'), 'supplierReference')),
-    date,
-    { title: l('Supplier invoice', 'Fagitire y’uwatanze'), number: true, cell: invoice },
-    amount(t('originalPayable'), 'originalAmount'),
+    supplierColumn(session),
+    stacked(code('#', 'receiptNumber'), date),
+    stacked(
+      { title: l('Supplier invoice', 'Fagitire y’uwatanze'), number: true, cell: invoice },
+      amount(t('originalPayable'), 'originalAmount'),
+    ),
     amount(t('supplierPaid'), 'paid'),
     balance(t('outstanding'), 'outstanding'),
     { title: t('periodPayments'), number: true, cell: payments },
@@ -225,7 +234,7 @@ function payableColumns(session: Session): Columns<'payables'> {
 }
 
 export function fxSettlementColumns(session: Session): Columns<'supplierFxSettlements'> {
-  const { t, l } = session
+  const { l } = session
   const { text, code, amount, exchange, date } = columnKinds(session)
   const payment: Columns<'supplierFxSettlements'>[number] = {
     title: l('Payment', 'Amafaranga yishyuwe'),
@@ -239,7 +248,7 @@ export function fxSettlementColumns(session: Session): Columns<'supplierFxSettle
   }
   return [
     stacked(date, code('#', 'receiptNumber')),
-    { title: t('supplier'), cell: (row) => <TwoLines title={row.supplier} detail={row.supplierReference || '—'} /> },
+    supplierColumn(session),
     stacked(payment, rate),
     amount(l('Actual base', 'Agaciro nyako'), 'actualBaseAmount'),
     amount(l('Payable reduction', 'Igabanuka ry’umwenda'), 'payableReduction'),
