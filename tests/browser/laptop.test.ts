@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import type { Locator } from 'playwright-core'
+import { scan } from '../support/scanner.ts'
 import { signIn } from '../support/signIn.ts'
 import { openTradingShop } from '../support/tradingDay.ts'
 import { openWindow } from '../support/window.ts'
@@ -34,4 +36,89 @@ test('a table of one line has nothing to scroll to', async () => {
   await page.getByLabel('Return quantity: Sunflower').waitFor()
   const table = page.getByRole('region', { name: 'Products' })
   assert.equal(await table.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight), 0)
+})
+
+/** What Windows leaves of a small screen when it enlarges the writing. */
+async function openSmaller(width: number, height: number, pageName: string): Promise<void> {
+  await page.setViewportSize({ width, height })
+  await page.reload()
+  await signIn(page, 'owner')
+  await goTo(pageName)
+}
+
+/** All of it, but for a part of a pixel. */
+async function isInSight(element: Locator): Promise<void> {
+  const share = await element.evaluate(
+    (node) =>
+      new Promise<number>((resolve) => {
+        new IntersectionObserver(([entry], observer) => {
+          observer.disconnect()
+          resolve(entry?.intersectionRatio ?? 0)
+        }).observe(node)
+      }),
+  )
+  assert.ok(share > 0.98, `${element}: ${share}`)
+}
+
+test('at the till, the buttons, what was left out and the payment that begins are in sight', async () => {
+  shop.sql("UPDATE business_settings SET business_type = 'hybrid'")
+  await openSmaller(911, 440, 'Point of Sale')
+  await page.getByText('Retail items').click()
+  await page.getByRole('button', { name: 'Sugar' }).click()
+  for (const code of ['6001234567890', '6009876543210']) await scan(page, code)
+  await isInSight(page.getByText('No item matches that barcode or SKU.'))
+  await isInSight(page.getByRole('button', { name: 'Send Commande' }))
+  const goOn = page.getByRole('button', { name: 'Review & complete sale' })
+  await isInSight(goOn)
+  await goOn.click()
+  await isInSight(page.getByRole('button', { name: 'Record sale' }))
+  await isInSight(page.getByRole('button', { name: 'Mobile Money' }))
+  await page.getByLabel('Customer credit').click()
+  await isInSight(page.getByLabel('Customer name'))
+  await page.getByLabel('Customer credit').click()
+  await page.getByLabel('Split payment').click()
+  await isInSight(page.getByLabel('Amount').first())
+})
+
+test('a report’s tab shows its first row, and the list of payables all its columns', async () => {
+  const { id: supplierId } = await shop.asOwner('suppliers', 'create', { name: 'Kigali Wholesale' })
+  await shop.asOwner('control', 'createReceipt', {
+    supplierId,
+    supplierReference: 'INV-2026-000481',
+    items: [{ productId: oil, quantity: 1000, unitCost: '9600' }],
+    paymentMethod: 'momo',
+    paymentMode: 'debt',
+    dueDate: '2026-05-20',
+    initialPaymentAmount: 1_250_000,
+  })
+  await openSmaller(1093, 540, 'Reports')
+  for (const tab of ['sales', 'inventory', 'movements', 'employees', 'products', 'payables']) {
+    await page.locator(`[data-tab="${tab}"]`).click()
+    await isInSight(page.locator('.tab-panel tbody td').first())
+  }
+  await page.getByRole('button', { name: 'Apply' }).focus()
+  await page.keyboard.press('Tab')
+  assert.equal(await page.locator('[data-tab="payables"]:focus').count(), 1, 'the keys go the way of the eyes')
+  await page.setViewportSize({ width: 1280, height: 645 })
+  assert.equal(await page.locator('.table-scroll').evaluate((table) => table.scrollWidth - table.clientWidth), 0)
+})
+
+test('what the Tab key comes to lies under no fixed bar', async () => {
+  for (let more = 0; more < 12; more++) await shop.product(`Soap ${more}`, 100, 200, {})
+  const focused = page.locator(':focus')
+  const edge = async (element: Locator, side: 'top' | 'bottom') =>
+    Math.round(await element.evaluate((node, at) => node.getBoundingClientRect()[at], side))
+  await openSmaller(1280, 645, 'Inventory')
+  await page.locator('tbody tr').last().getByRole('button').last().focus()
+  for (let back = 0; back < 30; back++) {
+    await page.keyboard.press('Shift+Tab')
+    assert.ok((await edge(focused, 'top')) >= (await edge(page.locator('th').first(), 'bottom')), `${back} steps back`)
+  }
+  await goTo('Settings')
+  const saveBar = page.locator('.settings-save')
+  await page.locator('summary').first().focus()
+  while (await page.locator('form :focus:not([type="submit"])').count()) {
+    assert.ok((await edge(focused, 'bottom')) <= (await edge(saveBar, 'top')), await focused.innerText())
+    await page.keyboard.press('Tab')
+  }
 })
