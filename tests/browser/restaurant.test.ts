@@ -401,6 +401,10 @@ test('an order that is paid elsewhere stays in sight for its other ticket, but n
     await page.locator('[data-outdated]').first().waitFor({ state: 'detached' })
     await shown(note)
   }
+  const findNothing = async () => {
+    await page.getByPlaceholder(t('searchCommandes')).fill('Table 3')
+    await page.getByText(t('noCommandes')).waitFor()
+  }
   const print = async (station: string, line: string) => {
     await page.getByRole('region', { name: station }).getByRole('button').first().click()
     await button('printTicket', dialog()).click()
@@ -436,8 +440,7 @@ test('an order that is paid elsewhere stays in sight for its other ticket, but n
   await order('Table 1 again')
   await lookFor('Table 2')
   await lookFor('', 'Table 2')
-  await page.getByPlaceholder(t('searchCommandes')).fill('Table 3')
-  await page.getByText(t('noCommandes')).waitFor()
+  await findNothing()
   await lookFor('', 'Table 2')
   await lookFor('Table 1', 'Table 1 again')
 
@@ -451,4 +454,6 @@ test('an order that is paid elsewhere stays in sight for its other ticket, but n
   answer()
   await page.getByRole('button', { name: 'Table 2' }).waitFor({ state: 'detached' })
   await shown('Table 2')
+  await findNothing()
+  await lookFor('', 'Table 2')
 })

@@ -80,10 +80,9 @@ function Orders({ view, onCheckout }: OrdersProps) {
   const isKept = shown.stays || outdated || rows?.some(({ id }) => id === shown.id)
   const chosen = (isKept ? shown.id : undefined) ?? rows?.[0]?.id
   if (JSON.stringify(shown.asked) !== JSON.stringify(asked)) {
-    // What a search has shown stays when it is cleared, also if the whole list has it on another page. Whoever looks for
-    // the same table later wants its next party, and not the one that has paid.
-    const isCleared = shown.asked.search !== '' && asked.search === ''
-    setShown({ asked, id: chosen, stays: isCleared && (shown.stays || rows?.length !== 0) })
+    // What a search has shown stays when it is cleared, or what stood there before one that found nothing: also if the
+    // list has it on another page. Whoever looks for the same table later wants its next party, not the one that has paid.
+    setShown({ asked, id: chosen, stays: shown.asked.search !== '' && asked.search === '' })
   } else if (asked.search && !outdated && chosen !== undefined && chosen !== shown.id) {
     setShown({ asked, id: chosen })
   }
