@@ -95,19 +95,20 @@ test('a delivery takes each scan for another line, and waits for a code that no 
   ])
   for (let line = 0; line < 2; line++) await button('Remove').first().click()
   // The cursor stays behind a chosen product. A figure leaves it, however the hand goes on, and letters look for another.
-  for (const [place, goOn] of [
-    () => page.keyboard.press('Tab'),
-    enter,
-    () => page.evaluate(() => navigator.clipboard.writeText('7')).then(() => page.keyboard.press('Control+V')),
-    () => page.keyboard.type('honey').then(enter),
-  ].entries()) {
+  for (const [goOn, figure = '7', name = 'Bread · pcs'] of [
+    [() => page.keyboard.press('Tab')],
+    [enter],
+    [() => page.evaluate(() => navigator.clipboard.writeText('7')).then(() => page.keyboard.press('Control+V')), '77'],
+    [() => typeByHand(page, '.'), '.7'],
+    [() => page.keyboard.type('h').then(() => page.keyboard.press('Escape'))],
+    [() => page.keyboard.type('honey').then(enter), '7', 'Honey · pcs'],
+  ] as const) {
     await button('Add line').click()
     await page.keyboard.type('bread')
     await enter()
     await goOn()
     await typeByHand(page, '7')
-    const name = place === 3 ? 'Honey · pcs' : 'Bread · pcs'
-    assert.deepEqual(await lines(), [[name, place === 2 ? '77' : '7', '']])
+    assert.deepEqual(await lines(), [[name, figure, '']])
     await button('Remove').click()
   }
   // Nor does a scanned code that begins with a letter take that product's place.

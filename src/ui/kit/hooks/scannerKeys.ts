@@ -150,11 +150,11 @@ const formOfGoods = () => goodsForms.findLast(({ layer, search }) => search || i
 /** In a product field whose product was just chosen. */
 const restsBehindChoice = (field: Element | null) => field?.matches('[data-rests]') === true
 
-/** To where the character belongs: on a button of the till it would be lost, and behind a choice a digit says how many. */
+/** To where the character belongs: on a button of the till it would be lost, and a figure behind a choice says how many. */
 function leadOn(key: string): void {
   const field = document.activeElement
   const search = formOfGoods()?.search?.current
-  if (field && restsBehindChoice(field)) /\d/.test(key) && goToFigure(field)
+  if (field && restsBehindChoice(field)) /[\d.,]/.test(key) && goToFigure(field)
   else if (key !== ' ' && search && !search.closest('[inert]') && !field?.matches(typesItself)) {
     search.focus()
     search.select()

@@ -9,7 +9,6 @@ import {
   useRef,
   useState,
 } from 'react'
-import { flushSync } from 'react-dom'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { goToFigure } from '../hooks/nextField.ts'
 import { useText } from '../hooks/text.tsx'
@@ -97,7 +96,6 @@ export function ProductPicker<Product extends Findable>({
     setOpen(false)
     setTyped(undefined)
     setAimed(false)
-    setPicked(false)
   }
   const choose = (product: Product | undefined) => {
     const id = product ? String(product.id) : ''
@@ -105,9 +103,9 @@ export function ProductPicker<Product extends Findable>({
     close()
     if (id !== value || lost !== (sought ?? '')) onChange(id, product, lost)
   }
-  /** By Enter or by mouse. Drawn first: new words of the form end what was begun here. */
+  /** By Enter or by mouse. */
   const pick = (product: Product | undefined) => {
-    flushSync(() => choose(product))
+    choose(product)
     setPicked(product !== undefined)
   }
   const goOn = () => rests && field.current !== null && goToFigure(field.current)
@@ -145,6 +143,7 @@ export function ProductPicker<Product extends Findable>({
   // Else the old choice would come back under the words typed over it. Another window may be looked at meanwhile.
   const leave = () => {
     if (document.activeElement === field.current) return
+    setPicked(false)
     if (aimed) choose(rows[active])
     else close()
   }
