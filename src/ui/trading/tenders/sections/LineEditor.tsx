@@ -90,12 +90,6 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
           value={values.productId}
           onChange={(_, product) => planAnew(withProduct(values, withId(products, values.productId), product))}
         />
-        <TextAreaField
-          label={say('Description')}
-          rows={1}
-          maxLength={longestTexts.description}
-          {...field('description')}
-        />
         <NumberField
           label={say('Quantity')}
           value={values.quantity}
@@ -108,6 +102,12 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
           step={smallestAmount(tender.currencyPrecision)}
           disabled={!access.canPrice}
           {...field('quotedUnitPrice')}
+        />
+        <TextAreaField
+          label={say('Description')}
+          rows={1}
+          maxLength={longestTexts.description}
+          {...field('description')}
         />
         <TextAreaField
           label={say('Specification')}
