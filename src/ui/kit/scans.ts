@@ -1,7 +1,7 @@
 import { withoutBlanks } from '../../shared/productCode.ts'
 import { type Coded, findByCode } from './productSearch.ts'
 
-/** A key, and the time of it in milliseconds. */
+/** A typed character, and when its key went down, in milliseconds. */
 export interface Keystroke {
   readonly key: string
   readonly at: number
@@ -13,32 +13,32 @@ export type Place = 'figure' | 'text' | 'search' | 'nowhere'
 
 export interface Scan {
   readonly code: string
-  /** The first of its keys. */
+  /** The place of its first key among all that were typed. */
   readonly start: number
 }
 
-/** Of the shortest barcode that goods carry by themselves. */
+/** The shortest barcode printed on goods has so many digits. */
 const BARCODE_LENGTH = 8
-/** Of the shortest code that a shop gives its goods itself. */
+/** A code that a shop gives its goods itself must have so many characters, or a typed 12 would be a product. */
 const OWN_LENGTH = 4
-/** The same where nobody means a figure. */
+/** So many are enough where no figure is typed, as in a search. */
 const SOUGHT_LENGTH = 3
-/** Between the keys of a slow scanner. A busy computer hears a hand like that, too. */
+/** A slow scanner leaves so much time between two keys. A hand leaves more, but a busy computer may hear it as fast. */
 const QUICK_MS = 70
-/** Wireless scanners and busy computers stop within a code: no longer than this, and no more often. */
+/** A wireless scanner or a busy computer may pause within a code, but no longer than this, and no more often. */
 const PAUSE_MS = 250
 const MOST_PAUSES = 2
 
-/** Like 12 500 or 12,500.75, as only a hand writes it. */
+/** Like 12 500 or 12,500.75: no scanner sends that. */
 const isPunctuated = (code: string) => /^\d+[., ][\d., ]*$/.test(code)
 
-/** Or like 10000000. Nobody types a sum of twelve digits. */
+/** A round figure, such as 10000000, may have as many digits as a barcode. But nobody types a sum of twelve. */
 const isSum = (code: string) => /^\d{1,9}00$/.test(code) || isPunctuated(code)
 
 /** A code has a digit and no blank. A word has none, and a name may have both. */
 export const mayBeCode = (text: string) => /^\S*\d\S*$/.test(text)
 
-/** Whether the last digit proves the others, as on all printed goods. */
+/** Whether the last digit is the check digit of the others, as in all barcodes printed on goods. */
 function isPrinted(code: string): boolean {
   const digits = [...code].reverse().map(Number)
   const sum = digits.reduce((sum, digit, place) => sum + digit * (place % 2 ? 3 : 1), 0)
@@ -70,17 +70,17 @@ export function scannedBehind(
   const isFigure = place === 'figure'
   const typed = keys.map(({ key }) => key).join('')
   const scanFrom = (start: number): Scan => ({ code: typed.slice(start), start })
-  // Later, it was pressed by hand.
+  // An Enter or Tab that comes later was pressed by hand.
   const isEnded = endedAt - last.at <= PAUSE_MS
   const times = [...keys.map(({ at }) => at), ...(isEnded ? [endedAt] : [])]
   const gapBefore = (index: number) => (times[index] ?? 0) - (times[index - 1] ?? Number.NEGATIVE_INFINITY)
 
-  // A scan begins behind a pause, and holds no more and no longer ones than a scanner makes. A hand makes more.
+  // A scan begins behind a pause, and has few and short ones within. What a hand types is full of them.
   const starts = [...times.keys()].filter((index) => gapBefore(index) > QUICK_MS)
   const begun = starts.findLast((index) => gapBefore(index) > PAUSE_MS) ?? 0
   const isAtPace = (start: number) => start >= begun && starts.filter((pause) => pause > start).length <= MOST_PAUSES
 
-  // A product's barcode counts at any pace, unless a hand may have typed it as a sum, or to look for it.
+  // A product's barcode counts at any pace, but where a hand may have typed it: in a search, or as a round sum.
   const barcode = barcodeBehind(products, typed)
   if (barcode) {
     let start = typed.length - barcode.length
@@ -92,17 +92,17 @@ export function scannedBehind(
     while (gapBefore(start) <= QUICK_MS && /[^1-9]/.test(typed[start - 1] ?? '')) start--
     return { code: barcode, start }
   }
-  // No figure has so many digits or letters: this, too, counts at any pace.
+  // No figure has so many digits, or letters. So this is an unknown code, at any pace.
   const isNoFigure = isFigure && /^\d{12,}$|[a-z].{7}/i.test(typed) && mayBeCode(typed)
   if (isFigure && last.isOnKeypad && !isNoFigure) return undefined
 
-  // An unknown code of that length. By its last digit or first letter it is told from a figure before it.
+  // An unknown code may stand behind a figure. It begins where the rest has a right check digit, or with a letter.
   const scans = starts.filter((start) => isNoFigure || isAtPace(start)).map(scanFrom)
   const isWhole = ({ code }: Scan) => isPrinted(code) || (isFigure && /^[a-z]/i.test(code))
   const { code, start } = scans.find(isWhole) ?? scans.find(({ start }) => start === begun) ?? scanFrom(typed.length)
   const isCode = place === 'text' ? isPrinted(code) : mayBeCode(code) && !(isFigure && isSum(code))
   if (isCode && code.length >= BARCODE_LENGTH) return { code, start }
-  // Where it began isn't known. The figure before it is lost, but in sight.
+  // A code, but nothing tells where it begins. A figure before it is taken out with it, which the user sees.
   if (isNoFigure) return scanFrom(0)
 
   // A shorter one takes a product and, where it may be a figure or a word, an ending.

@@ -14,7 +14,7 @@ interface WrittenKey extends Keystroke {
   readonly undo: () => void
 }
 
-/** Longer than a scanner stops within a code. Nobody's hand is back at the keys as soon. */
+/** A pause of this length ends a scan: no scanner makes one within a code, and no hand types so soon behind it. */
 const REST_MS = 300
 
 export function isFigureField(target: EventTarget | null): target is HTMLInputElement {
@@ -31,7 +31,7 @@ export function writesCharacter({ key, repeat, ctrlKey, altKey, metaKey }: Keybo
   return key.length === 1 && !repeat && !ctrlKey && !altKey && !metaKey
 }
 
-/** A form that takes goods by their codes. */
+/** A form that takes goods by their codes, as `useScans` got it. */
 interface GoodsForm {
   readonly layer: Layer | undefined
   readonly products: () => readonly Coded[]
@@ -39,7 +39,7 @@ interface GoodsForm {
   readonly search: RefObject<HTMLInputElement | null> | undefined
 }
 
-/** Those in sight. */
+/** Those on the page that is shown, and in its dialogs. */
 const goodsForms: GoodsForm[] = []
 
 /**
@@ -85,10 +85,10 @@ export function useScanner(): void {
     /** The characters since the last other key or press of the mouse. */
     let written: readonly WrittenKey[] = []
     let timer: ReturnType<typeof setTimeout>
-    /** A scanner may send two endings, and the second one would press what the first has led to. */
+    /** Until then, another Enter or Tab comes from the scanner, too. It would press the button that the first has led to. */
     let endsUntil = 0
 
-    /** Some scanners send no ending: then a pause, the mouse or Shift+Tab has ended the scan. */
+    /** Answers whether a scan was typed. It has no `endedAt` where the scanner sends neither Enter nor Tab. */
     const takeScan = (endedAt?: number): boolean => {
       const form = formOfGoods()
       const field = document.activeElement
@@ -99,7 +99,7 @@ export function useScanner(): void {
       const first = written[scan.start]
       written = []
       if (!form?.search || first?.field !== form.search.current) first?.undo()
-      // It takes the place of no product that was found by hand.
+      // It must not replace a product that was found by hand.
       if (form) form.take(scan.code, first?.isBehindChoice ? null : field)
       else refuse()
       return true
@@ -121,7 +121,7 @@ export function useScanner(): void {
       if (!writesCharacter(event)) written = []
       else {
         leadOn(key)
-        // Not the event's: the end of the last scan has moved the cursor.
+        // Not the event's target: the scan that was just taken, or `leadOn`, may have moved the cursor.
         const field = document.activeElement
         const isBehindChoice = restsBehindChoice(field)
         const isOnKeypad = location === KeyboardEvent.DOM_KEY_LOCATION_NUMPAD
@@ -144,7 +144,7 @@ export function useScanner(): void {
   }, [])
 }
 
-/** The one that gets what is scanned now. The till sells also what is scanned into a dialog above it. */
+/** The form that gets what is scanned now: the one on top, or the till, which sells also what is scanned into its dialogs. */
 const formOfGoods = () => goodsForms.findLast(({ layer, search }) => search || isOnTop(layer))
 
 /** In a product field whose product was just chosen. */
@@ -161,7 +161,10 @@ function leadOn(key: string): void {
   }
 }
 
-/** Where a scan may not stay. The Enter behind it would answer a question above a form of goods. */
+/**
+ * Where the cursor stands, if a scan may not stay there. Nor may it on a button of a question above a form of goods: the
+ * Enter behind it would press that.
+ */
 function guardedPlace(field: Element | null, form: GoodsForm | undefined): Place | undefined {
   const place = placeOf(field)
   const isGuarded = form
@@ -170,7 +173,7 @@ function guardedPlace(field: Element | null, form: GoodsForm | undefined): Place
   return isGuarded ? place : undefined
 }
 
-/** Makes the field what it is now. */
+/** Notes what the field holds now. What it answers puts that back. */
 export function undoFor(field: EventTarget | null): () => void {
   if (field instanceof HTMLSelectElement) {
     const { value } = field
@@ -185,7 +188,7 @@ export function undoFor(field: EventTarget | null): () => void {
   if (!isText || field.selectionStart === null) return () => {}
   const { value, selectionStart, selectionEnd } = field
   return () => {
-    // React takes a value that is set for its own, and would tell nobody.
+    // Not by `value`: React would take that for its own change, and not tell the form.
     field.setRangeText(value, 0, field.value.length)
     field.dispatchEvent(new Event('input', { bubbles: true }))
     field.setSelectionRange(selectionStart, selectionEnd)
