@@ -28,8 +28,13 @@ test('undo brings back the figure that was typed over, and redo and the other fi
   await field('Physical count: Beans').click()
   await keys('48', 'Enter', '51', 'Enter', undo, undo, redo, redo)
   await field('Physical count: Beans').click()
-  // Of a slip, and of a first figure that was wrong.
-  await keys('5', undo, undo, 'Tab', '24', undo, '36', redo)
+  // Of a slip, also once another window was looked into, and of a first figure that was wrong.
+  await keys('5')
+  await page.evaluate(() => {
+    for (const type of ['focusout', 'focusin'])
+      document.activeElement?.dispatchEvent(new FocusEvent(type, { bubbles: true }))
+  })
+  await keys(undo, undo, 'Tab', '24', undo, '36', redo)
   await button('Submit count').click()
   await page.getByText('Stock count submitted for approval').waitFor()
   const counted = 'SELECT p.name, counted_qty FROM stock_count_items i JOIN products p ON p.id = i.product_id'

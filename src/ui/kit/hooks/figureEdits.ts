@@ -23,6 +23,8 @@ export function useFigureEdits(): void {
     const forget = () => {
       undo = undefined
     }
+    // Whoever only looks into another window, for the right price, comes back to the same figure.
+    const leave = ({ target }: FocusEvent) => document.activeElement !== target && forget()
     const guard = (event: InputEvent) => {
       const { target, inputType, data } = event
       const field = document.activeElement
@@ -42,10 +44,10 @@ export function useFigureEdits(): void {
       } else undo ??= undoFor(target)
     }
     window.addEventListener('beforeinput', guard, true)
-    window.addEventListener('focusin', forget)
+    window.addEventListener('focusout', leave)
     return () => {
       window.removeEventListener('beforeinput', guard, true)
-      window.removeEventListener('focusin', forget)
+      window.removeEventListener('focusout', leave)
     }
   }, [])
 }
