@@ -17,6 +17,8 @@ const products = [
   { sku: '5010' },
   { sku: '5000' },
   { sku: '12' },
+  { sku: 'ICE' },
+  { sku: '50C' },
 ]
 
 /**
@@ -101,6 +103,9 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['search', 'A12:5', 'A12'],
     ['search', '7010:5'],
     ['search', '12:5'],
+    ['search', 'r:110 ice:60+50'],
+    ['search', 'ice:60'],
+    ['search', 'cola:90 50c:60+50'],
     ['search', 'fanta500ml:5', 'fanta500ml'], // the till leaves it there
     ['search', '50:5 10:5+200 Tab:5', '5010'],
     ['search', 'sunflower:5 Enter:5'],

@@ -105,10 +105,11 @@ export function scannedBehind(
   // A code, but nothing tells where it begins. A figure before it is taken out with it, which the user sees.
   if (isNoFigure) return scanFrom(0)
 
-  // A shorter one takes a product and, where it may be a figure or a word, an ending.
+  // A shorter one takes a product and an ending. Where nobody means a figure, one with a digit may stand between two pauses
+  // instead. The end of “rice”, by a quick hand, is no ice.
   const isSought = !isFigure && place !== 'text'
-  if (!isEnded && !isSought) return undefined
   const own = scanFrom(starts.at(-1) ?? 0)
+  if (!isEnded && !(isSought && own.start === begun && mayBeCode(own.code))) return undefined
   const isLong = own.code.length >= (isSought ? SOUGHT_LENGTH : OWN_LENGTH)
   const isOwn = isLong && !isPunctuated(own.code) && findByCode(products, own.code) !== undefined
   if (isOwn && (place !== 'text' || mayBeCode(own.code))) return own
