@@ -156,6 +156,21 @@ test('a trembling hand that double-clicks everything replaces a figure, and swit
     await press(page.getByText('Split payment'), presses)
     assert.equal(await split.isChecked(), isOn, `${presses} presses`)
   }
+
+  // Three pixels further on, the browser counts anew.
+  const { x, y } = (await split.boundingBox()) ?? assert.fail('The switch is away')
+  const driver = await page.context().newCDPSession(page)
+  const start = Date.now() / 1000
+  for (const [time, way] of [
+    [0, 0],
+    [0.2, 3],
+  ] as const)
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      const at = { x: x + 8 + way, y: y + 8, timestamp: start + time }
+      await driver.send('Input.dispatchMouseEvent', { type, ...at, button: 'left', clickCount: 1 })
+    }
+  assert.equal(await split.isChecked(), false, 'a double click is one press')
+  await split.check()
 })
 
 test('Tab goes past what a hand on the keys doesn’t mean, and to the main button before Cancel', async () => {

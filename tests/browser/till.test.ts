@@ -174,6 +174,8 @@ test('a scan finds its way into the cart wherever the cursor stands, and leaves 
   assert.equal(await page.getByText('Quantity cannot exceed the available limit').count(), 1)
   await leaveWrongQuantity('Bread')
   await cart().getByText('800 RWF × 2').waitFor()
+  await leaveWrongQuantity('Collapse sidebar')
+  await page.getByRole('button', { name: 'Expand sidebar' }).click()
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await page.getByRole('button', { name: 'Back to sale' }).click()
   await page.getByRole('button', { name: 'Food', exact: true }).click()

@@ -8,6 +8,8 @@ const REBOUND = 40
 const TREMBLING = 4
 /** And so far from its last spot comes down a finger that means the same one. */
 const FINGERTIP = 15
+/** A press that comes sooner behind another one is the second half of a double click. */
+const DOUBLE_CLICK = 500
 
 /** What a press is for: of an icon its button, and of a label its field. */
 function controlUnder({ target }: Event): Element {
@@ -66,29 +68,46 @@ function watchSwitch(): () => boolean {
 }
 
 /**
+ * Counts quick presses in a row. The browser does so, too, but begins anew where a trembling hand has moved the mouse by
+ * three pixels: a double click on "Review & complete sale" also recorded the sale.
+ */
+function countPresses(): () => number {
+  let count = 0
+  let last: MouseEvent | undefined
+  hear('mousedown', (event) => {
+    const { detail, screenX, screenY, timeStamp } = event
+    const way = last ? Math.hypot(screenX - last.screenX, screenY - last.screenY) : 0
+    const trembles = last && way > 2 && way <= TREMBLING && timeStamp - last.timeStamp < DOUBLE_CLICK
+    count = trembles ? count + 1 : detail
+    last = event
+  })
+  return () => count
+}
+
+/**
  * Tells whether a press does nothing, as the second half of a double click: on most buttons, and on all that the first half
  * has brought under the mouse.
  */
-function watchDoubleClicks(): (control: Element, detail: number) => boolean {
-  /** Where a series of quick presses began, and the browser's count at that press: higher if those before did nothing. */
+function watchDoubleClicks(countNow: () => number): (control: Element) => boolean {
+  /** Where a series of quick presses began, and the count at that press: higher if those before did nothing. */
   let first: Element | undefined
   let firstCount = 1
   /** When `first` was pressed last. */
   let pressedAt = 0
   hear('mousedown', (event) => {
-    const { detail } = event
+    const count = countNow()
     const control = controlUnder(event)
     const now = performance.now()
-    // The browser counts quick presses on and on as one series. By now they are meant for what lies there.
-    if (detail === 1 || first === undefined || (detail > 2 && control !== first && now - pressedAt >= WAIT)) {
+    // Quick presses on and on are one series. By now they are meant for what lies there.
+    if (count === 1 || first === undefined || (count > 2 && control !== first && now - pressedAt >= WAIT)) {
       first = control
-      firstCount = detail
+      firstCount = count
     }
     if (control === first) pressedAt = now
     // `guardOutdated` drops this press, so the next one begins the series.
     if (isOutdated(event)) first = undefined
   })
-  return (control, detail) => detail > 1 && detail !== firstCount && (control !== first || control.matches(pressedOnce))
+  return (control) => countNow() !== firstCount && (control !== first || control.matches(pressedOnce))
 }
 
 /** The last press. It is forgotten once the mouse moves away, somebody scrolls, or a key is pressed. */
@@ -136,8 +155,8 @@ function watchRest() {
 }
 
 /**
- * A held Enter is one press, but in a text of several lines it goes on adding some. Its first press may lead on to a button, which
- * the next one would press: behind a product that was chosen anew, the old figure was booked.
+ * A held Enter is one press, but in a text of several lines it goes on adding some. Its first press may lead on to a
+ * button, which the next one would press: behind a product that was chosen anew, the old figure was booked.
  */
 function guardHeldEnter(): void {
   let pressed: EventTarget | null = null
@@ -160,8 +179,8 @@ export function dropPress(): void {
   isHeldUp = true
 }
 
-/** Buttons side by side of which one is chosen are a field. */
-const heldUp = 'button:not([data-press="often"], [aria-pressed], [role="tab"])'
+/** Buttons side by side of which one is chosen are a field. The sidebar only leads to another page. */
+const heldUp = 'button:not([data-press="often"], [aria-pressed], [role="tab"], aside *)'
 
 /**
  * Lets a click count only where it was meant. A double click is one press, and what that has brought under the mouse
@@ -173,12 +192,12 @@ const heldUp = 'button:not([data-press="often"], [aria-pressed], [role="tab"])'
 export function guardClicks(): void {
   // These listen first: a press that is dropped below must still count in their series.
   const isRebound = watchSwitch()
-  const isSecondHalf = watchDoubleClicks()
+  const count = countPresses()
+  const isSecondHalf = watchDoubleClicks(count)
   const rest = watchRest()
   guardOutdated()
   guardHeldEnter()
-  const isMeant = (control: Element, detail: number) =>
-    !isRebound() && !isSecondHalf(control, detail) && !rest.isUnread(control)
+  const isMeant = (control: Element) => !isRebound() && !isSecondHalf(control) && !rest.isUnread(control)
 
   let pressed: Element | undefined
   let left: Element | null = null
@@ -190,9 +209,9 @@ export function guardClicks(): void {
   hear('mousedown', (event) => {
     pressed = controlUnder(event)
     left = document.activeElement
-    if (event.detail === 1) isHeldUp = hasChosen || chooseByPress(pressed)
+    if (count() === 1) isHeldUp = hasChosen || chooseByPress(pressed)
     // At the click it would be too late: the button would have the focus, and a press on the dark have closed its dialog.
-    if (!isMeant(pressed, event.detail)) drop(event)
+    if (!isMeant(pressed)) drop(event)
   })
   hear('click', (event) => {
     if (event.detail === 0) return
@@ -201,7 +220,7 @@ export function guardClicks(): void {
     const isDropped = isHeldUp && pressed?.matches(heldUp)
     // Else the next Enter would press the button.
     if (isDropped && left instanceof HTMLElement) left.focus({ preventScroll: true })
-    if (isDropped || !isMeant(control, event.detail)) drop(event)
+    if (isDropped || !isMeant(control)) drop(event)
     else rest.begin(control, event)
   })
 }
