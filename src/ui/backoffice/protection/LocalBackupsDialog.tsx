@@ -100,13 +100,13 @@ export function LocalBackupsDialog({ folder, work, onClose }: Props) {
       />
       <BackupTable files={list.rows} outdated={outdated} work={work} guard={{ password, passwordMissing }} />
       <div className="row end">
-        <Button size="small" disabled={page <= 1} onClick={() => onPage(page - 1)}>
+        <Button size="small" data-press="often" disabled={page <= 1} onClick={() => onPage(page - 1)}>
           {l('Previous', 'Ibanza')}
         </Button>
         <span className="muted num">
           Page {page} / {pages}
         </span>
-        <Button size="small" disabled={page >= pages} onClick={() => onPage(page + 1)}>
+        <Button size="small" data-press="often" disabled={page >= pages} onClick={() => onPage(page + 1)}>
           {l('Next', 'Ikurikira')}
         </Button>
       </div>

@@ -80,10 +80,10 @@ export function ReviewPager({ page, pages, onPage }: PagerProps) {
         {l('Page', 'Ipaji')} {page + 1} / {pages}
       </span>
       <span className="pages">
-        <Button size="small" disabled={page === 0} onClick={() => onPage(page - 1)}>
+        <Button size="small" data-press="often" disabled={page === 0} onClick={() => onPage(page - 1)}>
           {l('Previous', 'Ibanza')}
         </Button>
-        <Button size="small" disabled={page === pages - 1} onClick={() => onPage(page + 1)}>
+        <Button size="small" data-press="often" disabled={page === pages - 1} onClick={() => onPage(page + 1)}>
           {l('Next', 'Ikurikira')}
         </Button>
       </span>
