@@ -203,6 +203,14 @@ test('a scan finds its way into the cart wherever the cursor stands, and leaves 
   await cart().getByText('15,000 RWF × 3').waitFor()
   await keyboard.type('Anne')
   assert.equal(await debtor.inputValue(), 'Anne Mugabo')
+
+  // Behind a choice by the arrow, a scan goes on as a press elsewhere does.
+  await page.getByRole('button', { name: 'Back to sale' }).click()
+  await page.getByLabel('Unit: Oil').focus()
+  await keyboard.press('ArrowDown')
+  await scan(milk)
+  await cart().getByText('80,000 RWF × 3').waitFor()
+  await cart().getByText('Milk').waitFor()
 })
 
 test('a scanner sells with any ending or none, and its user’s Enter sells nothing twice', async () => {

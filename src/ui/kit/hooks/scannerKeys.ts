@@ -2,6 +2,7 @@ import { type RefObject, useContext, useEffect, useEffectEvent } from 'react'
 import type { Coded } from '../productSearch.ts'
 import { type Keystroke, type Place, scannedBehind } from '../scans.ts'
 import { toast } from '../toast.ts'
+import { takeChoice } from '../widgets/chooseByKey.ts'
 import { isOnTop, type Layer, LayerContext } from './layers.ts'
 import { goToFigure } from './nextField.ts'
 import { useText } from './text.tsx'
@@ -155,7 +156,7 @@ function leadOn(key: string): void {
   const field = document.activeElement
   const search = formOfGoods()?.search?.current
   if (field && restsBehindChoice(field)) /[\d.,]/.test(key) && goToFigure(field)
-  else if (key !== ' ' && search && !search.closest('[inert]') && !field?.matches(typesItself)) {
+  else if (key !== ' ' && search && !search.closest('[inert]') && !field?.closest(typesItself)) {
     search.focus()
     search.select()
   }
@@ -175,6 +176,8 @@ function guardedPlace(field: Element | null, form: GoodsForm | undefined): Place
 
 /** Notes what the field holds now. What it answers puts that back. */
 export function undoFor(field: EventTarget | null): () => void {
+  // An open list. What it pointed at before the scan is taken, as by a press elsewhere.
+  if (field instanceof HTMLOptionElement) return () => takeChoice(field)
   if (field instanceof HTMLSelectElement) {
     const { value } = field
     return () => {

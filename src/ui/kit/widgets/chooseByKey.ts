@@ -34,6 +34,12 @@ export function chooseByPress(pressed: Element): boolean {
   return true
 }
 
+/** For a scan, which goes elsewhere, too. */
+export function takeChoice(choice: HTMLOptionElement): void {
+  const select = choice.closest('select')
+  if (select) movesCursor(select, choice)
+}
+
 /** Takes the choice for Tab. The answer says whether that has moved the cursor, as it does to a foreign currency's rate. */
 function movesCursor(select: HTMLSelectElement, choice: HTMLOptionElement): boolean {
   // This closes the list, as a select of two lines has none.
