@@ -242,7 +242,10 @@ test('a scanner sells with any ending or none, and its user’s Enter sells noth
   await cart().getByText('4000000000002').waitFor()
   assert.equal(await search.inputValue(), '4000000000002')
   await scanInto(page, soda, '')
-  await sold('Soda', 4)
+  // By a quick hand, before the scan can be told by the pause behind it.
+  await page.keyboard.press('F2')
+  await scanInto(page, oil, '')
+  for (const name of ['Soda', 'Oil']) await sold(name, 4)
 
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await page.getByLabel('Customer credit').check()

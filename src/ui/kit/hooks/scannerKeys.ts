@@ -110,16 +110,16 @@ export function useScanner(): void {
       // A scanner sends it before a capital.
       if (key === 'Shift') return
       clearTimeout(timer)
-      // No scanner sends it.
-      const isShiftTab = key === 'Tab' && shiftKey
+      const writes = writesCharacter(event)
       const isEnding = key === 'Enter' || (key === 'Tab' && !shiftKey)
-      if (isShiftTab || at - (written.at(-1)?.at ?? at) > REST_MS) takeScan()
+      // Any other key comes from a hand, and the scan before it is over.
+      if (!(writes || isEnding) || at - (written.at(-1)?.at ?? at) > REST_MS) takeScan()
       if (!isEnding) endsUntil = 0
       else if (takeScan(at) || (written.length === 0 && at <= endsUntil)) {
         event.preventDefault()
         event.stopPropagation()
       }
-      if (!writesCharacter(event)) written = []
+      if (!writes) written = []
       else {
         leadOn(key)
         // Not the event's target: the scan that was just taken, or `leadOn`, may have moved the cursor.
