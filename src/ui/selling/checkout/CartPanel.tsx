@@ -87,7 +87,6 @@ function SettlementFields({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | '
         methods={sale.methods}
         total={sale.totals.gross}
         check={sale.check}
-        leftOut={sale.cart.leftOut}
         focusSearch={focusSearch}
       />
       {needsApproval && (

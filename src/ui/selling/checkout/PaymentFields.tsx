@@ -23,7 +23,6 @@ import {
   withNextPayment,
   withSplit,
 } from './settlement.ts'
-import type { Cart } from './useCart.ts'
 
 interface PaymentFieldsProps {
   readonly form: SettlementForm
@@ -31,8 +30,6 @@ interface PaymentFieldsProps {
   readonly methods: readonly PaymentMethod[]
   readonly total: number
   readonly check: SettlementCheck
-  /** It is named below, which takes room from the payment. */
-  readonly leftOut: Cart['leftOut']
   /** After a choice that needs no typing the scanner is next. */
   readonly focusSearch: () => void
 }
@@ -46,13 +43,24 @@ const methodIcons: Readonly<Record<PaymentMethodCode, IconName>> = {
 
 export function PaymentFields(props: PaymentFieldsProps) {
   const { t, money, settings } = useSession()
-  const { form, set, methods, total, check, leftOut, focusSearch } = props
+  const { form, set, methods, total, check, focusSearch } = props
   const { split, credit } = form
   const block = useRef<HTMLElement>(null)
-  // Behind a long cart the payment would begin below the fold, or go there when more is left out.
+  // Behind a long cart the payment would begin below the fold, or go there when more is said below it.
   useEffect(() => {
-    block.current?.scrollIntoView({ block: 'nearest' })
-  }, [leftOut])
+    const payment = block.current
+    const room = payment?.parentElement
+    if (!room) return
+    const observer = new ResizeObserver(() => {
+      const typedIn = room.querySelector('.field:focus-within')
+      if (!typedIn) payment.scrollIntoView({ block: 'nearest' })
+      // In a low window the words above fill the place.
+      const matters = typedIn ?? payment.querySelector('.pay-tiles')
+      matters?.scrollIntoView({ block: 'nearest' })
+    })
+    observer.observe(room)
+    return () => observer.disconnect()
+  }, [])
   return (
     <section ref={block} className="sale-block" aria-label={t('payment')}>
       <header>
