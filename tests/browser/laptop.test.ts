@@ -75,6 +75,12 @@ test('at the till, the buttons, what was left out and the payment that begins ar
   await isInSight(page.getByRole('button', { name: 'Mobile Money' }))
   await page.getByLabel('Customer credit').click()
   await isInSight(page.getByLabel('Customer name'))
+  await page.setViewportSize({ width: 1093, height: 540 })
+  const paidNow = page.getByLabel('Amount paid now')
+  await paidNow.fill('99999999')
+  await page.getByText('Payments cannot exceed the sale total.').waitFor()
+  await isInSight(paidNow)
+  await page.setViewportSize({ width: 911, height: 440 })
   await page.getByLabel('Customer credit').click()
   await page.getByLabel('Split payment').click()
   await isInSight(page.getByLabel('Amount').first())
@@ -82,15 +88,19 @@ test('at the till, the buttons, what was left out and the payment that begins ar
 
 test('a report’s tab shows its first row, and the list of payables all its columns', async () => {
   const { id: supplierId } = await shop.asOwner('suppliers', 'create', { name: 'Kigali Wholesale' })
-  await shop.asOwner('control', 'createReceipt', {
+  await shop.asOwner('trading', 'configureCurrencies', { baseCurrency: 'RWF', enabledCurrencies: [{ code: 'USD' }] })
+  const { receiptId } = await shop.asOwner('control', 'createReceipt', {
     supplierId,
     supplierReference: 'INV-2026-000481',
-    items: [{ productId: oil, quantity: 1000, unitCost: '9600' }],
+    items: [{ productId: oil, quantity: 1000, unitCost: '25' }],
+    currency: 'USD',
+    exchangeRate: '1450',
     paymentMethod: 'momo',
     paymentMode: 'debt',
     dueDate: '2026-05-20',
-    initialPaymentAmount: 1_250_000,
   })
+  const payment = { amount: '8500', paymentCurrency: 'USD', paymentExchangeRate: '1462.5' }
+  await shop.asOwner('payables', 'recordPayment', { receiptId, paymentMethod: 'momo', ...payment })
   await openSmaller(1093, 540, 'Reports')
   for (const tab of ['sales', 'inventory', 'movements', 'employees', 'products', 'payables']) {
     await page.locator(`[data-tab="${tab}"]`).click()
@@ -100,7 +110,13 @@ test('a report’s tab shows its first row, and the list of payables all its col
   await page.keyboard.press('Tab')
   assert.equal(await page.locator('[data-tab="payables"]:focus').count(), 1, 'the keys go the way of the eyes')
   await page.setViewportSize({ width: 1280, height: 645 })
-  assert.equal(await page.locator('.table-scroll').evaluate((table) => table.scrollWidth - table.clientWidth), 0)
+  assert.equal(
+    await page
+      .locator('.table-scroll')
+      .last()
+      .evaluate((table) => table.scrollWidth - table.clientWidth),
+    0,
+  )
 })
 
 test('what the Tab key comes to lies under no fixed bar', async () => {

@@ -227,8 +227,10 @@ function payableColumns(session: Session): Columns<'payables'> {
     ),
     amount(t('supplierPaid'), 'paid'),
     balance(t('outstanding'), 'outstanding'),
-    { title: t('periodPayments'), number: true, cell: payments },
-    exchange(l('Period FX difference', 'FX y’igihe'), 'periodFxDifference'),
+    stacked(
+      { title: t('periodPayments'), number: true, cell: payments },
+      exchange(l('Period FX difference', 'FX y’igihe'), 'periodFxDifference'),
+    ),
     stacked(day(t('dueDate'), 'dueDate'), debtStatus(session)),
   ]
 }
