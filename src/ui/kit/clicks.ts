@@ -6,7 +6,7 @@ const WAIT = 1500
 const REBOUND = 40
 /** So many pixels a mouse moves in a hand that means to hold it still. */
 const TREMBLING = 4
-/** And so far from its last spot comes down a finger that means the same one. */
+/** So many pixels from its last spot a finger may land that means the same one. */
 const FINGERTIP = 15
 /** A press that comes sooner behind another one is the second half of a double click. */
 const DOUBLE_CLICK = 500
@@ -68,8 +68,8 @@ function watchSwitch(): () => boolean {
 }
 
 /**
- * Counts quick presses in a row. The browser does so, too, but begins anew where a trembling hand has moved the mouse by
- * three pixels: a double click on "Review & complete sale" also recorded the sale.
+ * Counts quick presses in a row. The browser begins anew where a trembling hand has moved the mouse by three pixels,
+ * and the second half of a double click on "Review & complete sale" recorded the sale.
  */
 function countPresses(): () => number {
   let count = 0
@@ -85,11 +85,11 @@ function countPresses(): () => number {
 }
 
 /**
- * Tells whether a press does nothing, as the second half of a double click: on most buttons, and on all that the first half
- * has brought under the mouse.
+ * Tells whether a press is dropped as the second half of a double click: on most buttons, and on all that the first
+ * half has brought under the mouse.
  */
 function watchDoubleClicks(countNow: () => number): (control: Element) => boolean {
-  /** Where a series of quick presses began, and the count at that press: higher if those before did nothing. */
+  /** What a series of quick presses began on, and the count at that press: above 1 where earlier ones did nothing. */
   let first: Element | undefined
   let firstCount = 1
   /** When `first` was pressed last. */
@@ -98,7 +98,7 @@ function watchDoubleClicks(countNow: () => number): (control: Element) => boolea
     const count = countNow()
     const control = controlUnder(event)
     const now = performance.now()
-    // Quick presses on and on are one series. By now they are meant for what lies there.
+    // Whoever presses on and on has seen by now which button lies there, and means that one.
     if (count === 1 || first === undefined || (count > 2 && control !== first && now - pressedAt >= WAIT)) {
       first = control
       firstCount = count
@@ -127,14 +127,14 @@ function watchRest() {
   hear('pointerdown', ({ pointerType }) => {
     isFinger = pointerType === 'touch'
   })
-  /** What lies under a finger shows only at its next tap, and counts as there since the last: or each tap would wait. */
+  /** Only its next tap tells what lies under a finger. It counts as there since the last tap: or each would wait. */
   const notice = (under: Element) => {
     if (rest && rest.under !== under) Object.assign(rest, { under, since: isFinger ? rest.since : performance.now() })
   }
   hear('mousemove', ({ screenX, screenY }) => {
     if (rest && Math.hypot(screenX - rest.x, screenY - rest.y) > (isFinger ? FINGERTIP : TREMBLING)) rest = undefined
   })
-  // Whoever types or scrolls looks for what comes: the first card of a search may lie where the last one was pressed.
+  // Whoever types or scrolls sees what comes: a search's first card must sell, also where the last one was pressed.
   const forget = () => {
     rest = undefined
   }
@@ -155,8 +155,8 @@ function watchRest() {
 }
 
 /**
- * A held Enter is one press, but in a text of several lines it goes on adding some. Its first press may lead on to a
- * button, which the next one would press: behind a product that was chosen anew, the old figure was booked.
+ * Of a held Enter only the first press counts. The next ones would go wherever that has led: whoever chose another
+ * product also booked the old figure. In a text of several lines they go on adding some.
  */
 function guardHeldEnter(): void {
   let pressed: EventTarget | null = null
@@ -171,23 +171,23 @@ function guardHeldEnter(): void {
 let isHeldUp = false
 
 /**
- * For a field that refuses, when it is left, what was typed there. The button whose press has left it would go on with the
- * old figure, so it doesn't get this press. Cards, fields and tabs do. A refusal may also come late, while the button is
- * grey: then it gets none of the presses of somebody who presses on and on.
+ * For a field that refuses only when it is left. The button whose press has left it doesn't get that press, or it would
+ * go on with the old figure. Cards, fields and tabs do. The quick presses that follow are dropped, too: the refusal may
+ * come late, between them.
  */
 export function dropPress(): void {
   isHeldUp = true
 }
 
-/** Buttons side by side of which one is chosen are a field. The sidebar only leads to another page. */
+/** The buttons that go on with a figure. Those of a choice don't, nor do those of the sidebar. */
 const heldUp = 'button:not([data-press="often"], [aria-pressed], [role="tab"], aside *)'
 
 /**
  * Lets a click count only where it was meant. A double click is one press, and what that has brought under the mouse
  * doesn't get the second half. Two kinds of buttons are marked by `data-press`:
  * - "often": product cards, steppers and pagers. Every quick press counts.
- * - "waits": what would do harm unread. The next employee's expense was approved by a second press on the last one.
- * Both take no press as long as they are new under the resting mouse. A key counts each time it goes down.
+ * - "waits": what would do harm unread. A second press on "Approve" approved the next employee's expense.
+ * Both take no press for a moment when they are new under the resting mouse. A key counts each time it goes down.
  */
 export function guardClicks(): void {
   // These listen first: a press that is dropped below must still count in their series.
@@ -203,20 +203,20 @@ export function guardClicks(): void {
   let left: Element | null = null
   let hasChosen = false
   hear('pointerdown', (event) => {
-    // A grey button may wait for this very choice, and gets no `mousedown`. A finger may only be about to scroll.
+    // Not at `mousedown`: a grey button gets none, but may wait for this choice. A finger may be about to scroll.
     hasChosen = event.pointerType === 'mouse' && chooseByPress(controlUnder(event))
   })
   hear('mousedown', (event) => {
     pressed = controlUnder(event)
     left = document.activeElement
     if (count() === 1) isHeldUp = hasChosen || chooseByPress(pressed)
-    // At the click it would be too late: the button would have the focus, and a press on the dark have closed its dialog.
+    // At the click it would be too late: the button would have the focus, and a press beside a dialog have closed it.
     if (!isMeant(pressed)) drop(event)
   })
   hear('click', (event) => {
     if (event.detail === 0) return
     const control = controlUnder(event)
-    // By what went down: a refusal that is shown may have moved the button away from under the mouse.
+    // By `pressed`, not `control`: the refusal that is shown may have moved the button away from under the mouse.
     const isDropped = isHeldUp && pressed?.matches(heldUp)
     // Else the next Enter would press the button.
     if (isDropped && left instanceof HTMLElement) left.focus({ preventScroll: true })

@@ -13,7 +13,7 @@ export type Place = 'figure' | 'text' | 'search' | 'nowhere'
 
 export interface Scan {
   readonly code: string
-  /** The place of its first key among all that were typed. */
+  /** The index of its first key among all that were typed. */
   readonly start: number
 }
 
@@ -23,7 +23,7 @@ const BARCODE_LENGTH = 8
 const OWN_LENGTH = 4
 /** So many are enough where no figure is typed, as in a search. */
 const SOUGHT_LENGTH = 3
-/** A slow scanner leaves so much time between two keys. A hand leaves more, but a busy computer may hear it as fast. */
+/** Even a slow scanner is as quick as this from key to key. A hand isn't, but a busy computer may hear it so. */
 const QUICK_MS = 70
 /** A wireless scanner or a busy computer may pause within a code, but no longer than this, and no more often. */
 const PAUSE_MS = 250
@@ -80,11 +80,11 @@ export function scannedBehind(
   const begun = starts.findLast((index) => gapBefore(index) > PAUSE_MS) ?? 0
   const isAtPace = (start: number) => start >= begun && starts.filter((pause) => pause > start).length <= MOST_PAUSES
 
-  // A product's barcode counts at any pace, but where a hand may have typed it: in a search, or as a round sum.
+  // A product's barcode counts at any pace, except where a hand may have typed it: in a search, or as a round sum.
   const barcode = barcodeBehind(products, typed)
   if (barcode) {
     let start = typed.length - barcode.length
-    // The zeros that begin a stored code, and that the scanner leaves out, may be those of a typed 800.
+    // The scanner may leave out the zeros that begin a stored code. Those of a typed 800 are no part of it.
     if (/^0+$/.test(typed.slice(start, begun))) start = begun
     const mayBeTyped = place === 'search' || (isFigure && isSum(barcode))
     if (mayBeTyped && !isAtPace(start)) return undefined
@@ -105,14 +105,14 @@ export function scannedBehind(
   // A code, but nothing tells where it begins. A figure before it is taken out with it, which the user sees.
   if (isNoFigure) return scanFrom(0)
 
-  // A shorter one takes a product and an ending. Where nobody means a figure, one with a digit may stand between two pauses
-  // instead. The end of “rice”, by a quick hand, is no ice.
+  // A shorter code needs a product and an ending. Outside figures and texts, pauses around it will do for the ending,
+  // but only if it has a digit: a quickly typed “rice” sold ice.
   const isSought = !isFigure && place !== 'text'
   const own = scanFrom(starts.at(-1) ?? 0)
   if (!isEnded && !(isSought && own.start === begun && mayBeCode(own.code))) return undefined
   const isLong = own.code.length >= (isSought ? SOUGHT_LENGTH : OWN_LENGTH)
   const isOwn = isLong && !isPunctuated(own.code) && findByCode(products, own.code) !== undefined
   if (isOwn && (place !== 'text' || mayBeCode(own.code))) return own
-  // With an ending, it needs no product there.
+  // Outside figures and texts, an ended code needs no product.
   return isEnded && isSought && isAtPace(0) && typed.length >= OWN_LENGTH && mayBeCode(typed) ? scanFrom(0) : undefined
 }

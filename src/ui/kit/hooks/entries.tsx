@@ -62,8 +62,8 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
     return joined('. ', `${l('Not recorded', 'Ntibyanditswe')}: ${names}`, reason)
   }
   /**
-   * The refused entry that is now sent again: by the same name, or with one field mended, or its purpose filled in. With
-   * more fields changed, the next entry was typed over it.
+   * The refused entry that is now sent again: it has the same name, or came back and had one field mended, or its
+   * purpose filled in. With more fields changed, the next entry was typed over it.
    */
   const enteredAgain = (name: Name) =>
     refused.find((one) => isSame(one.name, name)) ??
@@ -71,7 +71,7 @@ export function useEntries<Values extends object>(empty: () => Values, kept: rea
   const comeBack = (values: Values, form: HTMLFormElement) => {
     isFree.current = false
     flushSync(() => set(values))
-    // Typed on without a look, 500 would join the old 300: each old value is selected, now or by the first press into it.
+    // Each old value is selected, now or by the first press into it: 500, typed without a look, would join a 300.
     for (const field of form.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')) {
       const { value } = field
       if (field === document.activeElement) field.select()

@@ -23,7 +23,7 @@ export function useFigureEdits(): void {
     const forget = () => {
       undo = undefined
     }
-    // Whoever only looks into another window, for the right price, comes back to the same figure.
+    // A look into another window, for the right price, doesn't leave the field.
     const leave = ({ target }: FocusEvent) => document.activeElement !== target && forget()
     const guard = (event: InputEvent) => {
       const { target, inputType, data } = event

@@ -46,7 +46,7 @@ export function useHotkey(key: string, run: () => void): void {
       event.preventDefault()
       latest.current()
     }
-    // On the body, not on the window: overlays keep their keys from the React parents, and that stops events here.
+    // Not on the window: overlays keep their keys from their React parents, and that stops these events at the body.
     document.body.addEventListener('keydown', press)
     return () => document.body.removeEventListener('keydown', press)
   }, [key, layer])

@@ -43,7 +43,7 @@ export function PageErrorProvider({ toasted = false, children }: ProviderProps) 
   const { setError: tellAround } = usePageError()
   const [error, show] = useState<unknown>()
   const hasGone = useRef(false)
-  // This also ends when the page is only hidden. Back in sight, it would still show the old error.
+  // An effect also ends when its page is only hidden: back in sight, that must not show the old error.
   useLayoutEffect(() => {
     hasGone.current = false
     return () => {

@@ -7,10 +7,10 @@ import { isFigureField, useScans } from './scannerKeys.ts'
 type Elements = readonly (Element | null)[]
 
 /**
- * For a form with product fields and a figure behind each: the cursor goes to the figure of what was scanned, also for a
- * hand that types at once. `take` gets the code and the number of the product field that has the cursor, -1 for none. It
- * answers which one holds the code now, or nothing where the scan is refused: the cursor then stands nowhere, so that
- * what is typed behind it joins no figure. Give what comes back as `ref` to any element in the form.
+ * For a form with product fields and a figure behind each: the cursor goes to the figure of what was scanned, before a
+ * hand can type on. `take` gets the code and the number of the product field that has the cursor, -1 for none. It
+ * answers which one holds the code now, or nothing where it refuses the scan: the cursor then stands nowhere, so that
+ * what is typed next joins no figure. Give what comes back as `ref` to any element in the form.
  */
 export function useProductScans(
   products: readonly Coded[],
@@ -18,8 +18,8 @@ export function useProductScans(
 ): RefObject<HTMLDivElement | null> {
   const inForm = useRef<HTMLDivElement>(null)
   const pickers = (): Elements => [...(inForm.current?.closest('form')?.querySelectorAll('[role="combobox"]') ?? [])]
-  useScans(products, (code, place) => {
-    const at = pickers().indexOf(place)
+  useScans(products, (code, field) => {
+    const at = pickers().indexOf(field)
     const filled = flushSync(() => take(code, at))
     const picker = filled === undefined ? undefined : pickers()[filled]
     if (picker) goToFigure(picker)

@@ -50,7 +50,7 @@ export function useLoad<Data>(
   /** A new object for each failure, so that each leads to the next try. None while an answer is awaited. */
   const [failed, setFailed] = useState<object>()
   const newest = useRef(0)
-  /** When it last asked, apart from what `retries` asks. */
+  /** When it last asked, retries left out. */
   const askedAt = useRef(0)
   const asked = useRef({ request, question: dependencies, typed })
   asked.current = { request, question: dependencies, typed }
@@ -148,7 +148,7 @@ export function useAction(): readonly [run: (work: () => Promise<unknown>) => Pr
 
 /**
  * Reads the record of a list's row that was pressed. A press on another row takes its place, also while the first record
- * is still on its way. With another search or filter, as `lookedFor`, none of them is shown any more.
+ * is still on its way. None is shown any more once `lookedFor`, the list's search and filter, has changed.
  */
 export function useOpening<Row, Data>(read: (row: Row) => Promise<Data>, lookedFor?: unknown) {
   const { clearError } = usePageError()

@@ -45,8 +45,8 @@ const goodsForms: GoodsForm[] = []
 
 /**
  * For a form that takes goods: it gets each scanned code, with the field that the cursor stood in. Only a text, such as a
- * note, keeps what is scanned into it. `products` are all whose codes may come, archived ones too: by them a code that is
- * as short as a figure is told from one.
+ * note, keeps what is scanned into it. `products` are all whose codes may come, archived ones too: a code as short as a
+ * figure is known by them alone.
  *
  * The till gives its `search` field too. It then gets every scan, from texts and dialogs as well, and what is typed outside
  * any field goes to the search. There a code stays in sight until the till has sold it.
@@ -89,7 +89,7 @@ export function useScanner(): void {
     /** Until then, another Enter or Tab comes from the scanner, too. It would press the button that the first has led to. */
     let endsUntil = 0
 
-    /** Answers whether a scan was typed. It has no `endedAt` where the scanner sends neither Enter nor Tab. */
+    /** Answers whether a scan was typed. Without `endedAt`, neither Enter nor Tab has followed it. */
     const takeScan = (endedAt?: number): boolean => {
       const form = formOfGoods()
       const field = document.activeElement
@@ -100,7 +100,7 @@ export function useScanner(): void {
       const first = written[scan.start]
       written = []
       if (!form?.search || first?.field !== form.search.current) first?.undo()
-      // It must not replace a product that was found by hand.
+      // A scan must not replace a product chosen by hand.
       if (form) form.take(scan.code, first?.isBehindChoice ? null : field)
       else refuse()
       return true
@@ -164,7 +164,7 @@ function leadOn(key: string): void {
 
 /**
  * Where the cursor stands, if a scan may not stay there. Nor may it on a button of a question above a form of goods: the
- * Enter behind it would press that.
+ * scanner's Enter would press that button.
  */
 function guardedPlace(field: Element | null, form: GoodsForm | undefined): Place | undefined {
   const place = placeOf(field)

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 
-/** Another one each time, since the page that is led to may wait on another tab. */
+/** A new object each time, or a page that is on another tab by now would miss it. */
 export interface TabRequest {
   readonly tab: string
 }

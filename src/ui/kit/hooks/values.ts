@@ -36,7 +36,7 @@ export function useNewDay(onNewDay: (ended: string, today: string) => void): voi
 
 interface Fields<Values> {
   readonly values: Values
-  /** Each field's last change: another one with every change, and be it to the same value. */
+  /** Stands for each field's last change: a new object every time, also for the same value. */
   readonly changes: { readonly [Name in keyof Values]?: object }
 }
 

@@ -39,7 +39,7 @@ export function Button({
   const iconSize = size === 'small' || look.startsWith('text') ? 15 : 17
   return (
     <button
-      // The next step is another button, in the place of the last one.
+      // With another word it is another button, and new under the mouse.
       key={waitsWhenNew && typeof children === 'string' ? children : undefined}
       data-press={waitsWhenNew ? 'waits' : undefined}
       {...rest}

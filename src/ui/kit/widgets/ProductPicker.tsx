@@ -24,7 +24,7 @@ interface PickerProps<Product extends Findable>
   readonly value: string
   readonly onChange: (value: string, product: Product | undefined, sought: string) => void
   /**
-   * For a form that must not go without what was typed or scanned here: it keeps the words that found no product, and
+   * For a form that must not be sent without what was typed or scanned here: it keeps words that found no product, and
    * gives them back. A whole code becomes its product, also when that is listed only later.
    */
   readonly sought?: string
@@ -111,7 +111,7 @@ export function ProductPicker<Product extends Findable>({
   const goOn = () => rests && field.current !== null && goToFigure(field.current)
   const found = useMemo(() => (sought && !value ? findByCode(products, sought) : undefined), [products, sought, value])
   const take = useEffectEvent(choose)
-  // What was begun here before a scan is no longer meant.
+  // A scan ends what was begun here before it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: new words of the form end it, too
   useLayoutEffect(() => (found ? take(found) : close()), [found, sought])
   const objection = useObjectionTo(sought)
@@ -140,7 +140,7 @@ export function ProductPicker<Product extends Findable>({
     event.preventDefault()
     event.currentTarget.focus({ preventScroll: true })
   }
-  // Else the old choice would come back under the words typed over it. Another window may be looked at meanwhile.
+  // Not for a look into another window: the old choice would come back under the words typed over it.
   const leave = () => {
     if (document.activeElement === field.current) return
     setPicked(false)

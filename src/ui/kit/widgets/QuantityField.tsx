@@ -37,9 +37,9 @@ export function QuantityField({ label, value, onCommit, onLess, onMore }: Quanti
         autoComplete="off"
         aria-label={label}
         value={typed ?? shown}
-        // It also tells of a digit that is typed over the same one. `onChange` doesn't.
+        // `onChange` doesn't tell of a digit that is typed over the same one.
         onInput={({ currentTarget, isTrusted }) =>
-          // A scan that came here has been taken out again, and by no hand: that is no new quantity.
+          // An event that isn't trusted comes from a scan that is taken out again: that is no new quantity.
           setTyped(isTrusted || currentTarget.value !== shown ? currentTarget.value : undefined)
         }
         {...selection}

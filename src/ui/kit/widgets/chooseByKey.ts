@@ -11,7 +11,7 @@ export function chooseByKey(event: KeyboardEvent<HTMLSelectElement>): void {
   if (altKey || ctrlKey) return
   // While the list is open, the focus is on one of its choices.
   if (target instanceof HTMLOptionElement) {
-    if (key === 'Tab' && movesCursor(select, target)) event.preventDefault()
+    if (key === 'Tab' && closeWith(select, target)) event.preventDefault()
   } else if ((key === 'ArrowDown' || key === 'ArrowUp') && CSS.supports('appearance', 'base-select')) {
     event.preventDefault()
     select.showPicker()
@@ -34,18 +34,18 @@ export function chooseByPress(pressed: Element): boolean {
   return true
 }
 
-/** For a scan, which goes elsewhere, too. */
+/** The same for a scan that goes elsewhere. */
 export function takeChoice(choice: HTMLOptionElement): void {
   const select = choice.closest('select')
-  if (select) movesCursor(select, choice)
+  if (select) closeWith(select, choice)
 }
 
-/** Takes the choice for Tab. The answer says whether that has moved the cursor, as it does to a foreign currency's rate. */
-function movesCursor(select: HTMLSelectElement, choice: HTMLOptionElement): boolean {
+/** Closes the list with this choice. Answers whether that moved the cursor, as it does to a foreign currency's rate. */
+function closeWith(select: HTMLSelectElement, choice: HTMLOptionElement): boolean {
   // This closes the list, as a select of two lines has none.
   select.size = 2
   select.size = 0
-  // With our styles Tab would stay here. Taken away under an open list, they would not come back.
+  // With our styles the select would keep the Tab. Taken away under an open list, they would not come back.
   select.style.appearance = 'none'
   requestAnimationFrame(() => {
     select.style.appearance = ''

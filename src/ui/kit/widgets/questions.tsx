@@ -59,7 +59,7 @@ function QuestionBox({
             {children}
           </div>
           <footer className="dialog-foot">
-            {/* Tab and Enter mean yes behind a field. Without one, they may only come from typing on without a look. */}
+            {/* Behind a field, Tab and Enter mean yes. Without one they mean no: the hand may still be typing. */}
             {!children && cancel}
             <Button
               type="submit"
