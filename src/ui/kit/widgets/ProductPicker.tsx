@@ -14,7 +14,7 @@ import { goToFigure } from '../hooks/nextField.ts'
 import { useText } from '../hooks/text.tsx'
 import { keepAtControl } from '../popover.ts'
 import { type Findable, findByCode, findProducts } from '../productSearch.ts'
-import { FieldFrame, type FrameProps, inputClass, split } from './fields.tsx'
+import { FieldFrame, type FrameProps, inputClass, split, useObjection } from './fields.tsx'
 
 interface PickerProps<Product extends Findable>
   extends Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'size' | 'ref'> {
@@ -53,7 +53,7 @@ export function ProductPicker<Product extends Findable>({
 }: PickerProps<Product>) {
   const { t, l } = useText()
   const id = useId()
-  const field = useRef<HTMLInputElement>(null)
+  const field = useObjection<HTMLInputElement>(useObjectionTo(sought), undefined)
   const list = useRef<HTMLDivElement>(null)
   const [open, setOpen] = useState(false)
   /** None until a key is pressed: till then the field shows the choice. */
@@ -114,12 +114,10 @@ export function ProductPicker<Product extends Findable>({
   // A scan ends what was begun here before it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: new words of the form end it, too
   useLayoutEffect(() => (found ? take(found) : close()), [found, sought])
-  const objection = useObjectionTo(sought)
-  useLayoutEffect(() => field.current?.setCustomValidity(objection), [objection])
   // The next scan replaces the words of the last choice.
   useLayoutEffect(() => {
     if (!open && document.activeElement === field.current) field.current?.select()
-  }, [open])
+  }, [field, open])
 
   const press = (event: KeyboardEvent) => {
     const { key } = event
