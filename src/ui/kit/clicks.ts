@@ -127,7 +127,7 @@ function watchRest() {
   hear('pointerdown', ({ pointerType }) => {
     isFinger = pointerType === 'touch'
   })
-  /** Only its next tap tells what lies under a finger. It counts as there since the last tap: or each would wait. */
+  /** Only its next tap tells what lies under a finger. It counts as there since the last tap, or each would wait. */
   const notice = (under: Element) => {
     if (rest && rest.under !== under) Object.assign(rest, { under, since: isFinger ? rest.since : performance.now() })
   }
@@ -171,9 +171,9 @@ function guardHeldEnter(): void {
 let isHeldUp = false
 
 /**
- * For a field that refuses only when it is left. The button whose press has left it doesn't get that press, or it would
- * go on with the old figure. Cards, fields and tabs do. The quick presses that follow are dropped, too: the refusal may
- * come late, between them.
+ * For a field that refuses only when it is left. The press that has left it then reaches cards, fields and tabs, but no
+ * button that would go on with the old figure. Nor do the quick presses that follow: the refusal may come late, between
+ * them.
  */
 export function dropPress(): void {
   isHeldUp = true
