@@ -94,6 +94,7 @@ test('what a scanner sent is told from what a hand has typed', () => {
     ['figure', '3:90 036000:15+900 291452:15+200 Enter:15', '36000291452', '3'], // a zero would make it 30
     ['figure', '3:90 20000000:5+900 Enter:5', '20000000', '3'],
     ['figure', '800:110 12345678905:5+900 Enter:5', '0012345678905', '800'], // the stored zeros are no part of it
+    ['figure', '910:110 12345678905:5+900 Enter:5', '12345678905', '910'],
     ['figure', '800:110 0012345678905:5+900', '0012345678905', '800'],
     ['figure', '10:90 ]6001001000008:15+200 Enter:15', '6001001000008', '10'],
     // Where nobody means a figure, a short code needs no product, but a word is looked for.

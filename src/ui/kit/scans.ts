@@ -79,13 +79,14 @@ export function scannedBehind(
   const starts = [...times.keys()].filter((index) => gapBefore(index) > QUICK_MS)
   const begun = starts.findLast((index) => gapBefore(index) > PAUSE_MS) ?? 0
   const isAtPace = (start: number) => start >= begun && starts.filter((pause) => pause > start).length <= MOST_PAUSES
+  // The scanner may leave out the zeros that begin a code. Those of a typed 800 are no part of it.
+  const isTypedZero = (start: number) => /^0+$/.test(typed.slice(start, begun))
 
   // A product's barcode counts at any pace, except where a hand may have typed it: in a search, or as a round sum.
   const barcode = barcodeBehind(products, typed)
   if (barcode) {
     let start = typed.length - barcode.length
-    // The scanner may leave out the zeros that begin a stored code. Those of a typed 800 are no part of it.
-    if (/^0+$/.test(typed.slice(start, begun))) start = begun
+    if (isTypedZero(start)) start = begun
     const mayBeTyped = place === 'search' || (isFigure && isSum(barcode))
     if (mayBeTyped && !isAtPace(start)) return undefined
     // The scanner may put a sign in front, or a zero that the product list has dropped: it would make 30 of a typed 3.
@@ -97,7 +98,7 @@ export function scannedBehind(
   if (isFigure && last.isOnKeypad && !isNoFigure) return undefined
 
   // An unknown code may stand behind a figure. It begins where the rest has a right check digit, or with a letter.
-  const scans = starts.filter((start) => isNoFigure || isAtPace(start)).map(scanFrom)
+  const scans = starts.filter((start) => (isNoFigure || isAtPace(start)) && !isTypedZero(start)).map(scanFrom)
   const isWhole = ({ code }: Scan) => isPrinted(code) || (isFigure && /^[a-z]/i.test(code))
   const { code, start } = scans.find(isWhole) ?? scans.find(({ start }) => start === begun) ?? scanFrom(typed.length)
   const isCode = place === 'text' ? isPrinted(code) : mayBeCode(code) && !(isFigure && isSum(code))
