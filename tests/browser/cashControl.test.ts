@@ -168,7 +168,9 @@ test('the owner approves, voids, and closes and saves only the day that is in si
   // It was sold at another till, which gave it a number that was taken here. The customer knows no ending.
   const { saleNumber } = sales.inCash
   shop.sql('UPDATE sales SET sale_number = ? WHERE id = ?', `${saleNumber}-4f9c1a`, mistake.saleId)
-  await find(saleNumber)
+  // She has it from a chat, with a mark that nobody sees.
+  await page.getByRole('searchbox').fill(`${saleNumber}\u200b`)
+  await page.keyboard.press('Enter')
   await page.getByRole('button', { name: '3,600 RWF · 09/03/2026' }).click()
   await page.getByRole('heading', { name: `${saleNumber}-4f9c1a` }).waitFor()
   await button('voidSale').click()

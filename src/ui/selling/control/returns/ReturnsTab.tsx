@@ -1,6 +1,7 @@
 import '../cashControl.css'
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { asTyped } from '../../../../shared/asTyped.ts'
 import { formatDateTime } from '../../../kit/format/dates.ts'
 import {
   Button,
@@ -27,7 +28,7 @@ export function ReturnsTab() {
   const selection = useWholeSelection()
   const find = (typed: string) => {
     // The books compare letter case, and a number that two desktops have given ends in small letters.
-    const wanted = typed.trim().replace(/^s/, 'S')
+    const wanted = asTyped(typed).replace(/^s/, 'S')
     flushSync(() => setNumber(wanted))
     desk.lookUp(wanted)
     // The focus comes anew: the next number takes the place of this one, also behind a press into the field.
