@@ -11,8 +11,11 @@ type Props = Omit<ComponentProps<typeof Button>, 'onClick'> & { readonly onAdd: 
 export function AddLine({ onAdd, ...button }: Props) {
   const add = ({ currentTarget }: MouseEvent) => {
     flushSync(onAdd)
-    firstFieldAbove(currentTarget)?.focus({ preventScroll: true })
+    const field = firstFieldAbove(currentTarget)
+    field?.focus({ preventScroll: true })
     currentTarget.scrollIntoView({ block: 'nearest' })
+    // In a low window the rest of the line fills the place.
+    field?.scrollIntoView({ block: 'nearest' })
   }
   return <Button {...button} onClick={add} />
 }
