@@ -552,7 +552,10 @@ test('the next delivery and the next supplier option say what they are for, and 
   await goTo('Sourcing')
   await field('Requirement').selectOption({ index: 1 })
   await field('Supplier').selectOption(String(shop.supplierId))
-  await field('Unit cost').fill('4200')
+  // The cents come before the currency that has them.
+  await field('Unit cost').fill('4.20')
+  await field('Currency').selectOption('USD')
+  await field('FX rate').fill('1000')
   await button('Record supplier option').click()
   await sees('Supplier option recorded')
   assert.deepEqual(

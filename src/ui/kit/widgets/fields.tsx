@@ -6,6 +6,7 @@ import {
   type ReactNode,
   type Ref,
   useEffect,
+  useEffectEvent,
   useId,
   useImperativeHandle,
   useLayoutEffect,
@@ -170,7 +171,7 @@ export function NumberField(props: Control<'input'>) {
   const selection = useWholeSelection()
 
   const text = typed && typed.number === value ? typed.text : undefined
-  const { problem } = readFigure(text ?? value, text === undefined ? Number.POSITIVE_INFINITY : decimals)
+  const { number, problem } = readFigure(text ?? value, text === undefined ? Number.POSITIVE_INFINITY : decimals)
   const objection = problem
     ? l(...problem)
     : value !== '' && Number(value) < Number(min)
@@ -179,6 +180,13 @@ export function NumberField(props: Control<'input'>) {
         ? l(`At most ${max}.`, `Ntibirenze ${max}.`)
         : ''
   const field = useObjection(objection, ref)
+  // A currency that is chosen behind a figure may allow its cents: the form still held "NaN" for the 0.60 in sight.
+  const readAnew = useEffectEvent(() => {
+    if (text === undefined || number === value) return
+    setTyped({ text, number })
+    onChange(number)
+  })
+  useEffect(readAnew, [decimals])
   // What the form fills in late is there to be replaced, too: the browser would set the cursor behind it.
   useLayoutEffect(() => {
     const input = field.current
