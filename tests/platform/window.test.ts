@@ -79,10 +79,11 @@ test('a window put on a part of the screen grows to its least size inside what t
   const { targetInfos } = await session.send('Target.getTargets')
   const target = { targetId: targetInfos.find(({ type }) => type === 'page')?.targetId ?? '' }
   const { windowId } = await session.send('Browser.getWindowForTarget', target)
+  // No two of the same size: put back at once, the page would never hear that it had grown meanwhile.
   for (const [place, grown] of [
     [{ left: 670, top: 0, width: 610, height: 800 }, [180, 0, 1100, 800]],
     [{ left: 670, top: 400, width: 610, height: 400 }, [180, 100, 1100, 700]],
-    [{ left: 60, top: 400, width: 610, height: 400 }, [60, 100, 1100, 700]],
+    [{ left: 60, top: 400, width: 620, height: 400 }, [60, 100, 1100, 700]],
   ] as const) {
     await session.send('Browser.setWindowBounds', { windowId, bounds: place })
     let { bounds } = await session.send('Browser.getWindowForTarget', target)
