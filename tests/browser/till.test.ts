@@ -293,10 +293,19 @@ test('every one of a cashier’s quick presses counts', async () => {
 
 test('impatience, typing errors and free items each make one right sale', async () => {
   const { sales } = salesSoFar()
+  let answer = window.hold('taxPolicy', 'previewCart')
   await scan(soda)
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
-  let answer = window.hold('sales', 'complete')
-  await page.getByRole('button', { name: 'Record sale' }).dblclick()
+  // The taxes come while the mouse is down for the second half of a double click.
+  const record = page.getByRole('button', { name: 'Record sale' })
+  await page.mouse.down({ clickCount: 2 })
+  assert.ok(await record.isDisabled())
+  answer()
+  await page.locator('.cart button:enabled', { hasText: 'Record sale' }).waitFor()
+  answer = window.hold('sales', 'complete')
+  await page.mouse.up({ clickCount: 2 })
+  assert.equal(await record.count(), 1, 'nobody has seen yet how it is paid')
+  await record.dblclick()
   // Scanned too early: it must not vanish into the sale that is being recorded, nor without a word.
   await scan(oil)
   await cart().getByText('Not added. Scan again after “New sale”: Oil').waitFor()

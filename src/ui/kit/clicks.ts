@@ -203,6 +203,7 @@ export function guardClicks(): void {
   let left: Element | null = null
   let hasChosen = false
   hear('pointerdown', (event) => {
+    pressed = undefined
     // Not at `mousedown`: a grey button gets none, but may wait for this choice. A finger may be about to scroll.
     hasChosen = event.pointerType === 'mouse' && chooseByPress(controlUnder(event))
   })
@@ -215,9 +216,11 @@ export function guardClicks(): void {
   })
   hear('click', (event) => {
     if (event.detail === 0) return
+    // The button was still grey when the mouse went down: the second half of a double click recorded a sale.
+    if (!pressed) return drop(event)
     const control = controlUnder(event)
     // By `pressed`, not `control`: the refusal that is shown may have moved the button away from under the mouse.
-    const isDropped = isHeldUp && pressed?.matches(heldUp)
+    const isDropped = isHeldUp && pressed.matches(heldUp)
     // Else the next Enter would press the button.
     if (isDropped && left instanceof HTMLElement) left.focus({ preventScroll: true })
     if (isDropped || !isMeant(control)) drop(event)
