@@ -554,6 +554,10 @@ test('the next delivery and the next supplier option say what they are for, and 
   await field('Supplier').selectOption(String(shop.supplierId))
   // The cents come before the currency that has them.
   await field('Unit cost').fill('4.20')
+  for (const [currency, isRight] of Object.entries({ USD: true, RWF: false })) {
+    await field('Currency').selectOption(currency)
+    assert.equal(await field('Unit cost').evaluate((cost: HTMLInputElement) => cost.validity.valid), isRight, currency)
+  }
   await field('Currency').selectOption('USD')
   await field('FX rate').fill('1000')
   await button('Record supplier option').click()

@@ -165,14 +165,13 @@ export function NumberField(props: Control<'input'>) {
   const { l } = useText()
   const [frame, { value, onChange, className, ref, min = 0, max, step = 'any', onBlur, ...input }] = split(props)
   const decimals = step === 'any' ? Number.POSITIVE_INFINITY : (String(step).split('.')[1]?.length ?? 0)
-  /** What stands in the field. Once the form holds another figure, that counts. */
-  const [typed, setTyped] = useState<string>()
+  /** What stands in the field, and what the form got for it. Once the form holds something else, that counts. */
+  const [typed, setTyped] = useState<{ readonly text: string; readonly number: string }>()
   const [left, setLeft] = useState(false)
   const selection = useWholeSelection()
 
-  const read = readFigure(typed ?? '', decimals)
-  const text = value === read.number || value === 'NaN' ? typed : undefined
-  const { problem } = text === undefined ? readFigure(value, Number.POSITIVE_INFINITY) : read
+  const text = typed && typed.number === value ? typed.text : undefined
+  const { number, problem } = readFigure(text ?? value, text === undefined ? Number.POSITIVE_INFINITY : decimals)
   const objection = problem
     ? l(...problem)
     : value !== '' && Number(value) < Number(min)
@@ -183,7 +182,9 @@ export function NumberField(props: Control<'input'>) {
   const field = useObjection(objection, ref)
   // A currency that is chosen behind a figure may allow its cents: the form still held "NaN" for the 0.60 in sight.
   const readAnew = useEffectEvent(() => {
-    if (text !== undefined && read.number !== value) onChange(read.number)
+    if (text === undefined || number === value) return
+    setTyped({ text, number })
+    onChange(number)
   })
   useEffect(readAnew, [decimals])
   // What the form fills in late is there to be replaced, too: the browser would set the cursor behind it.
@@ -194,7 +195,7 @@ export function NumberField(props: Control<'input'>) {
 
   const type = (event: ChangeEvent<HTMLInputElement>) => {
     const { number } = readFigure(event.target.value, decimals)
-    setTyped(event.target.value)
+    setTyped({ text: event.target.value, number })
     setLeft(false)
     onChange(number)
   }
