@@ -73,6 +73,12 @@ test('at the till, the buttons, what was left out and the payment that begins ar
   await goOn.click()
   await isInSight(page.getByRole('button', { name: 'Record sale' }))
   await isInSight(page.getByRole('button', { name: 'Mobile Money' }))
+  // Whoever looks through the cart is not led back by what is said below it.
+  const sugar = page.locator('.cart-lines b').first()
+  await sugar.scrollIntoViewIfNeeded()
+  await scan(page, '6005555555550')
+  await page.getByText('6005555555550').waitFor()
+  await isInSight(sugar)
   await page.getByLabel('Customer credit').click()
   await isInSight(page.getByLabel('Customer name'))
   await page.setViewportSize({ width: 1093, height: 540 })

@@ -46,17 +46,25 @@ export function PaymentFields(props: PaymentFieldsProps) {
   const { form, set, methods, total, check, focusSearch } = props
   const { split, credit } = form
   const block = useRef<HTMLElement>(null)
-  // Behind a long cart the payment would begin below the fold, or go there when more is said below it.
   useEffect(() => {
     const payment = block.current
     const room = payment?.parentElement
     if (!room) return
+    const methods = () => payment.querySelector('.pay-tiles')
+    // Behind a long cart the payment would begin below the fold. In a low window its head would fill the place.
+    for (const part of [payment, methods()]) part?.scrollIntoView({ block: 'nearest' })
+    let height = room.clientHeight
     const observer = new ResizeObserver(() => {
-      const typedIn = room.querySelector('.field:focus-within')
-      if (!typedIn) payment.scrollIntoView({ block: 'nearest' })
-      // In a low window the words above fill the place.
-      const matters = typedIn ?? payment.querySelector('.pay-tiles')
-      matters?.scrollIntoView({ block: 'nearest' })
+      const before = height
+      height = room.clientHeight
+      const typedIn = room.querySelector('.field :focus')
+      const part = typedIn ?? methods()
+      if (!part || height >= before) return
+      // More is said below. What that has hidden comes back, but whoever has scrolled away reads on there.
+      const { top } = room.getBoundingClientRect()
+      const place = part.getBoundingClientRect()
+      const wasInSight = place.top >= top && place.bottom <= top + before
+      if (wasInSight) (typedIn?.closest('.field') ?? part).scrollIntoView({ block: 'nearest' })
     })
     observer.observe(room)
     return () => observer.disconnect()
