@@ -50,15 +50,15 @@ export function PaymentFields(props: PaymentFieldsProps) {
     const payment = block.current
     const room = payment?.parentElement
     if (!room) return
-    const methods = () => payment.querySelector('.pay-tiles')
+    const tiles = () => payment.querySelector('.pay-tiles')
     // Behind a long cart the payment would begin below the fold. In a low window its head would fill the place.
-    for (const part of [payment, methods()]) part?.scrollIntoView({ block: 'nearest' })
+    for (const part of [payment, tiles()]) part?.scrollIntoView({ block: 'nearest' })
     let height = room.clientHeight
     const observer = new ResizeObserver(() => {
       const before = height
       height = room.clientHeight
       const typedIn = room.querySelector('.field :focus')
-      const part = typedIn ?? methods()
+      const part = typedIn ?? tiles()
       if (!part || height >= before) return
       // More is said below. What that has hidden comes back, but whoever has scrolled away reads on there.
       const { top } = room.getBoundingClientRect()
