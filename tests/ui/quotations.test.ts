@@ -49,10 +49,14 @@ test('a requested item is matched only where exactly one product fits', () => {
 
 test('a price read under another currency stays the figure that was written', () => {
   const francs = { isBase: true, precision: 0 }
+  const anyPrice = () => true
   const read = (cents: number) => validateMatchedRows([asked({ quotedUnitPriceMinor: cents })], products, 2)
-  assert.throws(() => toQuotationLines(read(500_000), { isBase: false, precision: 2 }), /not converted from foreign/)
-  assert.equal(toQuotationLines(read(500_000), francs)[0]?.unitPrice, '5000')
-  assert.equal(toQuotationLines(read(1250), { isBase: true, precision: 1 })[0]?.unitPrice, '125')
+  assert.throws(
+    () => toQuotationLines(read(500_000), { isBase: false, precision: 2 }, anyPrice),
+    /not converted from foreign/,
+  )
+  assert.equal(toQuotationLines(read(500_000), francs, anyPrice)[0]?.unitPrice, '5000')
+  assert.equal(toQuotationLines(read(1250), { isBase: true, precision: 1 }, anyPrice)[0]?.unitPrice, '125')
   const [row] = read(0)
   assert.ok(row)
   const faults = [
@@ -62,7 +66,9 @@ test('a price read under another currency stays the figure that was written', ()
     [{ quantity: '' }, 'valid quantity required'],
   ] as const
   for (const [fault, message] of faults)
-    assert.throws(() => toQuotationLines([row, { ...row, ...fault }], francs), { message: `Row 2: ${message}` })
+    assert.throws(() => toQuotationLines([row, { ...row, ...fault }], francs, anyPrice), {
+      message: `Row 2: ${message}`,
+    })
 })
 
 test('a list’s price is quoted for a product only by whoever may, and for other goods by anybody', () => {

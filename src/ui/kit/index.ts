@@ -52,6 +52,7 @@ export {
   type Column,
   DataTable,
   EmptyState,
+  PageSteps,
   PaginationBar,
   SearchField,
   TableToolbar,

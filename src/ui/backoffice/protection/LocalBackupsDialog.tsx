@@ -9,6 +9,7 @@ import {
   type Column,
   DataTable,
   EmptyState,
+  PageSteps,
   PasswordField,
   SearchField,
   Select,
@@ -100,15 +101,11 @@ export function LocalBackupsDialog({ folder, work, onClose }: Props) {
       />
       <BackupTable files={list.rows} outdated={outdated} work={work} guard={{ password, passwordMissing }} />
       <div className="row end">
-        <Button size="small" data-press="often" disabled={page <= 1} onClick={() => onPage(page - 1)}>
-          {l('Previous', 'Ibanza')}
-        </Button>
-        <span className="muted num">
-          Page {page} / {pages}
-        </span>
-        <Button size="small" data-press="often" disabled={page >= pages} onClick={() => onPage(page + 1)}>
-          {l('Next', 'Ikurikira')}
-        </Button>
+        <PageSteps page={page} pages={pages} onPage={onPage} names={[l('Previous', 'Ibanza'), l('Next', 'Ikurikira')]}>
+          <span className="muted num">
+            Page {page} / {pages}
+          </span>
+        </PageSteps>
       </div>
     </ProtectionDialog>
   )

@@ -2,7 +2,7 @@ import { type RefObject, useContext, useEffect, useEffectEvent } from 'react'
 import type { Coded } from '../productSearch.ts'
 import { type Keystroke, type Place, scannedBehind } from '../scans.ts'
 import { toast } from '../toast.ts'
-import { takeChoice } from '../widgets/chooseByKey.ts'
+import { closeWith } from '../widgets/chooseByKey.ts'
 import { isOnTop, type Layer, LayerContext } from './layers.ts'
 import { goToFigure } from './nextField.ts'
 import { useText } from './text.tsx'
@@ -177,7 +177,7 @@ function guardedPlace(field: Element | null, form: GoodsForm | undefined): Place
 /** Notes what the field holds now. What it answers puts that back. */
 export function undoFor(field: EventTarget | null): () => void {
   // An open list. What it pointed at before the scan is taken, as by a press elsewhere.
-  if (field instanceof HTMLOptionElement) return () => takeChoice(field)
+  if (field instanceof HTMLOptionElement) return () => void closeWith(field)
   if (field instanceof HTMLSelectElement) {
     const { value } = field
     return () => {

@@ -11,7 +11,7 @@ export function chooseByKey(event: KeyboardEvent<HTMLSelectElement>): void {
   if (altKey || ctrlKey) return
   // While the list is open, the focus is on one of its choices.
   if (target instanceof HTMLOptionElement) {
-    if (key === 'Tab' && closeWith(select, target)) event.preventDefault()
+    if (key === 'Tab' && closeWith(target)) event.preventDefault()
   } else if ((key === 'ArrowDown' || key === 'ArrowUp') && CSS.supports('appearance', 'base-select')) {
     event.preventDefault()
     select.showPicker()
@@ -34,14 +34,10 @@ export function chooseByPress(pressed: Element): boolean {
   return true
 }
 
-/** The same for a scan that goes elsewhere. */
-export function takeChoice(choice: HTMLOptionElement): void {
-  const select = choice.closest('select')
-  if (select) closeWith(select, choice)
-}
-
 /** Closes the list with this choice. Answers whether that moved the cursor, as it does to a foreign currency's rate. */
-function closeWith(select: HTMLSelectElement, choice: HTMLOptionElement): boolean {
+export function closeWith(choice: HTMLOptionElement): boolean {
+  const select = choice.closest('select')
+  if (!select) return false
   // This closes the list, as a select of two lines has none.
   select.size = 2
   select.size = 0

@@ -1,19 +1,17 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useId } from 'react'
+import { type ComponentProps, type KeyboardEvent, type ReactNode, useEffect, useId } from 'react'
 import { usePageError } from '../hooks/pageError.tsx'
 import { Button } from './Button.tsx'
 import { Select } from './fields.tsx'
 import { Icon, type IconName } from './Icon.tsx'
 
-interface SearchFieldProps {
+interface SearchFieldProps extends Pick<ComponentProps<'input'>, 'ref' | 'autoFocus' | 'onFocus' | 'onMouseDown'> {
   readonly value: string
   readonly onChange: (value: string) => void
   readonly placeholder: string
   /** Its name for readers, where the placeholder gives examples. */
   readonly label?: string
   readonly large?: boolean
-  readonly autoFocus?: boolean
   readonly onEnter?: () => void
-  readonly ref?: React.Ref<HTMLInputElement>
 }
 
 export function SearchField({ value, onChange, placeholder, label, large, onEnter, ...input }: SearchFieldProps) {
@@ -190,6 +188,30 @@ export function TwoLines({ title, detail }: { readonly title: ReactNode; readonl
   )
 }
 
+interface PageStepsProps {
+  /** From 1. */
+  readonly page: number
+  readonly pages: number
+  readonly onPage: (page: number) => void
+  readonly names: readonly [previous: string, next: string]
+  readonly children?: ReactNode
+}
+
+/** "Previous" and "Next", around whatever tells the page. Every quick press turns one. */
+export function PageSteps({ page, pages, onPage, names: [previous, next], children }: PageStepsProps) {
+  return (
+    <>
+      <Button size="small" data-press="often" disabled={page <= 1} onClick={() => onPage(page - 1)}>
+        {previous}
+      </Button>
+      {children}
+      <Button size="small" data-press="often" disabled={page >= pages} onClick={() => onPage(page + 1)}>
+        {next}
+      </Button>
+    </>
+  )
+}
+
 interface PaginationBarProps {
   readonly page: number
   readonly total: number
@@ -233,23 +255,19 @@ export function PaginationBar({ page, total, pageSize, onPage, onPageSize, ...la
         />
       </label>
       <span className="pages">
-        <Button size="small" data-press="often" disabled={current === 1} onClick={() => onPage(current - 1)}>
-          {labels.previousLabel}
-        </Button>
-        {numbers.map((number) => (
-          <Button
-            key={number}
-            size="small"
-            look="quiet"
-            aria-current={number === current ? 'page' : undefined}
-            onClick={() => onPage(number)}
-          >
-            {number}
-          </Button>
-        ))}
-        <Button size="small" data-press="often" disabled={current === pages} onClick={() => onPage(current + 1)}>
-          {labels.nextLabel}
-        </Button>
+        <PageSteps page={current} pages={pages} onPage={onPage} names={[labels.previousLabel, labels.nextLabel]}>
+          {numbers.map((number) => (
+            <Button
+              key={number}
+              size="small"
+              look="quiet"
+              aria-current={number === current ? 'page' : undefined}
+              onClick={() => onPage(number)}
+            >
+              {number}
+            </Button>
+          ))}
+        </PageSteps>
       </span>
     </div>
   )

@@ -10,6 +10,7 @@ import {
   Button,
   type Column,
   DataTable,
+  PageSteps,
   removal,
   Select,
   useText,
@@ -80,12 +81,12 @@ export function ReviewPager({ page, pages, onPage }: PagerProps) {
         {l('Page', 'Ipaji')} {page + 1} / {pages}
       </span>
       <span className="pages">
-        <Button size="small" data-press="often" disabled={page === 0} onClick={() => onPage(page - 1)}>
-          {l('Previous', 'Ibanza')}
-        </Button>
-        <Button size="small" data-press="often" disabled={page === pages - 1} onClick={() => onPage(page + 1)}>
-          {l('Next', 'Ikurikira')}
-        </Button>
+        <PageSteps
+          page={page + 1}
+          pages={pages}
+          onPage={(next) => onPage(next - 1)}
+          names={[l('Previous', 'Ibanza'), l('Next', 'Ikurikira')]}
+        />
       </span>
     </div>
   )

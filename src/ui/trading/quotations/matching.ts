@@ -93,7 +93,7 @@ export function keepsCatalogPrice(
 export function toQuotationLines(
   rows: readonly MatchedRequirementRow[],
   currency: MatchCurrency,
-  mayQuote: MayQuote = () => true,
+  mayQuote: MayQuote,
 ): QuotationDraftLine[] {
   if (rows.length === 0) throw new Error('No reviewed quotation rows')
   if (hasForeignPrices(rows, currency))
