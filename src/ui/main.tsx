@@ -1,6 +1,6 @@
 import './kit/styles/index.css'
 import { createRoot } from 'react-dom/client'
-import { guardClicks } from './kit/clicks.ts'
+import { guardClicks } from './kit/hands/clicks.ts'
 import { App } from './shell/App.tsx'
 
 guardClicks()

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { type Keystroke, type Place, scannedBehind } from '../../src/ui/kit/hands/scans.ts'
 import { findByCode, findProducts } from '../../src/ui/kit/productSearch.ts'
-import { type Keystroke, type Place, scannedBehind } from '../../src/ui/kit/scans.ts'
 
 const products = [
   { barcode: '6001001000008' },

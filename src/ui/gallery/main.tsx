@@ -5,7 +5,7 @@
 import { useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { BusinessSettings } from '../bridge.ts'
-import { guardClicks } from '../kit/clicks.ts'
+import { guardClicks } from '../kit/hands/clicks.ts'
 import { Badge, Page, PageErrorProvider, Questions, SessionProvider, Tabs, ToastViewport } from '../kit/index.ts'
 import { Controls } from './Controls.tsx'
 import { Icons } from './Icons.tsx'

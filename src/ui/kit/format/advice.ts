@@ -3,7 +3,9 @@ import type { Bilingual } from '../../text/texts.ts'
 
 /**
  * Refusals that tell nobody what to do, or only in English, and what is said in their place. Where the English text is
- * empty the refusal stands for itself. Each `{detail}` in a text is a name or figure that a group matches.
+ * empty the refusal stands for itself. Each `{detail}` in a text is a name or figure that a group matches. A pattern
+ * without `^` also finds a refusal behind "Employee access needs an automatic secure retry:", which the connected mode's
+ * status puts in front.
  */
 export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
@@ -14,7 +16,6 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
-    // The owner's panel begins with what it was doing.
     /Offline staff authority expired or invalid/,
     [
       'Staff access on this device needs renewal, or its clock is wrong. Turn on automatic date and time in Windows, connect to the Internet and sign in again; if it continues, ask the Owner to review access.',
@@ -57,7 +58,6 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
-    // The owner's panel begins with what it was doing.
     /Employee directory needs review/,
     [
       'The Cloud has another list of your staff than this computer, for example from before a restore. Employees can’t connect another computer until you have reviewed it: open Staff and choose “Publish staff to business”.',
@@ -100,7 +100,6 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
-    // The owner's panel begins with what it was doing.
     /(profile field|Business configuration) is too large/,
     [
       'The business logo is too large for the other computers, so your settings can’t be shared. In Settings → Business & appearance, choose the logo again and save: it is made smaller by itself.',

@@ -8,8 +8,8 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
+import { writesCharacter } from '../hands/scannerKeys.ts'
 import { type Layer, LayerContext, openLayer, useHotkey } from '../hooks/layers.ts'
-import { writesCharacter } from '../hooks/scannerKeys.ts'
 import { useUnsaved } from './Kept.tsx'
 
 interface OverlayProps {

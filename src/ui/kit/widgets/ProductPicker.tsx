@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
-import { goToFigure } from '../hooks/nextField.ts'
+import { goToFigure } from '../hands/nextField.ts'
 import { useText } from '../hooks/text.tsx'
 import { keepAtControl } from '../popover.ts'
 import { type Findable, findByCode, findProducts } from '../productSearch.ts'

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react'
-import { useWholeSelection } from '../hooks/wholeSelection.ts'
+import { useWholeSelection } from '../hands/wholeSelection.ts'
 import { Icon } from './Icon.tsx'
 
 interface QuantityFieldProps {

@@ -1,6 +1,6 @@
 import { useState } from 'react'
+import { useWholeSelection } from '../hands/wholeSelection.ts'
 import { useText } from '../hooks/text.tsx'
-import { useWholeSelection } from '../hooks/wholeSelection.ts'
 import { type Control, Field } from './fields.tsx'
 
 /**

@@ -1,6 +1,6 @@
+import { mayBeCode } from '../../kit/hands/scans.ts'
 import type { Session } from '../../kit/index.ts'
 import { findByCode } from '../../kit/productSearch.ts'
-import { mayBeCode } from '../../kit/scans.ts'
 import type { SellableProduct } from './cart.ts'
 
 /** What was to come into the cart and isn't there. The cashier may not have looked, and its customer takes it along. */

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
+import { useText } from '../hooks/text.tsx'
 import { toast } from '../toast.ts'
 import { isFigureField, undoFor } from './scannerKeys.ts'
-import { useText } from './text.tsx'
 
 /**
  * Lets undo, redo and pasted cells make no wrong figure. The browser has one list of steps for the whole page and knows

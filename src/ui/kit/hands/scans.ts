@@ -1,5 +1,5 @@
-import { withoutBlanks } from '../../shared/productCode.ts'
-import { type Coded, findByCode } from './productSearch.ts'
+import { withoutBlanks } from '../../../shared/productCode.ts'
+import { type Coded, findByCode } from '../productSearch.ts'
 
 /** A typed character, and when its key went down, in milliseconds. */
 export interface Keystroke {

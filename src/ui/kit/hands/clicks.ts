@@ -1,4 +1,4 @@
-import { chooseByPress } from './widgets/chooseByKey.ts'
+import { chooseByPress } from './chooseByKey.ts'
 
 /** How long a button that has come under the resting mouse takes no press: time enough to see what lies there now. */
 const WAIT = 1500

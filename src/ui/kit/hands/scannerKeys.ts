@@ -1,11 +1,11 @@
 import { type RefObject, useContext, useEffect, useEffectEvent } from 'react'
+import { isOnTop, type Layer, LayerContext } from '../hooks/layers.ts'
+import { useText } from '../hooks/text.tsx'
 import type { Coded } from '../productSearch.ts'
-import { type Keystroke, type Place, scannedBehind } from '../scans.ts'
 import { toast } from '../toast.ts'
-import { closeWith } from '../widgets/chooseByKey.ts'
-import { isOnTop, type Layer, LayerContext } from './layers.ts'
+import { closeWith } from './chooseByKey.ts'
 import { goToFigure } from './nextField.ts'
-import { useText } from './text.tsx'
+import { type Keystroke, type Place, scannedBehind } from './scans.ts'
 
 interface WrittenKey extends Keystroke {
   readonly field: Element | null
