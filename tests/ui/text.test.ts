@@ -2,7 +2,8 @@ import assert from 'node:assert/strict'
 import { readdirSync, readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { APP_VERSION } from '../../src/shared/version.ts'
-import { movementTypeTextKey, reportTitleKey, stockCountStatusTextKey } from '../../src/ui/text/codeKeys.ts'
+import { reportTitleKey } from '../../src/ui/backoffice/reports/report.ts'
+import { movementTypeTextKey, stockCountStatusTextKey } from '../../src/ui/text/codeKeys.ts'
 import { type TextKey, translations, translator } from '../../src/ui/text/index.ts'
 
 test('no text is lost: neither forgotten in the index nor hidden by a namesake', async () => {

@@ -40,22 +40,3 @@ const stockCountStatuses: ReadonlyMap<string, TextKey> = new Map([
 export function stockCountStatusTextKey(status: string): TextKey {
   return stockCountStatuses.get(status) ?? 'stockCountStatusCancelled'
 }
-
-const reportTitles: ReadonlyMap<string, TextKey> = new Map([
-  ['sales', 'salesReport'],
-  ['inventory', 'inventoryReport'],
-  ['movements', 'movementReport'],
-  ['employees', 'employeeReport'],
-  ['products', 'productReport'],
-  ['losses', 'lossReport'],
-  ['pnl', 'pnlReport'],
-  ['expenses', 'expenseReport'],
-  ['priceVariance', 'priceVarianceReport'],
-  ['receivables', 'receivablesReport'],
-  ['payables', 'payablesReport'],
-])
-
-/** The title of a report's tab. */
-export function reportTitleKey(tab: string): TextKey {
-  return reportTitles.get(tab) ?? 'reportOverview'
-}

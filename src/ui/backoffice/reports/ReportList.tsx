@@ -10,13 +10,12 @@ import {
   usePaged,
   useSession,
 } from '../../kit/index.ts'
-import { reportTitleKey } from '../../text/codeKeys.ts'
 import type { TextKey } from '../../text/index.ts'
 import { ProfitLines } from '../finance/ProfitAndLoss.tsx'
 import { listColumns } from './columns.tsx'
 import { CustomerExposure, FxSettlements } from './debtPanels.tsx'
 import { ReportTable } from './ReportTable.tsx'
-import { cutNote, matchingRows, type PeriodReport, type ReportTab } from './report.ts'
+import { cutNote, matchingRows, type PeriodReport, type ReportTab, reportTitleKey } from './report.ts'
 
 type ListTab = Exclude<ReportTab, 'overview'>
 

@@ -15,12 +15,19 @@ import {
   usePageError,
   useSession,
 } from '../../kit/index.ts'
-import { reportTitleKey } from '../../text/codeKeys.ts'
 import { ExportButtons } from './ExportButtons.tsx'
 import { OverviewTab } from './OverviewTab.tsx'
 import { ReportFigures } from './ReportFigures.tsx'
 import { ReportList } from './ReportList.tsx'
-import { hasSold, quickRanges, type ReportTab, type SellersFilter, tabsOf } from './report.ts'
+import {
+  hasSold,
+  quickRanges,
+  type ReportTab,
+  reportTabs,
+  reportTitleKey,
+  type SellersFilter,
+  tabsOf,
+} from './report.ts'
 
 type QuickRange = keyof ReturnType<typeof quickRanges>
 
@@ -47,7 +54,7 @@ export function ReportsPage() {
   const [pageSize, setPageSize] = useState(25)
 
   const tabs = tabsOf(settings.debtsEnabled)
-  const tab = tabs.some(([key]) => key === wanted) ? wanted : 'overview'
+  const tab = tabs.includes(wanted) ? wanted : 'overview'
   const busy = loading || exporting
   const sellers = report?.byEmployee.filter((seller) => sellersFilter === 'all' || hasSold(seller)) ?? []
   const choose = (quick: QuickRange | '') => {
@@ -84,7 +91,7 @@ export function ReportsPage() {
             {settings.tendersEnabled && <Notice type="info" message={t('invoicesLeftOut')} />}
             <Tabs
               label={t('reports')}
-              options={tabs.map(([key, label]) => [key, t(label)] as const)}
+              options={tabs.map((tab) => [tab, t(reportTabs[tab][0])] as const)}
               value={tab}
               onChange={setWanted}
             >

@@ -5,28 +5,30 @@ import type { TextKey } from '../../text/index.ts'
 
 export type PeriodReport = Answer<'reports', 'get'>
 
-/** In the order of the tab bar, each with its label. */
-const reportTabs = [
-  ['overview', 'overview'],
-  ['sales', 'sales'],
-  ['inventory', 'inventory'],
-  ['movements', 'movements'],
-  ['employees', 'byEmployee'],
-  ['products', 'productSales'],
-  ['losses', 'losses'],
-  ['pnl', 'profitAndLoss'],
-  ['expenses', 'operatingExpenses'],
-  ['priceVariance', 'priceVariance'],
-  ['receivables', 'receivables'],
-  ['payables', 'payables'],
-] as const satisfies readonly (readonly [string, TextKey])[]
+/** In the order of the tab bar, each with its label there and its title. */
+export const reportTabs = {
+  overview: ['overview', 'reportOverview'],
+  sales: ['sales', 'salesReport'],
+  inventory: ['inventory', 'inventoryReport'],
+  movements: ['movements', 'movementReport'],
+  employees: ['byEmployee', 'employeeReport'],
+  products: ['productSales', 'productReport'],
+  losses: ['losses', 'lossReport'],
+  pnl: ['profitAndLoss', 'pnlReport'],
+  expenses: ['operatingExpenses', 'expenseReport'],
+  priceVariance: ['priceVariance', 'priceVarianceReport'],
+  receivables: ['receivables', 'receivablesReport'],
+  payables: ['payables', 'payablesReport'],
+} as const satisfies Readonly<Record<string, readonly [label: TextKey, title: TextKey]>>
 
-export type ReportTab = (typeof reportTabs)[number][0]
+export type ReportTab = keyof typeof reportTabs
+
+export const reportTitleKey = (tab: ReportTab): TextKey => reportTabs[tab][1]
 
 export const isDebtTab = (tab: string) => tab === 'receivables' || tab === 'payables'
 
 export function tabsOf(debtsEnabled: boolean) {
-  return reportTabs.filter(([tab]) => debtsEnabled || !isDebtTab(tab))
+  return (Object.keys(reportTabs) as ReportTab[]).filter((tab) => debtsEnabled || !isDebtTab(tab))
 }
 
 /** What to say of a list that ends early: whoever adds it up would miss the rest. */

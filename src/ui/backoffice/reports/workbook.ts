@@ -1,7 +1,6 @@
 import { workbookBase64 } from '../../kit/format/workbook.ts'
-import { reportTitleKey } from '../../text/codeKeys.ts'
 import { type TextKey, translator } from '../../text/index.ts'
-import { isDebtTab, type PeriodReport, type ReportTab } from './report.ts'
+import { isDebtTab, type PeriodReport, type ReportTab, reportTitleKey } from './report.ts'
 import { type ReportTableKind, reportTableRows, type TableSettings } from './tables.ts'
 
 /** In the order of the overview's workbook. */
