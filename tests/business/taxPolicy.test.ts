@@ -135,7 +135,8 @@ test('a group that can tax nothing soundly is refused and leaves nothing behind'
   for (const [changes, message] of cases) await refuses(tax('saveGroup', draft(changes)), message)
   const { name } = draft()
   await newGroup({ name })
-  await assert.rejects(tax('saveGroup', draft({ name })), /UNIQUE/)
+  const taken = 'That tax group already exists. To change it, choose it in the list of groups.'
+  await refuses(tax('saveGroup', draft({ name })), taken)
   assert.equal(count(), standing + 1)
   await newGroup({ ...rates(...Array(16).fill(1)), effectiveFrom: '2024-02-29' })
   await newGroup({ treatment: 'ZERO_RATED', components: [] })

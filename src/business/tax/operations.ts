@@ -1,4 +1,5 @@
 import { utcDateIso } from '../../db/clock.ts'
+import { unlessTaken } from '../../db/sql.ts'
 import { asText, idOf } from '../../gateway/input.ts'
 import { type Check, operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import {
@@ -41,7 +42,10 @@ export const taxPolicy = {
   groups: operation({ roles: ['owner', 'housekeeper'] }, ({ db }) => listTaxGroupsV24(db)),
   saveGroup: operation(
     { roles: ['owner'], checks: [localTax] },
-    ({ db, session }: Request, group: Untrusted<TaxGroupDraft>) => saveTaxGroupV24(db, group, session.userId),
+    ({ db, session }: Request, group: Untrusted<TaxGroupDraft>) =>
+      unlessTaken('That tax group already exists. To change it, choose it in the list of groups.', () =>
+        saveTaxGroupV24(db, group, session.userId),
+      ),
   ),
 
   assignments: operation({ roles: ['owner', 'housekeeper'] }, ({ db }) => listTaxAssignmentsV24(db)),

@@ -39,8 +39,6 @@ export function replaced(input: unknown, [key, ...rest]: Path, value: unknown): 
 }
 
 const programmersWords = /undefined|NaN|Infinity|\[object|e\+\d|^$|^.{500}/s
-/** A tax group's name that is taken is told in the database's words. */
-const databasesOwn = /^UNIQUE constraint failed: v24_tax_groups\./
 /** A failed attempt may be noted, and the note gets a global id. */
 const notBusiness = new Set(['audit_logs', 'offsite_backup_log', 'online_services', 'sync_entity_map'])
 
@@ -49,6 +47,6 @@ export function faultOf({ refusal, isAccident, changedTables }: Outcome): string
   if (refusal === undefined) return undefined
   const written = changedTables.filter((table) => !notBusiness.has(table))
   if (written.length > 0) return `"${refusal}" left changes in ${written.join(', ')}`
-  if (programmersWords.test(refusal) || (isAccident && !databasesOwn.test(refusal))) return refusal.slice(0, 200)
+  if (programmersWords.test(refusal) || isAccident) return refusal.slice(0, 200)
   return undefined
 }

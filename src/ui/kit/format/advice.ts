@@ -211,6 +211,10 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ['', '{detail}: {detail}. Andika ingano n’igiciro mu gipimo fatizo cya stock.'],
   ],
   [/^SKU or barcode already exists$/, ['', 'Iyo SKU cyangwa barcode isanzwe ku kindi gicuruzwa.']],
+  [
+    /^That tax group already exists/,
+    ['', 'Iryo tsinda ry’umusoro risanzweho. Niba ushaka kurihindura, rihitemo ku rutonde rw’amatsinda.'],
+  ],
   [/^That username already exists$/, ['', 'Iryo zina ryo kwinjira risanzweho. Hitamo irindi.']],
   [/^Sale not found$/, ['', 'Iryo gurisha ntiryabonetse. Reba nimero yaryo.']],
 ]

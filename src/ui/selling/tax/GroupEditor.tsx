@@ -32,21 +32,24 @@ const notYet = (day: string) =>
     `Ibicuruzwa bifite iri tsinda ntibishobora kugurishwa mbere ya ${day}. Niba umusoro uzahinduka kuri uwo munsi, shyiraho itsinda rishya, urikoreshe uwo munsi ugeze.`,
   ] as const
 
-/** A group is never changed in place: each save is a new revision, for the sales that follow. */
+/**
+ * A group is never changed in place: each save is a new revision, for the sales that follow. What is saved leaves the form,
+ * or the next group would be typed over it.
+ */
 export function GroupEditor({ policy: { groups, reload } }: { readonly policy: TaxPolicy }) {
   const api = useApi()
   const { l } = useText()
   const [run, busy] = useAction()
-  const { values, field, set } = useFields(groupFormOf)
+  const { values, field, set, refill } = useFields(groupFormOf)
   const groupOf = (wanted: string) => groups.find(({ id }) => id === wanted)
   const isNamed = values.name.trim() !== ''
 
   const save = (event: FormEvent) => {
     event.preventDefault()
     run(async () => {
-      const { id } = await api.taxPolicy.saveGroup(groupDraft(values, groupOf(values.id)))
+      await api.taxPolicy.saveGroup(groupDraft(values, groupOf(values.id)))
+      refill(groupFormOf())
       await reload()
-      set({ id })
       toast.success(l('Tax policy saved', 'Amategeko y’umusoro yabitswe'))
     })
   }
@@ -87,7 +90,7 @@ export function GroupEditor({ policy: { groups, reload } }: { readonly policy: T
           {!isNamed && (
             <small className="muted small">{l('Enter the tax group name', 'Andika izina ry’itsinda')}</small>
           )}
-          <Button type="submit" waitsWhenNew look="primary" disabled={!isNamed} busy={busy}>
+          <Button type="submit" look="primary" disabled={!isNamed} busy={busy}>
             {values.id ? l('Save new group revision', 'Vugurura itsinda') : l(...texts.create)}
           </Button>
         </div>
