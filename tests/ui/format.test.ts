@@ -39,6 +39,10 @@ test('a figure is read as its writer meant it, on every computer, or refused', (
     assert.equal(readFigure(typed, 0).number, 'NaN', typed)
   assert.equal(readFigure('12,500', 3).problem?.[0], 'Write 12500 or 12.500.')
   assert.equal(readFigure('30.000', 0).problem?.[0], 'Write 30000.')
+  assert.equal(readFigure('1.450', 3).number, '1.45')
+  const rates = { '1450.25': '1450.25', '0.385': '0.385', '11.235': '11.235', '1,450.50': '1450.5', '1.0850': '1.085' }
+  for (const [typed, number] of Object.entries(rates)) assert.equal(readFigure(typed, 6).number, number, typed)
+  for (const typed of ['1.450', '1,450']) assert.equal(readFigure(typed, 6).problem?.[0], 'Write 1450 or 1.4500.')
 })
 
 cases('money and numbers', [

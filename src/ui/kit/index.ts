@@ -40,6 +40,7 @@ export {
   NumberField,
   type Option,
   PasswordField,
+  RateField,
   ScanField,
   Select,
   SelectField,

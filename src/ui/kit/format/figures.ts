@@ -1,4 +1,5 @@
 import { groupedByPoints } from '../../../shared/format/numbers.ts'
+import { RATE_DECIMALS } from '../../../shared/money.ts'
 import type { Bilingual } from '../../text/texts.ts'
 
 interface Figure {
@@ -16,18 +17,23 @@ const refused = (english: string, kinyarwanda: string): Figure => ({
 const grouped = /^[1-9]\d{0,2}([,\s'’])\d{3}(?:\1\d{3})*(?:(?!\1)[.,]\d*)?$/
 /** One comma that may be either sign: 1,250 is as good as 1.250. Nobody groups 0,250. */
 const eitherWay = /^[1-9]\d{0,2},\d{3}$/
+/** In a rate, a point may be either too: a dollar costs 1.450 francs in many a bank's list, and a euro 1.085 dollars. */
+const eitherRate = /^[1-9]\.\d{3}$/
 
 /**
  * The figure that somebody typed, in the way of any country. Thousands may be grouped by commas, as the page writes
- * them, by blanks or by apostrophes; any other single comma is a decimal sign, and a point always is.
+ * them, by blanks or by apostrophes; any other single comma is a decimal sign, and so is a point. What may be either is
+ * refused. A field with the decimals of a rate holds one.
  */
 export function readFigure(typed: string, decimals: number): Figure {
   const text = typed.trim()
   const sign = text.startsWith('-') ? '-' : ''
   let digits = text.slice(sign.length)
   if (digits === '') return sign ? refused('Enter a number.', 'Andika umubare.') : { number: '' }
-  if (eitherWay.test(digits) && decimals >= 3) {
-    const [whole, point] = [digits.replace(',', ''), digits.replace(',', '.')]
+  const isRate = decimals === RATE_DECIMALS
+  if ((eitherWay.test(digits) && decimals >= 3) || (eitherRate.test(digits) && isRate)) {
+    const whole = digits.replace(/[.,]/, '')
+    const point = digits.replace(',', '.') + (isRate ? '0' : '')
     return refused(`Write ${whole} or ${point}.`, `Andika ${whole} cyangwa ${point}.`)
   }
   if (groupedByPoints.test(digits) && decimals === 0) {

@@ -14,6 +14,7 @@ import {
   useState,
 } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
+import { FX_RATE_SCALE_V24 } from '../../../shared/money.ts'
 import { readFigure } from '../format/figures.ts'
 import { chooseByKey } from '../hands/chooseByKey.ts'
 import { goToNext } from '../hands/nextField.ts'
@@ -222,6 +223,12 @@ export function NumberField(props: Control<'input'>) {
       )}
     </FieldFrame>
   )
+}
+
+/** What one unit of a currency costs in another. */
+export function RateField(props: Control<'input'>) {
+  const smallest = 1 / FX_RATE_SCALE_V24
+  return <NumberField min={smallest} step={smallest} {...props} />
 }
 
 /** A barcode. The Enter that a scanner sends behind the code goes to the next field and does not submit the form. */

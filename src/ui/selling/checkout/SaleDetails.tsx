@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { CommercialTaxProfile } from '../../../shared/tax/flat.ts'
-import { Facts, Icon, Notice, NumberField, SelectField, useSession } from '../../kit/index.ts'
+import { Facts, Icon, Notice, RateField, SelectField, useSession } from '../../kit/index.ts'
 import { customerTotal, ratePercent, taxName } from './settlement.ts'
 import type { Sale } from './useSale.ts'
 
@@ -67,15 +67,13 @@ function CurrencyFields({ sale }: SaleDetailsProps) {
       />
       {isForeign && (
         <div className="fields">
-          <NumberField
+          <RateField
             // For another currency another field: its rate is the next thing to type.
             key={code}
             autoFocus
             label={t('fxRate')}
             help={t('fxRateHelp')}
             placeholder={`1 ${code} = ? ${baseCurrency}`}
-            min="0"
-            step="0.000001"
             value={form.rate}
             onChange={(rate) => change({ rate })}
           />

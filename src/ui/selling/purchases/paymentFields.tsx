@@ -1,5 +1,5 @@
 import type { ExchangeRateSource } from '../../../business/money/snapshots.ts'
-import { Checkbox, NumberField, type Option, SelectField, useSession } from '../../kit/index.ts'
+import { Checkbox, type Option, RateField, SelectField, useSession } from '../../kit/index.ts'
 import type { RateTerms, TillTerms } from './delivery.ts'
 import type { Currency, Till } from './usePurchaseChoices.ts'
 
@@ -27,11 +27,9 @@ export function RateFields({ label, help, terms, set }: RateProps) {
   const { l } = useSession()
   return (
     <>
-      <NumberField
+      <RateField
         label={label}
         help={help}
-        min={0.000001}
-        step={0.000001}
         value={terms.exchangeRate}
         onChange={(exchangeRate) => set({ exchangeRate })}
       />

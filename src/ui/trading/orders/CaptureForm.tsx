@@ -6,10 +6,10 @@ import {
   DateField,
   Field,
   Notice,
-  NumberField,
   newRequestId,
   type Option,
   Panel,
+  RateField,
   SelectField,
   TextAreaField,
   toast,
@@ -218,9 +218,9 @@ function Terms({ form: { values: draft, field, set }, sources, baseCurrency, onO
         onChange={(code) => set(withCurrency(draft, code))}
       />
       {direct && draft.currencyCode !== baseCurrency && (
-        <NumberField
+        <RateField
           label={l('Exchange rate to base currency', 'Igipimo cy’ivunjisha ku ifaranga ry’ibanze')}
-          help={`1 ${draft.currencyCode} = ${draft.exchangeRate || '…'} ${baseCurrency}`}
+          help={`1 ${draft.currencyCode} = ${Number(draft.exchangeRate) || '…'} ${baseCurrency}`}
           {...field('exchangeRate')}
         />
       )}

@@ -7,8 +7,8 @@ import {
   askConfirm,
   Button,
   DateField,
-  NumberField,
   Panel,
+  RateField,
   SelectField,
   TextAreaField,
   toast,
@@ -212,11 +212,9 @@ function Terms({ form, choices }: { readonly form: DraftFields; readonly choices
           ...(isOffered ? [] : [[values.customerCurrency, values.customerCurrency, true] as const]),
         ]}
       />
-      <NumberField
+      <RateField
         label={`1 ${values.customerCurrency} = ${baseCurrency}`}
         required
-        min={0.000001}
-        step={0.000001}
         disabled={values.customerCurrency === baseCurrency}
         {...field('exchangeRate')}
       />

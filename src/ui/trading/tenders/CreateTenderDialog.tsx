@@ -4,8 +4,8 @@ import {
   DateField,
   Dialog,
   Field,
-  NumberField,
   type Option,
+  RateField,
   SelectField,
   useApi,
   useFields,
@@ -119,7 +119,7 @@ export function CreateTenderDialog({ form: { values, field, set }, choices, onCr
         />
         {currencyCode !== choices.baseCode && (
           <>
-            <NumberField
+            <RateField
               label={`${l('FX rate to', 'Igipimo cy’ivunjisha kuri')} ${choices.baseCode}`}
               value={values.fxRate}
               onChange={(fxRate) => set({ fxRate, rateSource: 'MANUAL' })}

@@ -2,7 +2,7 @@
 import type { ComponentProps, FormEvent, ReactNode, Ref } from 'react'
 import type { TenderLine } from '../../../../shared/tenders/records.ts'
 import type { TenderDocumentType } from '../../../../shared/tenders/vocabulary.ts'
-import { Button, NumberField, type Option, Panel, SelectField } from '../../../kit/index.ts'
+import { Button, type Option, Panel, RateField, SelectField } from '../../../kit/index.ts'
 import { tenderRateText } from '../amounts.ts'
 import type { CurrencyValues } from '../suggestions.ts'
 import { useTenderText } from '../words.tsx'
@@ -120,11 +120,7 @@ export function CurrencyFields({ values: { currencyCode, fxRate }, set, onCurren
         onChange={onCurrency}
       />
       {currencyCode !== choices.baseCode && (
-        <NumberField
-          label={say('FX rate')}
-          value={fxRate}
-          onChange={(fxRate) => set({ fxRate, rateSource: 'MANUAL' })}
-        />
+        <RateField label={say('FX rate')} value={fxRate} onChange={(fxRate) => set({ fxRate, rateSource: 'MANUAL' })} />
       )}
     </>
   )
