@@ -6,6 +6,7 @@ import {
   checkPrice,
   type SellableProduct,
   sellableLimit,
+  settingUnit,
   typedQuantity,
   withNews,
   withPrice,
@@ -83,6 +84,10 @@ test('quantities move in steps of what can be sold, and never beyond the stock',
   assert.equal(quantity(withProduct(withQuantity(trays, 1, 3), eggs)), 3, 'the last ten eggs are no tray')
   assert.equal(quantity(withQuantity(trays, 1, 0.5)), 0.5, 'half a tray was typed')
 
+  const [cut, reason] = settingUnit(1, 7)(withQuantity(soap, 1, 3))
+  assert.deepEqual([quantity(cut), reason?.[0]], [2, 'Quantity cannot exceed the available limit (2).'])
+  assert.equal(settingUnit(1, 7)(withQuantity(soap, 1, 2))[1], undefined)
+
   const few = withProduct([], product({ stockQuantity: 11 }))
   assert.deepEqual(withUnit(few, 1, 7), few, 'no crate can be sold')
   const hidden = product({ stockQuantity: null })
@@ -104,19 +109,24 @@ test('a changed price stays in the range of the product and has a reason', () =>
   const [fixed] = withProduct([], product())
   const [ranged] = withUnit(withProduct([], product({ minSellPrice: 900, maxSellPrice: 1100 })), 1, 7)
   assert.ok(fixed && ranged)
-  const cases: [line: CartLine, typed: string, reason: string, needsRange: boolean, problem: string | undefined][] = [
-    [fixed, '', 'x', false, 'invalidPrice'],
-    [fixed, '-1', 'x', false, 'invalidPrice'],
-    [fixed, '1000', '', true, undefined],
-    [fixed, '1200', 'x', false, 'priceOutsideRange'],
-    [fixed, '1200', 'x', true, 'priceOverrideNotConfigured'],
-    [ranged, '10800', 'x', true, undefined],
-    [ranged, '10799', 'x', true, 'priceOutsideRange'],
-    [ranged, '13201', 'x', true, 'priceOutsideRange'],
-    [ranged, '12000.9', '  ', true, 'priceOverrideReasonRequired'],
+  const [dish] = withProduct([], product({ itemType: 'menu' }))
+  const [atLeast] = withProduct([], product({ minSellPrice: 900 }))
+  assert.ok(dish && atLeast)
+  const cases: [line: CartLine, typed: string, reason: string, problem: string | undefined][] = [
+    [fixed, '', 'x', 'invalidPrice'],
+    [fixed, '-1', 'x', 'invalidPrice'],
+    [fixed, '1000', '', undefined],
+    [fixed, '1200', 'x', 'priceOverrideNotConfigured'],
+    [dish, '900', 'x', 'menuPriceOverrideNotConfigured'],
+    [atLeast, '900', 'x', undefined],
+    [atLeast, '1200', 'x', 'priceOutsideRange'],
+    [ranged, '10800', 'x', undefined],
+    [ranged, '10799', 'x', 'priceOutsideRange'],
+    [ranged, '13201', 'x', 'priceOutsideRange'],
+    [ranged, '12000.9', '  ', 'priceOverrideReasonRequired'],
   ]
-  for (const [line, typed, reason, needsRange, problem] of cases)
-    assert.equal(checkPrice(line, typed, reason, needsRange).problem, problem, `${typed} of ${line.standardUnitPrice}`)
+  for (const [line, typed, reason, problem] of cases)
+    assert.equal(checkPrice(line, typed, reason).problem, problem, `${typed} of ${line.standardUnitPrice}`)
   const back = withPrice(withPrice([ranged], 1, 12000, 'Negotiated'), 1, 11000, 'Negotiated')
   assert.equal(back[0]?.priceOverrideReason, '')
 

@@ -67,6 +67,10 @@ export const checkout = {
     'Add your first product or import an existing product list.',
     'Andika igicuruzwa cya mbere cyangwa winjize urutonde usanganywe.',
   ],
+  cafeSellsMenu: [
+    'A café sells its menu only. For bottled drinks and packaged goods, the owner chooses “Mixed retail + food service” in the settings.',
+    'Café igurisha ibiri kuri menu gusa. Ku binyobwa byo mu macupa n’ibipfunyitse, nyir’ubucuruzi ahitamo “Ubucuruzi buvanze + serivisi y’ibiribwa” mu Igenamiterere.',
+  ],
   keyboardReady: ['Scanner ready', 'Scanner iriteguye'],
   saleCompleted: ['Sale completed', 'Igurisha ryemejwe'],
   available: ['Available', 'Birahari'],
@@ -87,8 +91,12 @@ export const checkout = {
   invalidPrice: ['Enter a valid selling price.', 'Shyiramo igiciro cyemewe.'],
   focusScanner: ['F2 · Focus scanner', 'F2 · Jya kuri scanner'],
   priceOverrideNotConfigured: [
-    'Price override is not configured for this item. Ask the Owner to set an allowed selling range.',
-    'Guhindura igiciro ntibyashyiriweho iki gicuruzwa. Saba Owner gushyiraho urwego rw’ibiciro byemewe.',
+    'This item has no price range. The owner sets one under Inventory → Update price.',
+    'Iki gicuruzwa nta rwego rw’ibiciro gifite. Nyir’ubucuruzi arushyiraho mu Bubiko → Hindura igiciro.',
+  ],
+  menuPriceOverrideNotConfigured: [
+    'This item has no price range. The owner sets one under Menu → Update price.',
+    'Iki gicuruzwa nta rwego rw’ibiciro gifite. Nyir’ubucuruzi arushyiraho muri Menu → Hindura igiciro.',
   ],
   priceOutsideRange: [
     'The requested price is outside the allowed range:',

@@ -21,7 +21,7 @@ export function PriceDialog({ line, approval, onApproval, onApply, onClose }: Pr
   const priceField = useRef<HTMLInputElement>(null)
   const reasonField = useRef<HTMLInputElement>(null)
   const apply = () => {
-    const { price, problem } = checkPrice(line, values.price, values.reason, policy === 'within_range')
+    const { price, problem } = checkPrice(line, values.price, values.reason)
     if (!problem) return onApply(price, values.reason.trim())
     const range = `${money(minimum ?? line.standardUnitPrice)} – ${money(maximum ?? line.standardUnitPrice)}`
     setError(problem === 'priceOutsideRange' ? `${t(problem)} ${range}` : t(problem))

@@ -156,8 +156,10 @@ export function settingQuantity({ product, unitId }: CartLine, quantity: number)
 export function settingUnit(productId: number, unitId: number | null): CartChange {
   return (cart) => {
     const next = withUnit(cart, productId, unitId)
-    const isTaken = next.some((line) => line.product.id === productId && line.unitId === unitId)
-    return isTaken ? [next] : [cart, overLimit(0)]
+    const line = next.find((one) => one.product.id === productId && one.unitId === unitId)
+    if (!line) return [cart, overLimit(0)]
+    const limit = sellableLimit(line.product, line)
+    return quantityIn(cart, productId) > limit ? [next, overLimit(limit)] : [next]
   }
 }
 
@@ -210,25 +212,29 @@ export function priceRange({ product, factorToBase }: CartLine): { minimum: numb
   return { minimum: scaled(product.minSellPrice), maximum: scaled(product.maxSellPrice) }
 }
 
-type PriceProblem = 'invalidPrice' | 'priceOverrideNotConfigured' | 'priceOutsideRange' | 'priceOverrideReasonRequired'
+type PriceProblem =
+  | 'invalidPrice'
+  | 'priceOverrideNotConfigured'
+  | 'menuPriceOverrideNotConfigured'
+  | 'priceOutsideRange'
+  | 'priceOverrideReasonRequired'
 
 /** The typed price of a line, or why it can't be that. A product without a range sells at its standard price only. */
 export function checkPrice(
   line: CartLine,
   typed: string,
   reason: string,
-  needsRange: boolean,
 ): { readonly price: number; readonly problem?: PriceProblem } {
   const price = typed.trim() ? Math.trunc(Number(typed)) : Number.NaN
   if (!Number.isFinite(price) || price < 0) return { price, problem: 'invalidPrice' }
   const standard = line.standardUnitPrice
   if (price === standard) return { price }
-  const range = priceRange(line)
-  const minimum = range.minimum ?? standard
-  const maximum = range.maximum ?? standard
-  if (needsRange && minimum === standard && maximum === standard)
-    return { price, problem: 'priceOverrideNotConfigured' }
-  if (price < minimum || price > maximum) return { price, problem: 'priceOutsideRange' }
+  const { minimum, maximum } = priceRange(line)
+  if (minimum === null && maximum === null) {
+    const isDish = line.product.itemType === 'menu'
+    return { price, problem: isDish ? 'menuPriceOverrideNotConfigured' : 'priceOverrideNotConfigured' }
+  }
+  if (price < (minimum ?? standard) || price > (maximum ?? standard)) return { price, problem: 'priceOutsideRange' }
   if (!reason.trim()) return { price, problem: 'priceOverrideReasonRequired' }
   return { price }
 }
