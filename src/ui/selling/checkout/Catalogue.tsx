@@ -39,7 +39,9 @@ interface CatalogueProps {
 export function Catalogue({ products, first, search, onSearch, onEnter, searchField, onAdd }: CatalogueProps) {
   const { t, settings } = useSession()
   const { businessType } = settings
-  const [filter, setFilter] = useState<ItemFilter>(businessType === 'retail' ? 'retail' : 'menu')
+  const [chosen, setFilter] = useState<ItemFilter>()
+  // The menu comes first, where there is one.
+  const filter = chosen ?? (products ?? first)?.[0]?.itemType ?? 'menu'
   const [category, setCategory] = useState('')
   const filters: Option<ItemFilter>[] = []
   if (businessType !== 'retail') filters.push(['menu', t('menu')])
@@ -96,7 +98,7 @@ interface CardsProps {
 
 const Cards = memo(function Cards({ found, isEmpty, onAdd }: CardsProps) {
   const session = useSession()
-  const { t, money } = session
+  const { t, money, settings } = session
   const list = useRef<HTMLDivElement>(null)
   const shown = found?.map(({ id }) => id).join()
   // Other cards are read from the first one on. The same ones with another stock stay where they are.
@@ -110,8 +112,10 @@ const Cards = memo(function Cards({ found, isEmpty, onAdd }: CardsProps) {
       </div>
     )
   if (found.length === 0) {
-    if (isEmpty) return <EmptyState title={t('noProductsYet')} description={t('noProductsYetHelp')} />
-    return <EmptyState title={t('noData')} icon="search" />
+    const isCafe = settings.businessType === 'cafe'
+    if (isEmpty)
+      return <EmptyState title={t('noProductsYet')} description={t(isCafe ? 'cafeSellsMenu' : 'noProductsYetHelp')} />
+    return <EmptyState title={t('noData')} icon="search" {...(isCafe && { description: t('cafeSellsMenu') })} />
   }
   const first = Math.max(
     0,
