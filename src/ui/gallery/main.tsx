@@ -6,6 +6,7 @@ import { useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { BusinessSettings } from '../bridge.ts'
 import { guardClicks } from '../kit/hands/clicks.ts'
+import { selectWhole } from '../kit/hands/wholeSelection.ts'
 import { Badge, Page, PageErrorProvider, Questions, SessionProvider, Tabs, ToastViewport } from '../kit/index.ts'
 import { Controls } from './Controls.tsx'
 import { Icons } from './Icons.tsx'
@@ -42,6 +43,7 @@ const settings = { shopName: 'Corner Café', language: 'en', currency: 'RWF' } a
 const user = { id: 1, fullName: 'Aline Uwase', username: 'owner', role: 'owner' } as const
 
 guardClicks()
+selectWhole()
 createRoot(document.getElementById('root') as HTMLElement).render(
   <SessionProvider session={{ token: '', user, settings }}>
     <PageErrorProvider>

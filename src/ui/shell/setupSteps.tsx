@@ -1,14 +1,4 @@
-import {
-  BackgroundField,
-  ChoiceCards,
-  Field,
-  Icon,
-  PasswordField,
-  SelectField,
-  Switch,
-  useText,
-  useWholeSelection,
-} from '../kit/index.ts'
+import { BackgroundField, ChoiceCards, Field, Icon, PasswordField, SelectField, Switch, useText } from '../kit/index.ts'
 import { activitiesOf, businessCategories } from './businessCategories.ts'
 import type { BusinessModel, Preset, SetupForm } from './setupForm.ts'
 
@@ -128,7 +118,6 @@ export function BusinessStep({ form: { values, field } }: { form: SetupForm }) {
 
 export function OwnerStep({ form: { changes, field } }: { form: SetupForm }) {
   const { t } = useText()
-  const selection = useWholeSelection()
   return (
     <>
       <Field label={t('ownerFullName')} {...field('fullName')} maxLength={120} autoFocus />
@@ -136,7 +125,7 @@ export function OwnerStep({ form: { changes, field } }: { form: SetupForm }) {
         label={t('username')}
         {...field('username')}
         // What is proposed is replaced. What was typed is mended.
-        {...(!changes.username && selection)}
+        data-replaced={!changes.username || undefined}
         maxLength={40}
         autoComplete="username"
         autoCapitalize="none"

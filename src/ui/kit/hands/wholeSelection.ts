@@ -1,27 +1,29 @@
-import { type FocusEvent, type MouseEvent, useRef } from 'react'
+import { isFigureField } from './scannerKeys.ts'
 
-type Field = HTMLInputElement
+/** A figure, or what is marked by `data-replaced`: a time, a sale's number to find. */
+const isReplaced = (field: EventTarget | null): field is HTMLInputElement =>
+  isFigureField(field) || (field instanceof HTMLInputElement && field.hasAttribute('data-replaced'))
 
 /**
- * For a field whose text is replaced rather than mended: with the focus all of it is selected. The first press keeps it so,
- * and a double click selects it anew. The browser would set the cursor, or let a trembling hand select a part, and 3000
+ * Selects all of a field whose text is replaced rather than mended, as soon as it has the focus. The first press keeps it
+ * so, and a double click selects it anew. The browser would set the cursor, or let a trembling hand select a part, and 3000
  * typed over 2500 become 30002500.
  */
-export function useWholeSelection() {
-  const untouched = useRef(false)
-  return {
-    onFocus({ currentTarget }: FocusEvent<Field>): void {
-      currentTarget.select()
-      untouched.current = true
-    },
-    onMouseDown(event: MouseEvent<Field>): void {
-      const field = event.currentTarget
-      if (event.button !== 0) return
-      if (document.activeElement !== field) field.focus({ preventScroll: true })
-      if (event.detail > 1) field.select()
-      const isWhole = field.selectionStart === 0 && field.selectionEnd === field.value.length
-      if (isWhole && (untouched.current || event.detail > 1)) event.preventDefault()
-      untouched.current = false
-    },
-  }
+export function selectWhole(): void {
+  /** The field that has the focus, until it is pressed. */
+  let untouched: EventTarget | null = null
+  window.addEventListener('focusin', ({ target }) => {
+    if (!isReplaced(target)) return
+    target.select()
+    untouched = target
+  })
+  window.addEventListener('mousedown', (event) => {
+    const { target: field, button, detail } = event
+    if (button !== 0 || !isReplaced(field)) return
+    if (document.activeElement !== field) field.focus({ preventScroll: true })
+    if (detail > 1) field.select()
+    const isWhole = field.selectionStart === 0 && field.selectionEnd === field.value.length
+    if (isWhole && (untouched === field || detail > 1)) event.preventDefault()
+    untouched = null
+  })
 }

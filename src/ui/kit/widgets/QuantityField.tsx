@@ -1,5 +1,4 @@
 import { useLayoutEffect, useRef, useState } from 'react'
-import { useWholeSelection } from '../hands/wholeSelection.ts'
 import { Icon } from './Icon.tsx'
 
 interface QuantityFieldProps {
@@ -18,7 +17,6 @@ interface QuantityFieldProps {
 /** Less, the figure, more: the signs need no language. The screen decides what the steps and the limits are. */
 export function QuantityField({ label, value, onCommit, onLess, onMore }: QuantityFieldProps) {
   const [typed, setTyped] = useState<string>()
-  const selection = useWholeSelection()
   const shown = String(value)
   const field = useRef<HTMLInputElement>(null)
   // The figure may change under the cursor, by a late answer. What is typed next still takes its place.
@@ -42,7 +40,6 @@ export function QuantityField({ label, value, onCommit, onLess, onMore }: Quanti
           // An event that isn't trusted comes from a scan that is taken out again: that is no new quantity.
           setTyped(isTrusted || currentTarget.value !== shown ? currentTarget.value : undefined)
         }
-        {...selection}
         onKeyDown={({ key, currentTarget }) => {
           if (key !== 'Enter') return
           if (typed === undefined) onCommit(shown)

@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { useWholeSelection } from '../hands/wholeSelection.ts'
 import { useText } from '../hooks/text.tsx'
 import { type Control, Field } from './fields.tsx'
 
@@ -11,7 +10,6 @@ export function TimeField({ value, onChange, ...field }: Control<'input'>) {
   const { l } = useText()
   const [typing, setTyping] = useState<{ readonly text: string; readonly earlier: string }>()
   const [refused, setRefused] = useState(false)
-  const selection = useWholeSelection()
   const type = (text: string) => {
     const earlier = typing?.earlier ?? value
     setTyping({ text, earlier })
@@ -25,12 +23,12 @@ export function TimeField({ value, onChange, ...field }: Control<'input'>) {
   return (
     <Field
       inputMode="numeric"
+      data-replaced
       placeholder="hh:mm"
       {...field}
       error={refused ? l('From 00:00 to 23:59.', 'Kuva 00:00 kugeza 23:59.') : field.error}
       value={typing?.text ?? value}
       onChange={type}
-      {...selection}
       onBlur={leave}
     />
   )

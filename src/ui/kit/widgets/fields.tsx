@@ -18,7 +18,6 @@ import { FX_RATE_SCALE_V24 } from '../../../shared/money.ts'
 import { readFigure } from '../format/figures.ts'
 import { chooseByKey } from '../hands/chooseByKey.ts'
 import { goToNext } from '../hands/nextField.ts'
-import { useWholeSelection } from '../hands/wholeSelection.ts'
 import { useText } from '../hooks/text.tsx'
 import { Button } from './Button.tsx'
 import { Icon } from './Icon.tsx'
@@ -169,7 +168,6 @@ export function NumberField(props: Control<'input'>) {
   /** What stands in the field, and what the form got for it. Once the form holds something else, that counts. */
   const [typed, setTyped] = useState<{ readonly text: string; readonly number: string }>()
   const [left, setLeft] = useState(false)
-  const selection = useWholeSelection()
 
   const text = typed && typed.number === value ? typed.text : undefined
   const { number, problem } = readFigure(text ?? value, text === undefined ? Number.POSITIVE_INFINITY : decimals)
@@ -207,7 +205,6 @@ export function NumberField(props: Control<'input'>) {
           autoComplete="off"
           {...input}
           {...ids}
-          {...selection}
           ref={field}
           type="text"
           inputMode="decimal"

@@ -4,7 +4,7 @@ import { Button } from './Button.tsx'
 import { Select } from './fields.tsx'
 import { Icon, type IconName } from './Icon.tsx'
 
-interface SearchFieldProps extends Pick<ComponentProps<'input'>, 'ref' | 'autoFocus' | 'onFocus' | 'onMouseDown'> {
+interface SearchFieldProps extends Pick<ComponentProps<'input'>, 'ref' | 'autoFocus'> {
   readonly value: string
   readonly onChange: (value: string) => void
   readonly placeholder: string

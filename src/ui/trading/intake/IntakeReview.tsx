@@ -5,17 +5,7 @@ import {
   type SourceColumn,
   type TenderImportRow,
 } from '../../../shared/intake/rows.ts'
-import {
-  AddLine,
-  Button,
-  type Column,
-  DataTable,
-  PageSteps,
-  removal,
-  Select,
-  useText,
-  useWholeSelection,
-} from '../../kit/index.ts'
+import { AddLine, Button, type Column, DataTable, PageSteps, removal, Select, useText } from '../../kit/index.ts'
 import { INTAKE_REVIEW_PAGE_SIZE, type Intake } from './useIntake.ts'
 
 export interface CheckedRow {
@@ -94,7 +84,6 @@ export function ReviewPager({ page, pages, onPage }: PagerProps) {
 
 function useColumns({ editRow, removeRow, precision }: Intake): Column<CheckedRow>[] {
   const { l } = useText()
-  const selection = useWholeSelection()
   const names = {
     description: l('Description row ', 'Ibisobanuro umurongo '),
     specification: l('Specification row ', 'Ibisabwa umurongo '),
@@ -112,8 +101,7 @@ function useColumns({ editRow, removeRow, precision }: Intake): Column<CheckedRo
     onChange: (event: { target: { value: string } }) => editRow(index, { ...row, [name]: event.target.value }),
   })
   // A number field would hide the "12:5" that a scan was read as.
-  const figure = (checked: CheckedRow, name: TextField) =>
-    ({ inputMode: 'decimal', ...selection, ...field(checked, name) }) as const
+  const figure = (checked: CheckedRow, name: TextField) => ({ inputMode: 'decimal', ...field(checked, name) }) as const
   return [
     { title: l('Source', 'Inkomoko'), cell: ({ row }) => <span className="source">{row.sourceRow}</span> },
     {

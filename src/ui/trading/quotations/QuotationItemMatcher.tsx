@@ -16,7 +16,6 @@ import {
   useSession,
   useText,
   useUnsaved,
-  useWholeSelection,
 } from '../../kit/index.ts'
 import { ReviewPager } from '../intake/IntakeReview.tsx'
 import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
@@ -167,7 +166,6 @@ function useColumns(
   change: (old: MatchedRequirementRow, row: MatchedRequirementRow) => void,
 ): Column<MatchedRequirementRow>[] {
   const { l } = useText()
-  const selection = useWholeSelection()
   const said = (text: string | number) => <span className="quotation-beside muted">{text}</span>
   const kindTitle = l('Line type', 'Ubwoko')
   return [
@@ -215,7 +213,6 @@ function useColumns(
           labelHidden
           label={`${l('Quantity on row ', 'Ingano ku murongo ')}${row.sourceRow}`}
           inputMode="decimal"
-          {...selection}
           value={row.quantity}
           onChange={(quantity) => change(row, { ...row, quantity })}
         />

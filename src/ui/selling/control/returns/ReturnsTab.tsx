@@ -12,7 +12,6 @@ import {
   usePageError,
   useScans,
   useSession,
-  useWholeSelection,
 } from '../../../kit/index.ts'
 import { SaleCard } from './SaleCard.tsx'
 import { type FoundSale, useReturnDesk } from './useReturnDesk.ts'
@@ -25,7 +24,6 @@ export function ReturnsTab() {
   const { sale } = desk
   const [number, setNumber] = useState('')
   const search = useRef<HTMLInputElement>(null)
-  const selection = useWholeSelection()
   const find = (typed: string) => {
     // The books compare letter case, and a number that two desktops have given ends in small letters.
     const wanted = asTyped(typed).replace(/^s/, 'S')
@@ -47,7 +45,7 @@ export function ReturnsTab() {
         <Panel title={t('findTransaction')} description={t('returnHelp')}>
           <div className="row">
             <SearchField
-              {...selection}
+              data-replaced
               ref={search}
               autoFocus
               placeholder="S-20260819-000001"
