@@ -37,10 +37,10 @@ function TaxSections({ inventory = nothing }: Props) {
       <header>
         <h2>{title}</h2>
         <p>{l(...taxPolicyTexts.subtitle)}</p>
-        <p className="muted small">
+        <p>
           {l(
-            'Structured product taxes are local-only until Corvanet policy synchronization is approved and verified. Existing legacy tax profiles remain available.',
-            'Iyi misoro y’ibicuruzwa ikora kuri mudasobwa imwe gusa kugeza uburyo bwo guhuza imisoro ku bikoresho byinshi bwemejwe.',
+            'Once a tax group is applied, this business can have no second till and no other branch. If all goods have the same VAT, set it in Settings → Taxes & VAT instead.',
+            'Iyo itsinda ry’umusoro rimaze gukoreshwa, ubu bucuruzi ntibushobora kugira indi mudasobwa igurishirizwaho cyangwa irindi shami. Niba ibicuruzwa byose bifite TVA imwe, yishyire muri Igenamiterere → Imisoro na TVA.',
           )}
         </p>
       </header>
