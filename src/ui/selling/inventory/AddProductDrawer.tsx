@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { isCountUnit } from '../../kit/format/units.ts'
 import {
   Button,
@@ -20,12 +20,14 @@ import {
   type Category,
   categoryOptions,
   itemTypeOptions,
+  namesInUse,
   type Product,
   supplierOptions,
   unitOptions,
 } from './products.ts'
 
 interface Props {
+  readonly products: readonly Product[]
   readonly categories: readonly Category[]
   readonly suppliers: readonly Supplier[]
   readonly onClose: () => void
@@ -48,7 +50,7 @@ const emptyProductForm = {
   lowStockThreshold: '5',
 }
 
-export function AddProductDrawer({ categories, suppliers, onClose, onAdded, reload }: Props) {
+export function AddProductDrawer({ products, categories, suppliers, onClose, onAdded, reload }: Props) {
   const api = useApi()
   const { t, l, settings } = useSession()
   const [run, busy] = useAction()
@@ -62,8 +64,10 @@ export function AddProductDrawer({ categories, suppliers, onClose, onAdded, relo
   const offered = categoryOptions(categories, t)
   // It may have been renamed or deleted in the registry meanwhile.
   const category = offered.some(([name]) => name === values.category) ? values.category : ''
+  const isKnown = useMemo(() => namesInUse(products), [products])
   const isStock = values.itemType === 'stock'
-  const step = isCountUnit(values.unit) ? 1 : 0.001
+  const isCounted = isCountUnit(values.unit)
+  const step = isCounted ? 1 : 0.001
 
   const add = () =>
     run(async () => {
@@ -93,8 +97,27 @@ export function AddProductDrawer({ categories, suppliers, onClose, onAdded, relo
           </Button>
         </div>
         <div className="fields">
-          <ScanField label={t('productName')} wide required maxLength={120} data-focus {...field('name')} />
-          <SelectField label={t('itemType')} options={itemTypeOptions(t)} {...field('itemType')} />
+          <ScanField
+            label={t('productName')}
+            wide
+            required
+            maxLength={120}
+            data-focus
+            help={
+              isKnown(values.name) &&
+              l(
+                'This product is in the list already. Enter new goods under “Receive stock”.',
+                'Iki gicuruzwa gisanzwe ku rutonde. Ibyo wongeye kurangura byandike muri “Akira stock”.',
+              )
+            }
+            {...field('name')}
+          />
+          <SelectField
+            label={t('itemType')}
+            options={itemTypeOptions(t)}
+            help={settings.businessType === 'cafe' && !isStock && t('cafeSellsMenu')}
+            {...field('itemType')}
+          />
           <SelectField label={t('category')} options={offered} {...field('category')} value={category} />
           {taxGroups.length > 0 && (
             <SelectField
@@ -116,7 +139,19 @@ export function AddProductDrawer({ categories, suppliers, onClose, onAdded, relo
           {settings.showBarcodeField && (
             <ScanField label={t('barcode')} maxLength={80} help={t('optional')} {...field('barcode')} />
           )}
-          <SelectField label={t('unit')} options={unitOptions()} {...field('unit')} />
+          <SelectField
+            label={t('unit')}
+            options={unitOptions()}
+            help={
+              isStock &&
+              isCounted &&
+              l(
+                'Recipes take whole ones only. For a part of one, such as a tot, choose litre, ml, kg or g.',
+                'Recipe zifata ibyuzuye gusa. Ku gice cyacyo, nka tot, hitamo litre, ml, kg cyangwa g.',
+              )
+            }
+            {...field('unit')}
+          />
           <SelectField
             label={t('preferredSupplier')}
             options={supplierOptions(suppliers, t)}

@@ -224,6 +224,7 @@ export function ProductsTab({ inventory, suppliers, list, reload, reloadProduct 
       </Panel>
       {task?.open === 'add' && (
         <AddProductDrawer
+          products={products}
           categories={categories}
           suppliers={suppliers}
           onClose={close}

@@ -3,7 +3,7 @@ import { joined } from '../../../shared/format/joined.ts'
 import { formatQuantity, groupedByPoints, shortenedCode } from '../../../shared/format/numbers.ts'
 import { countsWholePieces, offeredUnits, stockUnits } from '../../../shared/units.ts'
 import type { Bilingual } from '../../text/texts.ts'
-import type { Product } from './products.ts'
+import { namesInUse, type Product } from './products.ts'
 
 /** What is wrong in the row, empty where something is missing; nothing in a good one. */
 type Check = (row: ProductCsvRow) => string | undefined
@@ -42,13 +42,6 @@ function takenCode(rows: readonly ProductCsvRow[], products: readonly Product[])
   }
 }
 
-/** Without codes, nothing but its name tells that a row is in the product list already. */
-function knownName(products: readonly Product[]): Check {
-  const plain = (name: string) => name.normalize('NFKC').trim().toLowerCase()
-  const known = new Set(products.filter(({ isActive }) => isActive).map(({ name }) => plain(name)))
-  return ({ name }) => (known.has(plain(name)) ? '' : undefined)
-}
-
 /** Concerns the whole list: its stock stands under a heading that the import doesn't know. */
 function noStock(rows: readonly ProductCsvRow[]): Check {
   const isStocked = rows.some(({ openingStock }) => Number(openingStock) !== 0)
@@ -72,6 +65,7 @@ function noticesOf(rows: readonly ProductCsvRow[], checks: readonly (readonly [C
 
 /** The import names no row that it refuses, and takes what is missing for nothing: both are told before it. */
 export function importNotices(rows: readonly ProductCsvRow[], products: readonly Product[]) {
+  const isKnown = namesInUse(products)
   return {
     refused: noticesOf(rows, [
       [
@@ -140,7 +134,7 @@ export function importNotices(rows: readonly ProductCsvRow[], products: readonly
         ],
       ],
       [
-        knownName(products),
+        ({ name }) => (isKnown(name) ? '' : undefined),
         [
           'Rows whose name is already in the product list: {rows}. They are added once more, with their stock.',
           'Imirongo ifite izina risanzwe ku rutonde rw’ibicuruzwa: {rows}. Yongera kwinjizwa, hamwe na stock yayo.',

@@ -46,6 +46,13 @@ export function priceForm(item: Pick<Product, 'sellingPrice' | 'minSellPrice' | 
   }
 }
 
+/** Whether a product in use has the name. Without a code, nothing else tells that it is in the list already. */
+export function namesInUse(products: readonly Product[]): (name: string) => boolean {
+  const plain = (name: string) => name.normalize('NFKC').trim().toLowerCase()
+  const known = new Set(products.filter(({ isActive }) => isActive).map(({ name }) => plain(name)))
+  return (name) => known.has(plain(name))
+}
+
 export interface ProductFilters {
   readonly search: string
   readonly category: string
