@@ -72,6 +72,23 @@ test('a product’s own tax comes before the order’s, and a half is rounded up
   assert.partialDeepStrictEqual(order.terms, { taxName: 'No tax', taxRateBps: 0, exchangeRateScaled: 1_000_000 })
 })
 
+test('an older order is taxed as of its capture, one that is dated ahead as of its own day', async () => {
+  const { shop, capture, assignTax, paperLine } = await openOrderingFirm()
+  const cleaning = { kind: 'service', description: 'Cleaning', unit: 'month', quantity: 1, unitPriceMinor: 300_000 }
+  const taxes = async (fields: object) =>
+    (await capture({ lines: [paperLine, cleaning], ...fields })).lines.map(({ taxMinor }) => taxMinor)
+  const running = { orderDate: '2019-06-01' }
+  assert.deepEqual(await taxes(running), [9000, 54_000])
+  const next = { name: 'VAT', ratePercent: 20, effectiveFrom: '2099-01-01', isDefault: true }
+  await shop.asOwner('tenders', 'saveTaxProfile', next)
+  assert.deepEqual(await taxes({ orderDate: '2099-01-01' }), [10_000, 60_000])
+
+  // Within the price. An embassy's cleaning goes without tax, but its paper has a group.
+  await assignTax()
+  assert.deepEqual(await taxes(running), [7627, 45_763])
+  assert.deepEqual(await taxes({ taxProfileId: 0 }), [7627, 0])
+})
+
 test('three orders share a quotation in dollars to the cent, and then it can’t be sold again', async () => {
   const { shop, capture, ordered, accepted, product, ask } = await openOrderingFirm()
   const chair = await product('Chair', { costPrice: 6000, sellingPrice: 10_000, openingStock: 5 })

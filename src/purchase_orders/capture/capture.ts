@@ -82,7 +82,7 @@ function readOrder(db: Db, input: Input) {
   const origin = origins[kind](db, { ...head, input, base: baseCurrency(db, 'Business currency is not configured') })
   if (isGiven(input.currencyCode) && asText(input.currencyCode).toUpperCase() !== origin.terms.currencyCode)
     throw new Error('Customer PO currency must preserve source terms')
-  const lines = priceLines(db, drafts, origin, head.orderDate)
+  const lines = priceLines(db, drafts, origin)
   if (!Number.isSafeInteger(totalsOf(lines).grossMinor))
     throw new Error('Customer PO total exceeds safe monetary precision')
   const taken = `SELECT 1 FROM customer_orders_v24 WHERE ${inScope} AND customer_id = ? AND customer_reference = ?`

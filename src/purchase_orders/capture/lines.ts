@@ -1,6 +1,5 @@
 /** The lines of a new order, with the amounts that they keep for good. */
 import { shareHalfUp } from '../../business/money/exact.ts'
-import { resolveProductTaxV24 } from '../../business/tax/effectiveTax.ts'
 import { calculateTaxLineV24 } from '../../business/tax/taxLine.ts'
 import { refuseOtherUnit } from '../../business/units/choices.ts'
 import { ensureEntityGlobalIdV24 } from '../../db/globalIds.ts'
@@ -76,12 +75,11 @@ function retailProduct(db: Db, productId: unknown) {
 interface Pricing {
   readonly db: Db
   readonly origin: Origin
-  readonly orderDate: string
   /** The source lines that the order has named so far. */
   readonly named: Set<string>
 }
 
-function directLine({ db, origin, orderDate }: Pricing, draft: Untrusted<LineDraft>, quantity: number): PricedLine {
+function directLine({ db, origin }: Pricing, draft: Untrusted<LineDraft>, quantity: number): PricedLine {
   const { kind } = draft
   if (!isAbsent(draft.sourceLineId)) throw new Error('Direct Customer PO cannot mix source lines')
   if (!isAmong(['goods', 'service'], kind)) throw new Error('Choose goods or service for every line')
@@ -97,7 +95,7 @@ function directLine({ db, origin, orderDate }: Pricing, draft: Untrusted<LineDra
   const total = lineTotal(described.unitPriceMinor, quantity)
   // No amendment changes a price, and a delivery ends the chance to cancel.
   plausibleAmount(described.unitPriceMinor)
-  const assigned = product && resolveProductTaxV24(db, product.id, orderDate)
+  const assigned = origin.taxGroupOf?.(product?.id)
   const policy = assigned?.status === 'assigned' ? assigned : undefined
   const { taxRateBps, taxPriceMode } = origin.terms
   return {
@@ -136,8 +134,8 @@ function sourcedLine({ origin, named }: Pricing, draft: Untrusted<LineDraft>, qu
   return { ...line, quantity, ...amounts }
 }
 
-export function priceLines(db: Db, drafts: readonly unknown[], origin: Origin, orderDate: string): PricedLine[] {
-  const pricing: Pricing = { db, origin, orderDate, named: new Set() }
+export function priceLines(db: Db, drafts: readonly unknown[], origin: Origin): PricedLine[] {
+  const pricing: Pricing = { db, origin, named: new Set() }
   const price = origin.snapshot.kind === 'direct' ? directLine : sourcedLine
   return drafts.map((draft) => {
     if (!isRecord(draft)) throw new Error('Invalid Customer PO line')

@@ -2,15 +2,17 @@
 import { type CurrencyUnit, enabledCurrency } from '../../business/money/currencies.ts'
 import { type ExchangeRateSource, isRateTime, rateSources } from '../../business/money/snapshots.ts'
 import { inScope, scopeValues } from '../../business/scope.ts'
+import { resolveBusinessTaxV24, resolveProductTaxV24 } from '../../business/tax/effectiveTax.ts'
 import { resolveCommercialTaxProfileV24 } from '../../business/tax/taxProfiles.ts'
-import { now } from '../../db/clock.ts'
+import { localDateIso, now } from '../../db/clock.ts'
 import { ensureEntityGlobalIdV24, localId } from '../../db/globalIds.ts'
 import { type Db, get, value } from '../../db/sql.ts'
-import { asText, isAmong } from '../../gateway/input.ts'
+import { asText, isAmong, isGiven } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { QuotationLine, QuotationPayload } from '../../quotations/content.ts'
 import { quotationsById, wasConverted } from '../../quotations/store.ts'
 import { FX_RATE_SCALE_V24 } from '../../shared/money.ts'
+import type { ProductTaxPolicy } from '../../shared/tax/policy.ts'
 import type { FullTenderHead } from '../../shared/tenders/records.ts'
 import { linesOf, tenderRow } from '../../tenders/rows.ts'
 import type { Amounts } from '../amounts.ts'
@@ -33,7 +35,7 @@ export interface OriginChoice {
   readonly exchangeRateScaled?: number
   readonly rateSource?: ExchangeRateSource
   readonly rateEffectiveAt?: string
-  /** 0 is no tax; absent takes the default profile of the order's day. */
+  /** 0 is no tax; absent leaves it to the business's tax group, or else to the default profile. */
   readonly taxProfileId?: number
 }
 
@@ -51,6 +53,8 @@ export interface Origin {
   readonly snapshot: CustomerOrderOrigin
   readonly terms: CustomerOrderTerms
   readonly customer: CustomerSnapshot
+  /** For the lines of a direct order. Where no group is assigned, the terms count. */
+  readonly taxGroupOf?: (productId: number | undefined) => ProductTaxPolicy | undefined
   readonly lines: ReadonlyMap<string, SourceLine>
 }
 
@@ -66,7 +70,15 @@ function direct(db: Db, { input, customer, orderDate, base }: Asked): Origin {
   const code = asText(input.currencyCode).toUpperCase() || base.code
   const currency = enabledCurrency(db, code, 'Customer PO currency is not enabled')
   const rate = code === base.code ? FX_RATE_SCALE_V24 : namedId(input.exchangeRateScaled, 'Historical exchange rate')
-  const profile = resolveCommercialTaxProfileV24(db, { taxProfileId: input.taxProfileId, atDate: orderDate })
+  const { taxProfileId } = input
+  const today = localDateIso()
+  // An order may be older than the taxes, but its invoices are yet to come.
+  const taxDay = orderDate > today ? orderDate : today
+  const profile = resolveCommercialTaxProfileV24(db, { taxProfileId, atDate: taxDay })
+  const taxGroupOf = (productId: number | undefined) => {
+    if (productId) return resolveProductTaxV24(db, productId, taxDay)
+    return isGiven(taxProfileId) ? undefined : resolveBusinessTaxV24(db, taxDay)
+  }
   const rateSource = input.rateSource ?? 'MANUAL'
   if (!isAmong(rateSources, rateSource)) throw new Error('Invalid Customer PO exchange-rate source')
   const rateEffectiveAt = input.rateEffectiveAt ?? now().toISOString()
@@ -85,7 +97,7 @@ function direct(db: Db, { input, customer, orderDate, base }: Asked): Origin {
     taxRateBps: profile?.rateBps ?? 0,
     taxPriceMode: profile?.priceMode ?? 'exclusive',
   }
-  return { id: null, snapshot: { kind: 'direct' }, terms, customer, lines: new Map() }
+  return { id: null, snapshot: { kind: 'direct' }, terms, customer, taxGroupOf, lines: new Map() }
 }
 
 function quotedTerms(payload: QuotationPayload): CustomerOrderTerms {
