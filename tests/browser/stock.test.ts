@@ -241,7 +241,7 @@ test('a bulk change of tax spares a product with a group of its own, and is reve
   await sound()
   await field('Effective from').fill('01/01/2020')
   assert.equal(await page.getByText('can’t be sold before').count(), 0)
-  // Held a little too long: each save is another revision.
+  // Held a little too long, Enter still saves one group.
   await page.keyboard.down('Enter')
   await sees('Tax policy saved')
   await page.keyboard.down('Enter')
@@ -260,13 +260,14 @@ test('a bulk change of tax spares a product with a group of its own, and is reve
   await sees('Bulk assignment reversed')
   assert.equal((await shop.asOwner('taxPolicy', 'assignments')).length, 1)
 
-  // Nor is the second half of a double click another revision.
+  // What is typed behind a saved revision is a new group.
   await field('Edit existing group or create new').selectOption('Water · v1')
-  await button('Save new group revision').click()
+  await button('Save new group revision').dblclick()
   await page.getByRole('option', { name: 'Water · v2' }).waitFor({ state: 'attached' })
-  await button('Save new group revision').and(page.locator(':enabled')).waitFor()
-  await page.mouse.down({ clickCount: 2 })
-  await page.mouse.up({ clickCount: 2 })
+  await field('Group name').fill('Medicines')
+  await field('Treatment').first().selectOption('EXEMPT')
+  await button('Create tax group').click()
+  await page.getByRole('option', { name: 'Medicines · v1' }).waitFor({ state: 'attached' })
 
   await field('Inventory manager').selectOption('housekeeper')
   await field('Assign approved product tax groups').check()
@@ -274,5 +275,9 @@ test('a bulk change of tax spares a product with a group of its own, and is reve
   await sees('Employee permission saved')
   assert.partialDeepStrictEqual(await shop.asOwner('taxPolicy', 'delegations'), [{ productAssign: 1, bulkAssign: 0 }])
   const groups: { name: string; revision: number }[] = await shop.asOwner('taxPolicy', 'groups')
-  assert.deepEqual(groups.map(({ name, revision }) => `${name} ${revision}`).sort(), ['VAT 1', 'Water 2'])
+  assert.deepEqual(groups.map(({ name, revision }) => `${name} ${revision}`).sort(), [
+    'Medicines 1',
+    'VAT 1',
+    'Water 2',
+  ])
 })
