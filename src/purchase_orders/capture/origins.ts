@@ -11,6 +11,7 @@ import { asText, isAmong, isGiven } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { QuotationLine, QuotationPayload } from '../../quotations/content.ts'
 import { quotationsById, wasConverted } from '../../quotations/store.ts'
+import { asTyped } from '../../shared/asTyped.ts'
 import { FX_RATE_SCALE_V24 } from '../../shared/money.ts'
 import type { ProductTaxPolicy } from '../../shared/tax/policy.ts'
 import type { FullTenderHead } from '../../shared/tenders/records.ts'
@@ -198,7 +199,7 @@ function quotation(db: Db, { input, customerId, customer }: Asked): Origin {
 
 /** A tender without a customer's account is known by its buyer's name. */
 export function isTenderOf(tender: FullTenderHead, customerId: number, customerName: string): boolean {
-  const plain = (name: string) => name.trim().toLowerCase()
+  const plain = (name: string) => asTyped(name).toLowerCase()
   return tender.customerId ? tender.customerId === customerId : plain(tender.procuringEntity) === plain(customerName)
 }
 
