@@ -22,6 +22,7 @@ import {
 
 const accessOf = (role: string) => tenderAccessV24({ tendersEnabled: true }, role)
 const line = { id: 1, quantity: 10, deliveredQuantity: 0, quotedUnitPriceMinor: 500, readiness: 'awaiting_supplier' }
+const service = { ...line, lineKind: 'service' }
 const unpriced = { ...line, quotedUnitPriceMinor: 0, zeroPriceReason: ' ', priceReviewedBy: 1, priceReviewedAt: 'then' }
 const delivered = { ...line, deliveredQuantity: 9.9999995 }
 const invoice = { id: 7, status: 'unpaid', currency_code: 'USD', gross_minor: 10_000, outstanding_base: 78_000 }
@@ -77,6 +78,9 @@ test('the next step follows the tender and what the person may do', () => {
     ['salesperson', { status: 'evaluation' }, 'View result'],
     ['owner', { deliveries: [{ status: 'dispatched' }] }, 'Confirm delivery'],
     ['owner', { lines: [{ ...delivered, readiness: 'fully_available' }, line] }, 'Review sourcing'],
+    // Its readiness never changes where it has no expected cost.
+    ['owner', { lines: [delivered, service] }, 'Record delivery'],
+    ['owner', { lines: [line, service] }, 'Review sourcing'],
     ['housekeeper', { invoices: [invoice] }, 'View payment progress'],
     ['owner', { invoices: [invoice], financials: { refundDueBase: 1 } }, 'Settle refund'],
     // Staff get no financials.

@@ -161,7 +161,10 @@ const canLeave: readonly TenderReadiness[] = ['ready_for_delivery', 'fully_avail
 function afterWinning(tender: TenderDetail, access: TenderAccess): Step {
   if (tender.deliveries.some(({ status }) => status === 'dispatched')) return steps.acceptance
   const open = tender.lines.filter((line) => line.quantity - line.deliveredQuantity > QUANTITY_TOLERANCE)
-  if (open.length > 0) return open.some((line) => canLeave.includes(line.readiness)) ? steps.dispatch : steps.sourcing
+  // A service without an expected cost awaits its supplier for ever, but there is none to be found.
+  const canDeliver =
+    open.some(({ readiness }) => canLeave.includes(readiness)) || open.every(({ lineKind }) => lineKind === 'service')
+  if (open.length > 0) return canDeliver ? steps.dispatch : steps.sourcing
   if (!access.canFinancial) return steps.paymentProgress
   // Only the owner gets this figure, and only the owner can refund.
   if (tender.financials?.refundDueBase) return steps.refund
