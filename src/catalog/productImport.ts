@@ -6,6 +6,7 @@ import { asText, optionalAmount, recordOf } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import { platform } from '../platform/platform.ts'
 import { groupedByPoints, shortenedCode } from '../shared/format/numbers.ts'
+import { columnLetter } from '../shared/format/workbook.ts'
 import { countsWholePieces } from '../shared/units.ts'
 import { insertProduct } from './productCreation.ts'
 import {
@@ -34,6 +35,12 @@ const columns = {
 
 /** A line of the file as it was read, unchecked. The header is row 1, and blank lines are not counted. */
 export type ProductCsvRow = { readonly row: number } & Readonly<Record<keyof typeof columns, string>>
+
+export interface ProductCsv {
+  readonly rows: readonly ProductCsvRow[]
+  /** The headings of columns that hold something, and go nowhere; a letter where there is none. */
+  readonly leftOut: readonly string[]
+}
 
 /** Forgiving, as files from spreadsheets need it: a quote may open anywhere, and one left open runs to the end. */
 function parseCsv(text: string): string[][] {
@@ -73,7 +80,7 @@ function decoded(bytes: Uint8Array): string {
   }
 }
 
-function csvPreview(text: string): ProductCsvRow[] {
+function readProducts(text: string): ProductCsv {
   const [header = [], ...records] = parseCsv(text)
   if (records.length === 0) throw new Error('CSV must contain a header row and at least one product')
   const written = header.map((head) => head.toLowerCase())
@@ -88,21 +95,22 @@ function csvPreview(text: string): ProductCsvRow[] {
       `Row ${wider + 2} (${records[wider]?.[heads.indexOf('name')]}) has more cells than the heading. Write amounts without commas, as 1500, and give every column a heading`,
     )
   const fields = Object.entries(columns).map(([field, [head, empty]]) => ({ field, place: placeOf(head), empty }))
-  return records.map((record, index) => ({
+  const rows = records.map((record, index) => ({
     row: index + 2,
     ...Object.fromEntries(fields.map(({ field, place, empty }) => [field, record[place] || empty])),
   })) as ProductCsvRow[]
+  const isLeftOut = (at: number) => fields.every(({ place }) => place !== at) && records.some((record) => record[at])
+  return { rows, leftOut: header.flatMap((head, at) => (isLeftOut(at) ? [head || columnLetter(at)] : [])) }
 }
 
 export async function selectCsv(
   request: Request,
-): Promise<{ canceled: true; rows: [] } | { canceled: false; fileName: string; rows: ProductCsvRow[] }> {
+): Promise<{ canceled: true; rows: [] } | ({ canceled: false; fileName: string } & ProductCsv)> {
   const again = request.hold('Business changed while choosing the file. Try again.')
   const path = await platform().chooseFile({ types: [{ name: 'CSV files', extensions: ['csv'] }] })
   if (!path) return { canceled: true, rows: [] }
   again()
-  const rows = csvPreview(decoded(readFileSync(path)))
-  return { canceled: false, fileName: basename(path), rows }
+  return { canceled: false, fileName: basename(path), ...readProducts(decoded(readFileSync(path))) }
 }
 
 function refuseShortened({ name, sku, barcode }: ProductValues): void {

@@ -127,7 +127,7 @@ test('a file is imported, and an item of it written off', async () => {
   await page.locator('.sidebar').getByRole('button', { name: 'Control' }).click()
   await goTo('Inventory', 'Import CSV')
   await button('Choose CSV file').click()
-  await sees('Rows whose name is already in the product list: 29 (#3 Drink 11, #')
+  await sees('or further up in the file: 29 (#3 Drink 11, #')
   await sound()
   await setActive(true)
 })

@@ -18,8 +18,9 @@ test('a file is read as spreadsheets write it', async () => {
   assert.deepEqual(await shop.asOwner('products', 'selectCsv'), { canceled: true, rows: [] })
   const text =
     '\ufeff Unit ,Selling price,NAME,name,Low-stock  threshold,selling_price\r\nkg,red,"Rice, 5"" bag",x,7,900,\r\n,,\r\n\r\n,,"Two\nlines",\r\n,,a"b,"c"d'
-  const { fileName, rows } = await choose(shop, text)
+  const { fileName, rows, leftOut } = await choose(shop, text)
   assert.equal(fileName, 'products.csv')
+  assert.deepEqual(leftOut, ['Selling price', 'name'])
   assert.partialDeepStrictEqual(rows, [
     {
       row: 2,
@@ -66,7 +67,7 @@ test('an import makes all its products or none, and the page says before which r
   for (const [line, message] of refused) {
     const list = await listWith(line)
     await refuses(importing(list), message, line)
-    assert.match(importNotices(list.rows, []).refused.join(), /^Rows [^.]*#3 Oil/, line)
+    assert.match(importNotices(list, []).refused.join(), /^Rows [^.]*#3 Oil/, line)
   }
   await refuses(shop.asOwner('products', 'importCsv', { rows: [] }), 'There are no products to import')
   await refuses(shop.asOwner('products', 'importCsv', { rows: Array(10_001).fill(0) }), /limited to 10,000 products/)
@@ -74,7 +75,10 @@ test('an import makes all its products or none, and the page says before which r
 
   // What is measured has decimals, and nobody pays for an ingredient. Rice gets a SKU that no other row has.
   const good = await listWith('Flour,5449000000996,food,stock,700.00,1.500,2.500,ORVA-000001,kg')
-  assert.deepEqual(importNotices(good.rows, []), { refused: [], doubtful: [] })
+  const { refused: none, doubtful: unsold } = importNotices(good, [])
+  assert.deepEqual([none, unsold.length], [[], 1])
+  assert.match(unsold.join(), /^Ingredients with a selling price: 1 \(#3 Flour\)/)
+  assert.deepEqual(importNotices({ rows: good.rows.slice(0, 1), leftOut: [] }, []), { refused: [], doubtful: [] })
   assert.deepEqual(await importing(good), { count: 2 })
   assert.deepEqual(rowsOf(shop, 'SELECT sku, category_id, cost_price, selling_price, stock_quantity FROM products'), [
     ['ORVA-000001', 1, 700, 0, 2.5],
@@ -83,16 +87,20 @@ test('an import makes all its products or none, and the page says before which r
   assert.deepEqual(rowsOf(shop, "SELECT details FROM audit_logs WHERE action = 'PRODUCTS_IMPORTED'"), [['{"count":2}']])
 
   const products = await shop.asOwner('products', 'list')
-  const { rows } = await choose(shop, 'name,sku,selling_price,cost_price\nSalt,orva-000001,5,5\n RICE ,,0.5\nFlour')
-  const { refused: taken, doubtful } = importNotices(rows, products)
+  const list = await choose(
+    shop,
+    'name,sku,selling_price,,Units,Note,cost_price\nSalt,orva-000001,5,1,12,,5\n RICE ,,0.5\nFlour\nsalt,,5,,,,5',
+  )
+  const { refused: taken, doubtful } = importNotices(list, products)
   assert.deepEqual(
     [...taken, ...doubtful].map(([english]) => english.split('. ')[0]),
     [
       'Rows whose SKU or barcode another row or product has: 1 (#2 Salt: orva-000001).',
-      'No product on this list gets any stock',
+      'Columns that are left out: D, Units',
+      'No product on this list gets any stock.',
       'Rows without a selling price: 2 (#3 RICE, #4 Flour)',
       'Rows without a cost: 2 (#3 RICE, #4 Flour)',
-      'Rows whose name is already in the product list: 2 (#3 RICE, #4 Flour)',
+      'Rows whose name is already in the product list, or further up in the file: 3 (#3 RICE, #4 Flour, #5 salt)',
     ],
   )
 })

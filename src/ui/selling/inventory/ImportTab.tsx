@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import type { ProductCsvRow } from '../../../catalog/productImport.ts'
+import type { ProductCsv, ProductCsvRow } from '../../../catalog/productImport.ts'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import {
   Button,
@@ -18,9 +18,8 @@ import type { Bilingual } from '../../text/texts.ts'
 import { importNotices } from './importChecks.ts'
 import type { Product } from './products.ts'
 
-export interface CsvPreview {
+export interface CsvPreview extends ProductCsv {
   readonly fileName: string
-  readonly rows: readonly ProductCsvRow[]
 }
 
 interface Props {
@@ -53,7 +52,10 @@ export function ImportTab({ products = [], preview, onPreview, onImported }: Pro
   const [run, busy] = useAction()
   const rows = preview?.rows ?? []
   const count = formatQuantity(rows.length)
-  const { refused, doubtful } = useMemo(() => importNotices(preview?.rows ?? [], products), [preview, products])
+  const { refused, doubtful } = useMemo(
+    () => importNotices(preview ?? { rows: [], leftOut: [] }, products),
+    [preview, products],
+  )
 
   const choose = () =>
     run(async () => {

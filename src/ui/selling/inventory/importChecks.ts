@@ -1,9 +1,9 @@
-import type { ProductCsvRow } from '../../../catalog/productImport.ts'
+import type { ProductCsv, ProductCsvRow } from '../../../catalog/productImport.ts'
 import { joined } from '../../../shared/format/joined.ts'
 import { formatQuantity, groupedByPoints, shortenedCode } from '../../../shared/format/numbers.ts'
 import { countsWholePieces, offeredUnits, stockUnits } from '../../../shared/units.ts'
 import type { Bilingual } from '../../text/texts.ts'
-import { namesInUse, type Product } from './products.ts'
+import { namesInUse, type Product, plainName } from './products.ts'
 
 /** What is wrong in the row, empty where something is missing; nothing in a good one. */
 type Check = (row: ProductCsvRow) => string | undefined
@@ -42,6 +42,13 @@ function takenCode(rows: readonly ProductCsvRow[], products: readonly Product[])
   }
 }
 
+/** Whether the row makes a second product of a name, which the product list has or a row further up. */
+function repeatedName(rows: readonly ProductCsvRow[], products: readonly Product[]): Check {
+  const isInUse = namesInUse(products)
+  const first = new Map(rows.toReversed().map((row) => [plainName(row.name), row]))
+  return (row) => (row.name && (isInUse(row.name) || first.get(plainName(row.name)) !== row) ? '' : undefined)
+}
+
 /** Concerns the whole list: its stock stands under a heading that the import doesn't know. */
 function noStock(rows: readonly ProductCsvRow[]): Check {
   const isStocked = rows.some(({ openingStock }) => Number(openingStock) !== 0)
@@ -64,8 +71,7 @@ function noticesOf(rows: readonly ProductCsvRow[], checks: readonly (readonly [C
 }
 
 /** The import names no row that it refuses, and takes what is missing for nothing: both are told before it. */
-export function importNotices(rows: readonly ProductCsvRow[], products: readonly Product[]) {
-  const isKnown = namesInUse(products)
+export function importNotices({ rows, leftOut }: ProductCsv, products: readonly Product[]) {
   return {
     refused: noticesOf(rows, [
       [
@@ -113,10 +119,19 @@ export function importNotices(rows: readonly ProductCsvRow[], products: readonly
     ]),
     doubtful: noticesOf(rows, [
       [
-        noStock(rows),
+        () => (leftOut.length > 0 ? '' : undefined),
         [
-          'No product on this list gets any stock. If the file has it, call its column “opening_stock” and choose the file again.',
-          'Nta gicuruzwa cyo kuri uru rutonde gihabwa stock. Niba iri muri dosiye, inkingi yayo yite “opening_stock”, wongere uhitemo dosiye.',
+          `Columns that are left out: ${leftOut.join(', ')}. Where one matters, give it one of the names above, and choose the file again.`,
+          `Inkingi zitinjizwa: ${leftOut.join(', ')}. Niba hari ikenewe, yite rimwe mu mazina yo haruguru, wongere uhitemo dosiye.`,
+        ],
+      ],
+      [noStock(rows), ['No product on this list gets any stock.', 'Nta gicuruzwa cyo kuri uru rutonde gihabwa stock.']],
+      [
+        // "1,500" is a price, too.
+        (row) => (isIngredient(row) && /[1-9]/.test(row.sellingPrice) ? '' : undefined),
+        [
+          'Ingredients with a selling price: {rows}. They can’t be sold. For goods, write “retail” as item_type.',
+          'Ibikoresho by’ibanze bifite igiciro cyo kugurisha: {rows}. Ntibigurishwa. Ku bicuruzwa, andika “retail” muri item_type.',
         ],
       ],
       [
@@ -134,10 +149,10 @@ export function importNotices(rows: readonly ProductCsvRow[], products: readonly
         ],
       ],
       [
-        ({ name }) => (isKnown(name) ? '' : undefined),
+        repeatedName(rows, products),
         [
-          'Rows whose name is already in the product list: {rows}. They are added once more, with their stock.',
-          'Imirongo ifite izina risanzwe ku rutonde rw’ibicuruzwa: {rows}. Yongera kwinjizwa, hamwe na stock yayo.',
+          'Rows whose name is already in the product list, or further up in the file: {rows}. They are added once more, with their stock.',
+          'Imirongo ifite izina risanzwe ku rutonde rw’ibicuruzwa, cyangwa hejuru muri dosiye: {rows}. Yongera kwinjizwa, hamwe na stock yayo.',
         ],
       ],
     ]),

@@ -46,11 +46,13 @@ export function priceForm(item: Pick<Product, 'sellingPrice' | 'minSellPrice' | 
   }
 }
 
+/** A name as others are compared with it: " RICE " is rice. */
+export const plainName = (name: string): string => name.normalize('NFKC').trim().toLowerCase()
+
 /** Whether a product in use has the name. Without a code, nothing else tells that it is in the list already. */
 export function namesInUse(products: readonly Product[]): (name: string) => boolean {
-  const plain = (name: string) => name.normalize('NFKC').trim().toLowerCase()
-  const known = new Set(products.filter(({ isActive }) => isActive).map(({ name }) => plain(name)))
-  return (name) => known.has(plain(name))
+  const known = new Set(products.filter(({ isActive }) => isActive).map(({ name }) => plainName(name)))
+  return (name) => known.has(plainName(name))
 }
 
 export interface ProductFilters {
