@@ -7,6 +7,7 @@ export function useSetupTexts() {
   const { l } = useText()
   return {
     category: l('Business category', 'Icyiciro cy’ubucuruzi'),
+    categories: businessCategories.map(({ name }) => l(...name)),
     preset: l('Starting workspace', 'Uburyo bwo gutangira'),
     models: {
       retail: {
@@ -19,15 +20,15 @@ export function useSetupTexts() {
       cafe: {
         title: l('Café / restaurant / food service', 'Café / restaurant / serivisi y’ibiribwa'),
         help: l(
-          'Buy raw materials, prepare menu items through recipes, and sell prepared products.',
-          'Gura raw materials, utegure menu ukoresheje recipes, hanyuma ugurishe ibyateguwe.',
+          'Buy raw materials and sell what you prepare. No bottled drinks or packaged goods.',
+          'Gura raw materials, ugurishe ibyateguwe gusa. Nta binyobwa byo mu macupa n’ibipfunyitse.',
         ),
       },
       hybrid: {
         title: l('Mixed retail + food service', 'Ubucuruzi buvanze + food service'),
         help: l(
-          'Combine normal stocked goods with prepared menu items in one business.',
-          'Huza ibicuruzwa bisanzwe bya stock n’ibitegurwa kuri menu ahantu hamwe.',
+          'Combine a menu with bottled drinks and packaged goods, as in a bar, lodge or restaurant.',
+          'Huza menu n’ibinyobwa byo mu macupa n’ibipfunyitse, nka bar, lodge cyangwa restaurant.',
         ),
       },
     } satisfies Record<BusinessModel, { title: string; help: string }>,
@@ -41,9 +42,8 @@ export function useSetupTexts() {
 }
 
 export function BusinessStep({ form: { values, field } }: { form: SetupForm }) {
-  const { t, l, lang } = useText()
+  const { t, l } = useText()
   const words = useSetupTexts()
-  const side = lang === 'rw' ? 1 : 0
   const modelHeading = l('Business operating model', 'Uburyo ubucuruzi bukora')
   return (
     <>
@@ -61,7 +61,7 @@ export function BusinessStep({ form: { values, field } }: { form: SetupForm }) {
           {...field('businessCategory')}
           maxLength={80}
           placeholder={l('e.g. Trading & distribution', 'urugero: Ubucuruzi & ikwirakwiza')}
-          suggestions={businessCategories.map(({ name }) => name[side])}
+          suggestions={words.categories}
           help={l(
             'Choose a suggested category or type your own. ORVANTA is designed to grow across many kinds of businesses.',
             'Hitamo icyiciro kiri ku rutonde cyangwa wandike icyawe. ORVANTA ishobora kwaguka ku bwoko bwinshi bw’ubucuruzi.',
@@ -72,7 +72,7 @@ export function BusinessStep({ form: { values, field } }: { form: SetupForm }) {
           {...field('businessSubcategory')}
           maxLength={100}
           placeholder={l('e.g. General trading & tenders', 'urugero: Ubucuruzi rusange & amasoko')}
-          suggestions={[...new Set(activitiesOf(values.businessCategory).map((name) => name[side]))]}
+          suggestions={[...new Set(activitiesOf(values.businessCategory).map((name) => l(...name)))]}
           help={l(
             'Choose a relevant example or type your own more specific activity.',
             'Hitamo urugero ruhuye n’ubucuruzi bwawe cyangwa wandike urwawe.',

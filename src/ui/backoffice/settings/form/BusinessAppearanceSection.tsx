@@ -16,7 +16,7 @@ import { LogoUploader } from './LogoUploader.tsx'
 
 export function BusinessAppearanceSection({ form }: { readonly form: SettingsForm }) {
   const { t, l } = useText()
-  const { category, presets } = useSetupTexts()
+  const { category, categories, models, presets } = useSetupTexts()
   const { values, field } = form
   const optional = (name: 'businessSubcategory' | 'contactPhone' | 'contactEmail' | 'tin' | 'address') => ({
     ...field(name),
@@ -36,6 +36,7 @@ export function BusinessAppearanceSection({ form }: { readonly form: SettingsFor
           )}
           required
           maxLength={80}
+          suggestions={categories}
           {...field('businessCategory')}
         />
         <Field
@@ -72,6 +73,7 @@ export function BusinessAppearanceSection({ form }: { readonly form: SettingsFor
             ['cafe', t('businessCafe')],
             ['hybrid', t('businessHybrid')],
           ]}
+          help={models[values.businessType].help}
           {...field('businessType')}
         />
       </div>
