@@ -53,61 +53,47 @@ function guardOutdated(): void {
   })
 }
 
-/** Tells whether a press comes from the spring of a worn switch. */
-function watchSwitch(): () => boolean {
+/**
+ * Follows quick presses in a row. The browser's own count begins anew where a trembling hand has moved the mouse by three
+ * pixels, and the second half of a double click on "Review & complete sale" recorded the sale.
+ */
+function watchSeries() {
+  let last: MouseEvent | undefined
   let releasedAt = 0
   let isRebound = false
+  let isQuick = false
+  /** What the series began on, and when that was pressed last. */
+  let first: Element | undefined
+  let pressedAt = 0
+  let begins = true
   hear('mouseup', ({ timeStamp }) => {
     releasedAt = timeStamp
   })
-  hear('mousedown', ({ detail, timeStamp }) => {
-    // By the events' own times: a slow computer may hear of two honest presses at once.
-    isRebound = detail > 1 && timeStamp - releasedAt < REBOUND
-  })
-  return () => isRebound
-}
-
-/**
- * Counts quick presses in a row. The browser begins anew where a trembling hand has moved the mouse by three pixels,
- * and the second half of a double click on "Review & complete sale" recorded the sale.
- */
-function countPresses(): () => number {
-  let count = 0
-  let last: MouseEvent | undefined
+  // By the events' own times: a slow computer may hear of two honest presses at once.
   hear('mousedown', (event) => {
     const { detail, screenX, screenY, timeStamp } = event
     const way = last ? Math.hypot(screenX - last.screenX, screenY - last.screenY) : 0
     const trembles = last && way > 2 && way <= TREMBLING && timeStamp - last.timeStamp < DOUBLE_CLICK
-    count = trembles ? count + 1 : detail
     last = event
-  })
-  return () => count
-}
-
-/**
- * Tells whether a press is dropped as the second half of a double click: on most buttons, and on all that the first
- * half has brought under the mouse.
- */
-function watchDoubleClicks(countNow: () => number): (control: Element) => boolean {
-  /** What a series of quick presses began on, and the count at that press: above 1 where earlier ones did nothing. */
-  let first: Element | undefined
-  let firstCount = 1
-  /** When `first` was pressed last. */
-  let pressedAt = 0
-  hear('mousedown', (event) => {
-    const count = countNow()
+    isRebound = detail > 1 && timeStamp - releasedAt < REBOUND
+    isQuick = trembles || detail > 1
     const control = controlUnder(event)
-    const now = performance.now()
     // Whoever presses on and on has seen by now which button lies there, and means that one.
-    if (count === 1 || first === undefined || (count > 2 && control !== first && now - pressedAt >= WAIT)) {
-      first = control
-      firstCount = count
-    }
-    if (control === first) pressedAt = now
+    begins = !isQuick || !first || (control !== first && timeStamp - pressedAt >= WAIT)
+    if (begins) first = control
+    if (control === first) pressedAt = timeStamp
     // `guardOutdated` drops this press, so the next one begins the series.
     if (isOutdated(event)) first = undefined
   })
-  return (control) => countNow() !== firstCount && (control !== first || control.matches(pressedOnce))
+  return {
+    /** Whether the last press came soon behind another one. */
+    isQuick: () => isQuick,
+    /**
+     * Not the spring of a worn switch, nor the second half of a double click: that is dropped on most buttons, and on all
+     * that the first half has brought under the mouse.
+     */
+    isMeant: (control: Element) => !isRebound && (begins || (control === first && !control.matches(pressedOnce))),
+  }
 }
 
 /** The last press. It is forgotten once the mouse moves away, somebody scrolls, or a key is pressed. */
@@ -190,14 +176,12 @@ const heldUp = 'button:not([data-press="often"], [aria-pressed], [role="tab"], a
  * Both take no press for a moment when they are new under the resting mouse. A key counts each time it goes down.
  */
 export function guardClicks(): void {
-  // These listen first: a press that is dropped below must still count in their series.
-  const isRebound = watchSwitch()
-  const count = countPresses()
-  const isSecondHalf = watchDoubleClicks(count)
+  // This listens first: a press that is dropped below must still count in its series.
+  const series = watchSeries()
   const rest = watchRest()
   guardOutdated()
   guardHeldEnter()
-  const isMeant = (control: Element) => !isRebound() && !isSecondHalf(control) && !rest.isUnread(control)
+  const isMeant = (control: Element) => series.isMeant(control) && !rest.isUnread(control)
 
   let pressed: Element | undefined
   let left: Element | null = null
@@ -210,7 +194,7 @@ export function guardClicks(): void {
   hear('mousedown', (event) => {
     pressed = controlUnder(event)
     left = document.activeElement
-    if (count() === 1) isHeldUp = hasChosen || chooseByPress(pressed)
+    if (!series.isQuick()) isHeldUp = hasChosen || chooseByPress(pressed)
     // At the click it would be too late: the button would have the focus, and a press beside a dialog have closed it.
     if (!isMeant(pressed)) drop(event)
   })
