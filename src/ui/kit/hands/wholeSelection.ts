@@ -1,8 +1,6 @@
-import { isFigureField } from './scannerKeys.ts'
-
-/** A figure, or what is marked by `data-replaced`: a time, a sale's number to find. */
+/** A figure, or what is marked so: a time, a sale's number to find. */
 const isReplaced = (field: EventTarget | null): field is HTMLInputElement =>
-  isFigureField(field) || (field instanceof HTMLInputElement && field.hasAttribute('data-replaced'))
+  field instanceof HTMLInputElement && field.matches('[inputmode="decimal"], [data-replaced]')
 
 /**
  * Selects all of a field whose text is replaced rather than mended, as soon as it has the focus. The first press keeps it
