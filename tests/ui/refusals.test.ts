@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { refuse } from '../../src/connected/configuration/document.ts'
-import { safeUsername } from '../../src/gateway/input.ts'
+import { quantityForUnit, safeUsername } from '../../src/gateway/input.ts'
 import { advice } from '../../src/ui/kit/format/advice.ts'
 import { translations } from '../../src/ui/text/index.ts'
 
@@ -49,7 +49,8 @@ test('each refusal that the page knows by its wording is still worded so', () =>
   const backEnd = files.filter((file) => !/^src.ui/.test(file)).map(textOf)
   // No line of the source holds these whole.
   const full = () => new DatabaseSync(':memory:').exec('PRAGMA max_page_count = 1; CREATE TABLE more (id)')
-  const built = [refusalOf(() => safeUsername('')), refusalOf(() => refuse('is too large')), refusalOf(full)]
+  const half = () => quantityForUnit(0.5, 'bottle', 'Whisky recipe quantity')
+  const built = [() => safeUsername(''), () => refuse('is too large'), half, full].map(refusalOf)
   const written = [...backEnd, ...built].join('\n').replace(/^\s*(\/?\*|\/\/).*/gm, '')
 
   for (const words of advice.flatMap(([known]) => wordings(known))) assert.ok(words.test(written), String(words))

@@ -51,6 +51,13 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
+    /^This account is for another branch/,
+    [
+      'This account is for another branch. To work here too, ask the Owner to add an account with another username on this computer, and to choose “Publish staff to business”.',
+      'Iyi konti ni iy’irindi shami. Kugira ngo ukorere na hano, saba nyir’ubucuruzi kongera konti ifite irindi zina ryo kwinjira kuri iyi mudasobwa, no guhitamo “Ohereza abakozi ku kigo”.',
+    ],
+  ],
+  [
     /^Staff identity conflict/,
     [
       'A username that was added on this computer already belongs to somebody else in the business. Disable that account here, then publish again.',
@@ -209,6 +216,24 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
     /^(.+) is counted in .+, and (.+)\. Enter the quantity and the price in /,
     ['', '{detail}: {detail}. Andika ingano n’igiciro mu gipimo fatizo cya stock.'],
+  ],
+  [
+    /^This item .+ Archive it instead\.$/,
+    ['', 'Iki gicuruzwa gifite amateka, ntigisibwa. Hitamo “Bika hanze y’ibikoreshwa”.'],
+  ],
+  [
+    /^(.+) recipe quantity must be a whole number for (.+)$/,
+    [
+      '{detail} ({detail}): recipes take whole ones only. Under Inventory, empty its barcode and archive it. Then add it anew with its stock, in litre, ml, kg or g.',
+      '{detail} ({detail}): recipe zifata ibyuzuye gusa. Mu Bubiko, siba barcode yacyo, ukibike hanze y’ibikoreshwa. Hanyuma ucyongere bundi bushya hamwe na stock yacyo, muri litre, ml, kg cyangwa g.',
+    ],
+  ],
+  [
+    /^Unit cannot be changed after this item has business history$/,
+    [
+      'This item has stock or a history, so its unit stays. Choose the old unit again, empty the barcode and save. Then archive the item, and add it anew with its stock in the right unit.',
+      'Iki gicuruzwa gifite stock cyangwa amateka, igipimo cyacyo ntigihinduka. Subizaho igipimo cya mbere, usibe barcode, ubike. Hanyuma ukibike hanze y’ibikoreshwa, ucyongere bundi bushya hamwe na stock yacyo mu gipimo gikwiye.',
+    ],
   ],
   [/^SKU or barcode already exists$/, ['', 'Iyo SKU cyangwa barcode isanzwe ku kindi gicuruzwa.']],
   [
