@@ -10,8 +10,8 @@ export const finance = {
   expensesByCategory: ['Expenses by category', 'Dépenses kuri buri cyiciro'],
   noExpenses: ['No expenses recorded for this period', 'Nta dépenses zanditswe muri iki gihe'],
   expenseHelp: [
-    'Capture business operating expenses so ORVANTA can calculate profit after expenses.',
-    'Andika dépenses z’ubucuruzi kugira ngo ORVANTA ibare inyungu nyuma yazo.',
+    'Capture business operating expenses so ORVANTA can calculate profit after expenses. Goods for the stock don’t belong here: enter them under Inventory → Receive stock, or they count twice.',
+    'Andika dépenses z’ubucuruzi kugira ngo ORVANTA ibare inyungu nyuma yazo. Ibicuruzwa bijya muri stock ntibyandikwa hano: byandike mu Bubiko → Akira stock, bitabaye ibyo bibarwa kabiri.',
   ],
   selectCategory: ['Select category…', 'Hitamo icyiciro…'],
   expenseRecorded: ['Expense recorded', 'Dépense yanditswe'],
