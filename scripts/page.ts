@@ -6,7 +6,7 @@ import { DatabaseSync } from 'node:sqlite'
 
 const project = join(import.meta.dirname, '..')
 /** All that the page may be made of. */
-const sources = ['src/ui', 'src/shared', 'vite.config.ts', 'package-lock.json']
+const sources = ['src/ui', 'src/shared', 'vite.config.ts', 'package.json', 'package-lock.json']
 /** Stands beside the built page and holds the state of its sources. */
 const note = join(project, 'dist/made-from')
 

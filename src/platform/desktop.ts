@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { dirname } from 'node:path'
-import project from '../../package.json' with { type: 'json' }
+import { APP_VERSION } from '../shared/version.ts'
 import { choosePath, proposal } from './dialogs.ts'
 import { liesWithin, systemFolders } from './folders.ts'
 import type { Platform } from './platform.ts'
@@ -39,7 +39,7 @@ export function desktop(packaged: boolean): Platform & { attach(window: DesktopW
   let window: DesktopWindow | undefined
   const folders = systemFolders(packaged)
   return {
-    version: project.version,
+    version: APP_VERSION,
     packaged,
     folders,
     protectedStorage: protectedStorage(() => systemKeyring(folders.dataRoot)),

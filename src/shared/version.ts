@@ -1,2 +1,4 @@
-/** The application's version, where the back end's own answer isn't at hand. A test keeps it equal to package.json. */
-export const APP_VERSION = '2.4.0'
+import project from '../../package.json' with { type: 'json' }
+
+/** The application's version, for the page too. */
+export const APP_VERSION = project.version

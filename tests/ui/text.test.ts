@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { test } from 'node:test'
-import { APP_VERSION } from '../../src/shared/version.ts'
 import { reportTitleKey } from '../../src/ui/backoffice/reports/report.ts'
 import { movementTypeTextKey, stockCountStatusTextKey } from '../../src/ui/text/codeKeys.ts'
 import { type TextKey, translations, translator } from '../../src/ui/text/index.ts'
@@ -46,9 +45,4 @@ test('stored codes find their texts, and new ones a general text', () => {
   assert.equal(movementTypeTextKey('TRANSFER'), 'other')
   assert.equal(stockCountStatusTextKey('unheard of'), 'stockCountStatusCancelled')
   assert.equal(reportTitleKey('overview'), 'reportOverview')
-})
-
-test('the page names the version that is being built', () => {
-  const { version } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'))
-  assert.equal(APP_VERSION, version)
 })
