@@ -4,7 +4,7 @@ import { isRecord, jsonRecord } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import { SUPPORTED_EVENT_TYPES_V12 } from '../journal/events.ts'
 import { unsentEvents } from '../journal/unsent.ts'
-import { type Link, send } from './transport.ts'
+import { type CloudAnswer, type Link, send } from './transport.ts'
 
 /** The domains that the owner may share, each with what the names of its events begin with. */
 const prefixes = {
@@ -95,12 +95,17 @@ export function sharingPendingCountsV24(db: Db): { pending: number; notShared: n
   return counts
 }
 
+/** The policy in the cloud's answer to `/cloud-sharing`. */
+export function sharingIn({ ok, error, status, body }: CloudAnswer): CloudSharingPolicy {
+  if (!ok) throw new Error(`ORV-CN-SHARING-${error || status}`)
+  const policy = policyOf(body)
+  if (!policy) throw new Error('ORV-CN-SHARING-POLICY-INVALID')
+  return policy
+}
+
 /** Fetches the policy and keeps it; after a failure the last copy stays in force. A pass fetches by `deviceCall`. */
 export async function refreshCloudSharingV24(link: Link, call = send): Promise<CloudSharingPolicy> {
-  const answer = await call(link, '/cloud-sharing')
-  if (!answer.ok) throw new Error(`ORV-CN-SHARING-${answer.error || answer.status}`)
-  const policy = policyOf(answer.body)
-  if (!policy) throw new Error('ORV-CN-SHARING-POLICY-INVALID')
+  const policy = sharingIn(await call(link, '/cloud-sharing'))
   run(
     link.db,
     'INSERT OR REPLACE INTO v2_cloud_sharing_local (id, policy_json, fetched_at) VALUES (1, ?, ?)',

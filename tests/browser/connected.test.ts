@@ -66,6 +66,11 @@ for (const { language, code, next, check, offline, waiting } of wizards)
     assert.deepEqual(await faultsInSight(page), [])
 
     approveJoins(cloud)
+    cloud.sharing.domains.settings = false
+    await press(check)
+    const advice = page.locator('.notice.warning > div')
+    assert.ok(await advice.evaluate(({ scrollHeight, clientHeight }) => scrollHeight <= clientHeight))
+    cloud.sharing.domains.settings = true
     await press(check)
     await page.getByRole('heading', { name: 'Kigali Corner Shop' }).waitFor()
     cloud.cutOff.add(computer.sql('SELECT device_id FROM v2_sync_enrollment')[0].device_id)

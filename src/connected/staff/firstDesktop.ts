@@ -1,4 +1,5 @@
 import { existingManagedStaffContextV24 } from '../../auth/managed/marker.ts'
+import { tenderPolicyAuthorityV24 } from '../../business/tenderPolicy.ts'
 import type { Db } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asText } from '../../gateway/input.ts'
@@ -55,6 +56,13 @@ export async function setupOwnerCloudAccountV24(
  */
 const publishEverything = (db: Db) => publishStaffDirectoryV24(db, { enableStaffAuthentication: true })
 
+/** Where the settings are shared, no other computer can join before they have been published once. */
+async function publishFirstSettings(db: Db, stillAllowed: () => void): Promise<null> {
+  if (isShared(sharingLocalV24(db), 'settings') && !isConfigured(db))
+    await publishSharedConfigurationV24(db, {}, stillAllowed)
+  return null
+}
+
 async function makeReady(db: Db, stillAllowed: () => void): Promise<string | null> {
   const link = !existingManagedStaffContextV24(db) && openLink(db)
   // Where no pass runs no renewal arrives: as a managed desktop it would turn its cashiers away tomorrow.
@@ -63,9 +71,7 @@ async function makeReady(db: Db, stillAllowed: () => void): Promise<string | nul
   if (!sharingLocalV24(db)) await refreshCloudSharingV24(link)
   if (!isDirectoryPublished(db) || !areCredentialsPublished(db))
     return (await publishEverything(db)).ok ? null : 'Employee directory needs review before joining can complete'
-  if (isShared(sharingLocalV24(db), 'settings') && !isConfigured(db))
-    await publishSharedConfigurationV24(db, {}, stillAllowed)
-  return null
+  return publishFirstSettings(db, stillAllowed)
 }
 
 let primaryStaffSetupInFlightV24: Promise<string | null> | undefined
@@ -81,9 +87,11 @@ export function ensurePrimaryDesktopStaffReadyV24(db: Db, stillAllowed: () => vo
 }
 
 /** After the owner has chosen what to share, whatever that is. It answers a warning, and never fails. */
-export async function publishAfterSharingChange(db: Db): Promise<string | null> {
+export async function publishAfterSharingChange(db: Db, stillAllowed: () => void): Promise<string | null> {
   await primaryStaffSetupInFlightV24
-  if (existingManagedStaffContextV24(db)) return null
+  // A desktop that joined has its settings from the first one.
+  if (!tenderPolicyAuthorityV24(db).editable) return null
+  if (existingManagedStaffContextV24(db)) return publishFirstSettings(db, stillAllowed).catch(messageOf)
   const needsReview = 'The staff directory changed. Connect the first Desktop again to reconcile the employees.'
   return publishEverything(db).then(({ ok }) => (ok ? null : needsReview), messageOf)
 }

@@ -4,6 +4,7 @@ import { classifyStaffJoinInstallIssueV24 } from '../../auth/managed/installIssu
 import { type ManagedStaffContext, nowMs } from '../../auth/managed/state.ts'
 import { setSharedName } from '../../business/settings/sharedName.ts'
 import { sqlTime } from '../../db/clock.ts'
+import { unmapped } from '../../db/globalIds.ts'
 import { freshPeerEligibility, isSameIdentity } from '../../db/identity.ts'
 import { type Db, run, value } from '../../db/sql.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
@@ -11,7 +12,7 @@ import { runJob } from '../../gateway/scheduler.ts'
 import { identity } from '../../journal/outbox.ts'
 import { credential, saveCredential } from '../../sync/credential.ts'
 import type { PassStep } from '../../sync/pass.ts'
-import { refreshCloudSharingV24 } from '../../sync/sharing.ts'
+import { isShared, refreshCloudSharingV24, sharingIn } from '../../sync/sharing.ts'
 import { isSyncStopped, setState, syncCursor, syncEnrollment, syncState } from '../../sync/state.ts'
 import { statusV201 } from '../../sync/status.ts'
 import { type Link, openLink, request } from '../../sync/transport.ts'
@@ -57,11 +58,14 @@ async function fetchBootstrap(device: IssuedDevice): Promise<Untrusted> {
 }
 
 /**
- * Whether an earlier computer of the branch still has records to send, or has not begun yet. The cloud requires them of
- * the first one of a new branch, too, but that one waits for nobody, nor does anyone for a computer that was revoked.
+ * Whether an earlier computer of the branch still has records to send, has not begun yet, or keeps the products or the
+ * taxes to itself. The cloud requires records of the first one of a new branch, too, but that one waits for nobody, nor
+ * does anyone for a computer that was revoked.
  */
 async function isHistoryAwaited(device: IssuedDevice, bootstrap: Untrusted): Promise<boolean> {
-  if (bootstrap.initial_domain_seed !== 'required') return false
+  const sharing = await joinStageV24('SHARING', async () => sharingIn(await request(device, '/cloud-sharing')))
+  const isAllShared = isShared(sharing, 'inventory') && isShared(sharing, 'settings')
+  if (isAllShared && bootstrap.initial_domain_seed !== 'required') return false
   const { branchId, deviceId } = device.identity
   const { ok, body } = await request(device, '/sync/devices')
   const others = devicesIn(body).filter((other) => other.branchId === branchId && other.deviceId !== deviceId)
@@ -131,6 +135,8 @@ export async function setUpJoinedDesktop(
     !syncEnrollment(db).enrolled_at && (await joinStageV24('BOOTSTRAP', () => isHistoryAwaited(device, bootstrap)))
   if (isTooEarly && !goesOnRegardless(db)) return 'history_pending'
   const link = enrolLocally(db, device, bootstrap)
+  // The "No tax" that every database gets at its start: the business has one of its own.
+  run(db, `DELETE FROM tender_tax_profiles WHERE ${unmapped('tax_profile', 'tender_tax_profiles.id')}`)
   installStaff(context, signed)
   // Until the shared settings and the name arrive, if they ever do.
   const { changes } = run(

@@ -8,6 +8,7 @@ import {
   attemptJoin,
   openEnrolledShop,
   openSharedShop,
+  type SharedShop,
   signInAt,
 } from '../../support/cloud/sharedShop.ts'
 import { sharedDomains } from '../../support/cloud/sharing.ts'
@@ -15,6 +16,16 @@ import { faults } from '../../support/cloud.ts'
 
 const intruder = { fullName: 'Mallory', username: 'mallory', password, shopName: 'Mine now' }
 const NOT_NEW = 'Staff Join requires a new or unfinished business workspace'
+const vat = { name: 'VAT', ratePercent: 18, effectiveFrom: '2026-01-01', isDefault: true }
+
+/** A new computer whose join the owner has approved, but which has not got its receipt yet. */
+async function approvedJoin({ cloud, newComputer }: Pick<SharedShop, 'cloud' | 'newComputer'>, branchId?: string) {
+  const computer = await newComputer()
+  const attempt = async () => (await attemptJoin(cloud, computer, { branchId })).stage
+  assert.equal(await attempt(), 'approval_pending')
+  approveJoins(cloud)
+  return { computer, attempt }
+}
 
 test('a cashier brings a new computer into the business, once the owner has approved', async () => {
   const { cloud, newComputer, stop } = await openSharedShop()
@@ -108,7 +119,8 @@ test('each failure names its stage, and the next attempt goes on from there', as
 })
 
 test('while the first computer sends its history, another is let in only at a second press', async () => {
-  const { cloud, desktop, soda, newComputer, later, stop } = await openEnrolledShop()
+  const shared = await openEnrolledShop()
+  const { cloud, desktop, soda, later, stop } = shared
   for (let number = 0; number < 60; number++)
     await desktop.asOwner('customers', 'create', { name: `Customer ${number}` })
   await desktop.status()
@@ -117,21 +129,14 @@ test('while the first computer sends its history, another is let in only at a se
   cloud.branches.push({ branch_id: annex, name: 'Annex' })
   for (const member of cloud.staff.members.values()) member.branch_ids.push(annex)
 
-  async function newJoin(branchId = cloud.business.branchId) {
-    const computer = await newComputer()
-    const attempt = async () => (await attemptJoin(cloud, computer, { branchId })).stage
-    assert.equal(await attempt(), 'approval_pending')
-    approveJoins(cloud)
-    return { computer, attempt }
-  }
-  const second = await newJoin()
+  const second = await approvedJoin(shared, cloud.business.branchId)
   assert.equal(await second.attempt(), 'history_pending')
   later(60)
   assert.equal(await second.attempt(), 'history_pending', 'whoever looks again later has not chosen to go on')
   assert.equal((await second.computer.call('bootstrap', 'get')).needsSetup, true)
   assert.equal(await second.attempt(), 'ready')
 
-  const third = await newJoin()
+  const third = await approvedJoin(shared, cloud.business.branchId)
   assert.equal(await third.attempt(), 'history_pending', 'the second computer had no history to send')
   await settle(desktop)
   later(60)
@@ -142,8 +147,40 @@ test('while the first computer sends its history, another is let in only at a se
   const { transferId } = await desktop.asOwner('transfers', 'create', sent)
   await desktop.asOwner('transfers', 'dispatch', { transferId })
   await settle(desktop)
-  const first = await newJoin(annex)
+  const first = await approvedJoin(shared, annex)
   assert.equal(await first.attempt(), 'ready', 'the first computer of a branch waits for nobody')
+  await stop()
+})
+
+test('a new computer is told to wait for products and taxes that are not shared, and has them once they are', async () => {
+  const shared = await openEnrolledShop()
+  const { cloud, desktop, stop } = shared
+  await desktop.asOwner('tenders', 'saveTaxProfile', vat)
+  cloud.sharing.domains = { ...sharedDomains(), settings: false }
+  await settle(desktop)
+  const second = await approvedJoin(shared)
+  assert.deepEqual([await second.attempt(), await second.attempt()], ['history_pending', 'ready'])
+
+  const third = await approvedJoin(shared)
+  assert.equal(await third.attempt(), 'history_pending')
+  const everything = { enabled: true, domains: sharedDomains(), expectedRevision: 1 }
+  assert.equal((await desktop.asOwner('syncV201', 'updateCloudSharing', everything)).setupWarning, null)
+  await settle(desktop)
+  assert.equal(await third.attempt(), 'ready')
+  await second.computer.runJob('sync')
+  for (const { computer } of [second, third]) {
+    assert.equal((await computer.call('bootstrap', 'get')).settings.shopName, 'Kigali Corner Shop')
+    const items = [{ productId: computer.sql('SELECT id FROM products')[0].id, quantity: 1 }]
+    assert.equal((await computer.call('sales', 'complete', await signInAt(computer, 'till'), { items })).total, 590)
+  }
+  const profiles = await third.computer.call('tenders', 'taxProfiles', await signInAt(third.computer, 'till'))
+  assert.deepEqual(
+    profiles.map(({ name }: { name: string }) => name),
+    ['VAT', 'No tax'],
+  )
+
+  cloud.sharing.domains = { ...sharedDomains(), inventory: false }
+  assert.equal(await (await approvedJoin(shared)).attempt(), 'history_pending')
   await stop()
 })
 
@@ -172,7 +209,6 @@ test('a join ends before a transfer is linked by hand, but the new computer sell
   await desktop.asOwner('transfers', 'linkItem', link)
   await desktop.asOwner('transfers', 'receive', { transferId })
   await desktop.asOwner('pricing', 'update', { productId: soda, newPrice: 1000, reason: 'Dearer' })
-  const vat = { name: 'VAT', ratePercent: 18, effectiveFrom: '2026-01-01', isDefault: true }
   await desktop.asOwner('tenders', 'saveTaxProfile', vat)
   await settle(desktop)
 

@@ -49,7 +49,7 @@ export async function openEnrolledShop() {
   }
 }
 
-type SharedShop = Awaited<ReturnType<typeof openEnrolledShop>>
+export type SharedShop = Awaited<ReturnType<typeof openEnrolledShop>>
 
 /** The same once the first desktop has published its staff, and is managed. */
 export async function openSharedShop(): Promise<SharedShop> {

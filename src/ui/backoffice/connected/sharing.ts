@@ -31,8 +31,8 @@ export const cloudSharingCategories = [
     domain: 'settings',
     name: ['Business settings', 'Igenamiterere ry’ubucuruzi'],
     help: [
-      'Published business preferences for other devices; keep off to leave settings local.',
-      'Igenamiterere ryemejwe ryoherezwa ku bindi bikoresho; rizimye riguma hano.',
+      'Business name, taxes and other settings. A computer that joins while this is off sells without tax.',
+      'Izina ry’ubucuruzi, imisoro n’ibindi. Mudasobwa yinjira ibi bizimye igurisha itabaze umusoro.',
     ],
   },
 ] as const satisfies readonly { readonly domain: string; readonly name: Bilingual; readonly help: Bilingual }[]

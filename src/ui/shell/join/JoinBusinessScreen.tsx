@@ -27,8 +27,8 @@ const stageTexts: Readonly<Record<string, Bilingual>> = {
     'Kwemeza iyi mudasobwa biri gukorwa mu mutekano. Komeza ufungure cyangwa wongere ugenzure interineti igarutse.',
   ],
   history_pending: [
-    'The first computer is still sending this business’s records. Until it says “Up to date”, this one would show too little stock, and debts that were paid, and sell without tax: check again then. Or choose Check and continue once more now, to start with what has arrived.',
-    'Mudasobwa ya mbere iracyohereza amakuru y’ubu bucuruzi. Itarerekana “Amakuru agezweho”, iyi yagaragaza stock nke n’imyenda yishyuwe, ikanagurisha itabaze umusoro: uzongere ugenzure icyo gihe. Cyangwa wongere uhitemo Genzura ukomeze nonaha, utangirane ayahageze.',
+    'This computer would lack products and payments, and sell without tax. On the first one, in Corvanet & devices, turn on “Inventory and products” and “Business settings” and wait for “Up to date”. Choose Check and continue then, or again now to start without them.',
+    'Iyi yabura ibicuruzwa, ubwishyu n’imisoro. Ku ya mbere, muri Guhuza ubucuruzi n’ibikoresho, fungura “Ububiko n’ibicuruzwa” na “Igenamiterere ry’ubucuruzi”, utegereze “Amakuru agezweho”. Hitamo Genzura ukomeze icyo gihe, cyangwa nonaha utangire bidahari.',
   ],
   downloading_records: [
     'Downloading business records. You can resume here after an interruption.',
