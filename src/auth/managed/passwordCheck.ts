@@ -75,7 +75,8 @@ export function authenticateOfflineStaffV24(
   if (!member || !worksHere(context, member)) {
     // At the till an approval belongs to the transaction that its refusal undoes: the count must come after that.
     queueMicrotask(() => countFailure(db, key, throttle, time))
-    throw new Error(WRONG)
+    // Told that the password is wrong, the owner would reset it, for the other branch too.
+    throw new Error(member?.is_active ? 'This account is for another branch' : WRONG)
   }
   run(db, 'DELETE FROM offline_staff_throttle_v24 WHERE username_key = ?', key)
   return member

@@ -150,6 +150,22 @@ test('a publication takes nobody out of another branch', async () => {
   await stop()
 })
 
+test('whoever knows the password of another branch’s account is told so, and counts as a failed attempt', async () => {
+  const { cloud, desktop, later, stop } = await openSharedShop()
+  for (const member of cloud.staff.members.values())
+    if (member.role !== 'owner')
+      Object.assign(member, { branch_ids: [randomUUID()], is_active: member.username === 'till' })
+  cloud.staff.revision++
+  later(2)
+  await desktop.runJob('sync')
+  await refuses(signInAt(desktop, 'stock'), WRONG)
+  await refuses(signInAt(desktop, 'till', 'a guess'), WRONG)
+  for (let attempt = 0; attempt < 4; attempt++)
+    await refuses(signInAt(desktop, 'till'), 'This account is for another branch')
+  await refuses(signInAt(desktop, 'till'), /^Offline staff too many attempts/)
+  await stop()
+})
+
 test('a username that was given twice holds nobody up, and is the business’s own', async () => {
   const shared = await openSharedShop()
   const { cloud, desktop, account, userId, later } = shared
