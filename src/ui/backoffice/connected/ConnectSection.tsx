@@ -36,8 +36,8 @@ const enrolErrors: readonly (readonly [RegExp, Bilingual])[] = [
   [
     /business.*mismatch|different business/is,
     [
-      'This Desktop and the Cloud business have different identities. Ask Velkor to check this business; do not create another business or reinstall.',
-      'Iyi mudasobwa n’ubucuruzi bwo kuri Cloud ntibihuje umwirondoro. Saba Velkor kugenzura ubu bucuruzi; ntukore ubundi bucuruzi cyangwa ngo ushyireho porogaramu bundi bushya.',
+      'This Desktop and the Cloud business have different identities. Ask Velkor to check this business; do not create another business or reinstall. If this business was begun here by mistake, change its name under Settings, then choose “Join another business” below.',
+      'Iyi mudasobwa n’ubucuruzi bwo kuri Cloud ntibihuje umwirondoro. Saba Velkor kugenzura ubu bucuruzi; ntukore ubundi bucuruzi cyangwa ngo ushyireho porogaramu bundi bushya. Niba ubu bucuruzi bwatangijwe hano ku bw’ikosa, banza uhindure izina ryabwo mu Igenamiterere, hanyuma uhitemo “Injira mu bundi bucuruzi” hasi aha.',
     ],
   ],
 ]
