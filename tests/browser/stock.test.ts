@@ -73,6 +73,37 @@ test('the inventory manager receives goods, but never as a gift by mistake', asy
   assert.deepEqual(stock(shop.oil), [27, 1_776_085])
 })
 
+test('figures are booked in the unit for which they were typed, also where their product is corrected', async () => {
+  for (const [displayUnit, factorToBase] of [
+    ['box', 10],
+    ['pcs', 2],
+  ] as const)
+    await shop.asOwner('products', 'saveUnitConversion', { productId: shop.sugar, displayUnit, factorToBase })
+  // The tab learns of the new units when it is opened again.
+  await openTab('Supplier payables')
+  await openTab('Supplier deliveries')
+  const type = async (...entries: string[]) => {
+    for (const entry of entries) await page.keyboard[/^(Tab|Enter)$/.test(entry) ? 'press' : 'type'](entry)
+  }
+  await button('Add line').click()
+  await type('oil', 'Enter', 'sugar', 'Enter', 'Tab', '7', 'Tab', '650')
+  for (const unit of ['pcs · 1 = 1 pcs', 'box · 1 = 6 pcs']) {
+    await type('Tab', 'Enter', 'oil', 'Enter', 'Tab', '5', 'Tab', '9700')
+    await field('Unit').last().selectOption(unit)
+    await page.locator('.picker input').last().click()
+    await type('sugar', 'Enter', 'Tab', 'Tab')
+  }
+  await sound()
+  await button('Receive delivery').click()
+  await sees('-00002')
+  const booked = 'SELECT display_quantity, display_unit_snapshot, base_quantity, unit_cost FROM stock_receipt_items'
+  assert.deepEqual(rowsOf(shop, `${booked} WHERE product_id = ${shop.sugar}`), [
+    [7, 'kg', 7, 650],
+    [5, 'pcs', 10, 9700],
+    [5, 'box', 50, 9700],
+  ])
+})
+
 test('a part of a debt is paid once, by its button alone', async () => {
   await openTab('Supplier payables')
   await button('View').click()

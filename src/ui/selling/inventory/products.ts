@@ -1,3 +1,4 @@
+import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { withoutBlanks } from '../../../shared/productCode.ts'
 import { offeredUnits } from '../../../shared/units.ts'
 import type { Answer } from '../../bridge.ts'
@@ -12,6 +13,14 @@ export type Category = Answer<'categories', 'list'>[number]
 export function unitOptions(own?: string): readonly Option[] {
   const units = own === undefined || offeredUnits.includes(own) ? offeredUnits : [own, ...offeredUnits]
   return units.map((unit) => [unit, unit])
+}
+
+/** The units in which a product is received, with what each holds. The product's own has an empty value. */
+export function receivedUnitOptions({ unitOptions }: Product): readonly Option[] {
+  return unitOptions.map(({ unitId, displayUnit, factorToBase, baseUnit }) => [
+    String(unitId ?? ''),
+    `${displayUnit} · 1 = ${formatQuantity(factorToBase)} ${baseUnit}`,
+  ])
 }
 
 /** The categories in use, and the product's own when it has been set aside. */

@@ -9,24 +9,35 @@ import {
   NumberField,
   ProductField,
   removal,
+  Select,
   useApi,
   useLineScans,
   useLoad,
   useSession,
 } from '../../../kit/index.ts'
 import type { GoodsLine } from '../../inventory/goodsLines.ts'
+import { type Product, receivedUnitOptions } from '../../inventory/products.ts'
 import { formatPurchaseAmount, lineMinor, type PricedLine } from '../../purchases/delivery.ts'
 import { TenderRequirementSelect } from '../../purchases/tenderFields.tsx'
 import type { DeliveryForm } from '../../purchases/useDeliveryForm.ts'
 import type { Currency } from '../../purchases/usePurchaseChoices.ts'
 
-/** The quantity is in the product's own unit. */
+type Unit = Product['unitOptions'][number]
+
 export interface DeliveryLine extends PricedLine, GoodsLine {
-  readonly unit: string
+  /** What the quantity counts, and the cost is for. */
+  readonly unit: Unit | undefined
   readonly tenderRequirementId: string
 }
 
-const blankLine = { productId: '', sought: '', unit: '', quantity: '', unitCost: '', tenderRequirementId: '' }
+const blankLine = { productId: '', sought: '', unit: undefined, quantity: '', unitCost: '', tenderRequirementId: '' }
+
+/** Where the product is corrected, 50 crates stay 50 crates, if it comes in crates too. */
+function unitOf({ unitOptions }: Product, { unit, quantity }: DeliveryLine): Unit | undefined {
+  const isMeant = quantity !== '' || unit?.isBase === false
+  const same = unitOptions.find(({ displayUnit }) => displayUnit === unit?.displayUnit)
+  return (isMeant && same) || unitOptions[0]
+}
 
 interface Props {
   readonly form: DeliveryForm
@@ -40,6 +51,7 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
   const { t, l } = useSession()
   const { data: products } = useLoad(() => api.products.list(), [api])
   const offered = useMemo(() => products?.filter(({ isActive }) => isActive) ?? [], [products])
+  const byId = useMemo(() => new Map(offered.map((product) => [String(product.id), product])), [offered])
   const change = (line: DeliveryLine, changes: Partial<DeliveryLine>) =>
     onChange((now) => now.map((other) => (other.key === line.key ? { ...other, ...changes } : other)))
   const newLine = (): DeliveryLine => ({ ...blankLine, key: crypto.randomUUID() })
@@ -60,9 +72,15 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
             value={line.productId}
             sought={line.sought}
             onChange={(productId, product, sought) =>
-              change(line, { productId, sought, unit: product?.unit ?? '', tenderRequirementId: '' })
+              change(line, {
+                productId,
+                sought,
+                tenderRequirementId: '',
+                ...(product && { unit: unitOf(product, line) }),
+              })
             }
           />
+          <UnitSelect product={byId.get(line.productId)} unit={line.unit} onChange={(unit) => change(line, { unit })} />
           <TenderRequirementSelect
             form={form}
             productId={line.productId}
@@ -75,7 +93,7 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
     {
       title: t('quantity'),
       cell: (line) => {
-        const step = isCountUnit(line.unit) ? 1 : 0.001
+        const step = isCountUnit(line.unit?.displayUnit ?? '') ? 1 : 0.001
         const onQuantity = (quantity: string) => change(line, { quantity })
         return (
           <NumberField
@@ -128,5 +146,26 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
         {t('addLine')}
       </AddLine>
     </div>
+  )
+}
+
+interface UnitProps {
+  readonly product: Product | undefined
+  readonly unit: Unit | undefined
+  readonly onChange: (unit: Unit | undefined) => void
+}
+
+/** Tab goes past it to the quantity: whoever types without a look would enter the figure here, and lose it. */
+function UnitSelect({ product, unit, onChange }: UnitProps) {
+  const { t } = useSession()
+  if (!product || product.unitOptions.length === 1) return null
+  return (
+    <Select
+      aria-label={t('unit')}
+      tabIndex={-1}
+      options={receivedUnitOptions(product)}
+      value={String(unit?.unitId ?? '')}
+      onChange={(id) => onChange(product.unitOptions.find(({ unitId }) => String(unitId ?? '') === id))}
+    />
   )
 }

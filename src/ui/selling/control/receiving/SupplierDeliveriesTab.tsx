@@ -25,8 +25,9 @@ export function SupplierDeliveriesTab() {
 
   const submit = () =>
     run(async () => {
-      const items = lines.map(({ productId, quantity, unitCost, tenderRequirementId }) => ({
+      const items = lines.map(({ productId, unit, quantity, unitCost, tenderRequirementId }) => ({
         productId: Number(productId),
+        unitId: unit?.unitId ?? null,
         quantity,
         unitCost,
         tenderRequirementId: Number(tenderRequirementId) || null,

@@ -1,13 +1,13 @@
 import type { FormEvent } from 'react'
 import { dotted } from '../../../../shared/format/joined.ts'
-import { formatQuantity, toNumber } from '../../../../shared/format/numbers.ts'
+import { toNumber } from '../../../../shared/format/numbers.ts'
 import { smallestAmount } from '../../../kit/format/numbers.ts'
-import { NumberField, type Option, SelectField, toast, useApi, useSession } from '../../../kit/index.ts'
+import { NumberField, SelectField, toast, useApi, useSession } from '../../../kit/index.ts'
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
 import { arrangement, deliveryRequest, emptyTerms, previewDelivery } from '../../purchases/delivery.ts'
 import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } from '../../purchases/deliveryFields.tsx'
 import { TenderSourcingField } from '../../purchases/tenderFields.tsx'
-import type { Product } from '../products.ts'
+import { type Product, receivedUnitOptions } from '../products.ts'
 import { MovedProductField, MovedQuantityField, RemarkFields } from './movementFields.tsx'
 import { type MovementForm, useMovementScans } from './useMovementForm.ts'
 
@@ -95,12 +95,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
         {product && product.unitOptions.length > 1 && (
           <SelectField
             label={t('unit')}
-            options={product.unitOptions.map(
-              ({ unitId, displayUnit, factorToBase, baseUnit }): Option => [
-                String(unitId ?? ''),
-                `${displayUnit} · 1 = ${formatQuantity(factorToBase)} ${baseUnit}`,
-              ],
-            )}
+            options={receivedUnitOptions(product)}
             value={String(unit?.unitId ?? '')}
             onChange={(unitId) => form.set({ unitId, purchaseUnitCost: '' })}
           />
