@@ -68,7 +68,8 @@ test('an amount is one pasted cell, and comes back into no emptied form', async 
   }
   await page.getByText('Those were several cells or lines, not one figure.').first().waitFor()
   await words.click()
-  await page.keyboard.type('Bus')
+  // In one piece: the browser undoes a word by the runs in which it was typed.
+  await page.keyboard.insertText('Bus')
   // In a text they do what they do everywhere.
   await keys(undo)
   assert.equal(await words.inputValue(), '')

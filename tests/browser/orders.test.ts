@@ -81,7 +81,8 @@ async function task(title: string): Promise<Locator> {
 async function fill(within: Locator, values: Record<string, string | number | true>): Promise<void> {
   for (const [label, value] of Object.entries(values)) {
     const control = field(label, within)
-    if (value === true) await control.check()
+    // By key: two quick presses at one place are a double click.
+    if (value === true) await control.and(page.locator(':enabled:not(:checked)')).press('Space')
     else if (typeof value === 'number') await control.selectOption({ index: value })
     else if (await control.evaluate((element) => element.matches('select'))) await control.selectOption(value)
     else await control.fill(value)
