@@ -82,3 +82,28 @@ test('an amount is one pasted cell, and comes back into no emptied form', async 
   assert.equal(await amount.inputValue(), '')
   assert.deepEqual(rowsOf(shop, 'SELECT amount, description FROM expenses'), [[12_700, 'Bus']])
 })
+
+test('undo takes back one run of typing or of deleting after the other, down to the first figure', async () => {
+  const amount = field('Amount')
+  await page.evaluate(() => navigator.clipboard.writeText('500'))
+  for (const [typed, ...undone] of [
+    [['1500', 'Backspace'], '1500', '10000', '10000'],
+    [['1500', 'Backspace', 'Backspace', '75'], '15', '1500', '10000'],
+    // One stray key over all that was typed, and one in the wrong place.
+    [['1500', 'Control+A', '7'], '1500', '10000'],
+    [['1500', 'Home', '7'], '1500', '10000'],
+    [['Control+V', 'Control+V'], '500', '10000'],
+  ] as const) {
+    await amount.fill('10000')
+    await amount.blur()
+    await amount.click()
+    await keys(...typed)
+    for (const figure of undone) {
+      await keys(undo)
+      assert.equal(await amount.inputValue(), figure, typed.join())
+    }
+    // The first figure is replaced, any other typed on.
+    await keys('20', 'Backspace', undo, '5')
+    assert.equal(await amount.inputValue(), '205')
+  }
+})
