@@ -35,6 +35,10 @@ function withChanges(recipe: readonly RecipeLine[], changes: Changes): RecipeLin
   return [...kept, ...[...changes.values()].filter((line) => line !== undefined)]
 }
 
+/** Perhaps meant in kilograms or litres, as the stock is kept: 0.04 g of flour for a loaf. */
+const isTiny = ({ quantity, unit, stockUnit }: RecipeLine) =>
+  quantity <= 1 && unit !== stockUnit && (unit === 'g' || unit === 'ml')
+
 interface Props {
   readonly itemId: number
   /** What can be an ingredient. */
@@ -90,7 +94,20 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
               </>
             ),
           },
-          { title: t('recipeQuantity'), number: true, cell: (line) => `${formatQuantity(line.quantity)} ${line.unit}` },
+          {
+            title: t('recipeQuantity'),
+            number: true,
+            cell: (line) => (
+              <>
+                {isTiny(line) && (
+                  <Badge tone="warn">
+                    {l(`${line.unit}, not ${line.stockUnit}`, `${line.unit}, si ${line.stockUnit}`)}
+                  </Badge>
+                )}{' '}
+                {formatQuantity(line.quantity)} {line.unit}
+              </>
+            ),
+          },
           { title: t('stockUnit'), cell: (line) => line.stockUnit },
           {
             actions: true,
