@@ -257,6 +257,12 @@ test('a new item gets its recipe, and never that of the item before', async () =
   await page.keyboard.press('Enter')
   await button('saveRecipe').click()
   await page.getByText('Available · 30 cupfuls').waitFor()
+  // Kept by kg, it looked like so much of one.
+  await page.getByRole('combobox', { name: t('ingredient') }).fill('flo')
+  await page.keyboard.press('Enter')
+  await page.getByLabel('Quantity', { exact: true }).fill('0.06')
+  await page.keyboard.press('Enter')
+  await page.getByText('g, not kg').waitFor()
   // What is chosen but not yet added would be missing from the recipe without a word.
   const ingredient = page.getByRole('combobox', { name: t('ingredient') })
   await ingredient.fill('milk')
@@ -456,4 +462,13 @@ test('an order that is paid elsewhere stays in sight for its other ticket, but n
   await shown('Table 2')
   await findNothing()
   await lookFor('', 'Table 2')
+
+  // A cancelled one does, and the next search doesn't bring it back.
+  await order('Table 5')
+  await lookFor('Table 1 again')
+  await button('cancelCommande').click()
+  await dialog().getByLabel('Reason').fill('Left')
+  await button('confirmCancellation', dialog()).click()
+  await page.getByText(t('noCommandes')).waitFor()
+  await lookFor('', 'Table 5')
 })

@@ -86,10 +86,13 @@ function Orders({ view, onCheckout }: OrdersProps) {
   } else if (asked.search && !outdated && chosen !== undefined && chosen !== shown.id) {
     setShown({ asked, id: chosen })
   }
-  /** Keeps to the order that was shown, or to one chosen meanwhile. */
-  const loadAnew = ({ status }: Order) => {
-    setShown((now) => (now === shown ? { asked, id: chosen, stays: status !== 'cancelled' } : now))
-    return reload()
+  /** Keeps to the order that was shown, or to one chosen meanwhile. A cancelled one gives way. */
+  const loadAnew = async ({ id, status }: Order) => {
+    const isCancelled = status === 'cancelled'
+    setShown((now) => (now === shown ? { asked, id: chosen, stays: !isCancelled } : now))
+    await reload()
+    // Else the next search would bring it back.
+    if (isCancelled) setShown((now) => (now.id === id ? { asked: now.asked } : now))
   }
   return (
     <Register
