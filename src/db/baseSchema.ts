@@ -40,32 +40,26 @@ const indexes = [
   'idx_stock_count_items_count ON stock_count_items (count_id)',
   'idx_stock_receipts_supplier ON stock_receipts (supplier_id, created_at)',
   'idx_cost_history_product ON cost_history (product_id, created_at)',
+  'idx_products_supplier ON products (preferred_supplier_id)',
+  'idx_sales_settlement ON sales (settlement_status, status, created_at)',
+  'idx_products_item_type ON products (item_type)',
+  'idx_report_delivery_period ON report_delivery_log (recipient, report_kind, period_key, status)',
 ]
 
-/** A column's definition from its table's, one column a line. */
-function definitionOf(table: string, column: string): string {
-  const line = baseTables[table]?.split('\n').find((text) => text.trim().startsWith(`${column} `))
-  if (!line) throw new Error(`No column ${column} in ${table}`)
-  return line.trim().replace(/,$/, '')
-}
-
 /**
- * Columns that later versions brought, by table and in order. SQLite adds no column that defaults to the current time:
- * those are filled by hand. Old rows must pass a check that comes with a column, so most come without theirs.
+ * A table's columns as a business of an earlier version gets those that it lacks. SQLite adds none that defaults to the
+ * current time: these are filled by hand. Old rows must pass a check that comes with a column, so most come without theirs.
  */
-function addBaseColumns(db: Db, table: string, columns: string): Set<string> {
-  const definitions = columns.split(' ').map((column) => {
-    const definition = definitionOf(table, column)
-    if (definition.includes('DEFAULT CURRENT_TIMESTAMP')) return `${column} TEXT`
-    if (column === 'settlement_status' || column === 'ask_customer_name_on_receipt') return definition
-    return definition.replace(/ CHECK \(.*\)$/, '')
-  })
-  return addColumns(db, table, definitions)
-}
-
-/** Fills a new `updated_at` from the column that tells when the row was made. */
-function fillUpdatedAt(db: Db, table: string, added: Set<string>, from: string): void {
-  if (added.has('updated_at')) db.exec(`UPDATE ${table} SET updated_at = COALESCE(${from}, CURRENT_TIMESTAMP)`)
+function laterColumns(columns: string): string[] {
+  return columns
+    .split('\n')
+    .map((line) => line.trim().replace(/,$/, ''))
+    .filter((line) => /^[a-z]/.test(line))
+    .map((column) =>
+      /^(settlement_status|ask_customer_name_on_receipt) /.test(column)
+        ? column
+        : column.replace(/ (NOT NULL DEFAULT CURRENT_TIMESTAMP|CHECK \(.*\))$/, ''),
+    )
 }
 
 /**
@@ -78,93 +72,31 @@ export const unfinishedSales = `(standard_total = 0 OR tax_gross_total = 0 OR
 export const unfinishedSaleItems = `(standard_unit_price = 0 OR tax_gross_total = 0 OR
   TRIM(COALESCE(unit_snapshot, '')) = '' OR (price_variance = 0 AND unit_price <> standard_unit_price))`
 
-function upgradeColumns(db: Db): void {
-  addBaseColumns(db, 'expenses', 'correction_of_expense_id')
-  addBaseColumns(db, 'cloud_continuity', 'recovery_key_exported_at vault_id')
-  db.exec(`UPDATE cloud_continuity SET vault_id = store_id WHERE COALESCE(vault_id, '') = '' AND store_id <> ''`)
-  addBaseColumns(
-    db,
-    'business_settings',
-    'background_theme business_type business_category business_subcategory workspace_preset starter_data_profile ' +
-      'salesperson_show_stock salesperson_price_override_policy contact_phone contact_email tin address ' +
-      'require_shift_before_sale cash_variance_tolerance refund_approval_threshold stock_variance_approval_threshold ' +
-      'auto_generate_sku show_sku_field show_barcode_field business_logo_data_url receipt_logo_enabled ' +
-      'ask_customer_name_on_receipt closing_report_sections',
-  )
-  addBaseColumns(
-    db,
-    'products',
-    'item_type min_sell_price max_sell_price preferred_supplier_id archived_at preparation_station menu_production_mode',
-  )
-  db.exec('CREATE INDEX IF NOT EXISTS idx_products_supplier ON products (preferred_supplier_id)')
-  addBaseColumns(db, 'users', 'last_login_at deactivated_at updated_by')
-  const debtsAreNew = addBaseColumns(db, 'business_settings', 'debts_enabled').size > 0
-  addBaseColumns(db, 'customer_credit_payments', 'reference')
-  addBaseColumns(db, 'stock_receipts', 'credit_opened credit_due_date credit_note')
-  addBaseColumns(
-    db,
-    'sales',
-    'standard_total price_variance_total payment_method_label shift_id settlement_status credit_customer_name ' +
-      'receipt_customer_name credit_customer_phone credit_due_date credit_note tax_profile_id tax_name_snapshot ' +
-      'tax_rate_bps_snapshot tax_price_mode_snapshot tax_net_total tax_amount tax_gross_total',
-  )
+/** Fills the columns of later versions from the older ones. What was added just now is named by table and column. */
+function upgradeRows(db: Db, added: ReadonlySet<string>): void {
   db.exec(`
-    CREATE INDEX IF NOT EXISTS idx_sales_settlement ON sales (settlement_status, status, created_at);
+    UPDATE cloud_continuity SET vault_id = store_id WHERE COALESCE(vault_id, '') = '' AND store_id <> '';
     UPDATE sales SET standard_total = total
       WHERE ${unfinishedSales} AND standard_total = 0 AND total > 0 AND price_variance_total = 0;
     UPDATE sales SET tax_net_total = total, tax_gross_total = total
       WHERE ${unfinishedSales} AND tax_rate_bps_snapshot = 0 AND tax_amount = 0 AND tax_net_total = 0
         AND tax_gross_total = 0 AND total <> 0;
     UPDATE sales SET settlement_status = 'paid'
-      WHERE ${unfinishedSales} AND COALESCE(settlement_status, '') NOT IN ('paid', 'credit', 'part_paid');`)
-  addBaseColumns(
-    db,
-    'sale_items',
-    'standard_unit_price price_variance price_override_reason price_approved_by unit_snapshot tax_net_total tax_amount ' +
-      'tax_gross_total',
-  )
-  db.exec(`
+      WHERE ${unfinishedSales} AND COALESCE(settlement_status, '') NOT IN ('paid', 'credit', 'part_paid');
     UPDATE sale_items SET unit_snapshot = (SELECT unit FROM products WHERE products.id = sale_items.product_id)
       WHERE ${unfinishedSaleItems} AND TRIM(COALESCE(unit_snapshot, '')) = '';
     UPDATE sale_items SET tax_net_total = line_total, tax_gross_total = line_total
       WHERE ${unfinishedSaleItems} AND tax_amount = 0 AND tax_net_total = 0 AND tax_gross_total = 0 AND line_total <> 0;`)
-  addBaseColumns(db, 'inventory_movements', 'supplier_id supplier_name_snapshot supplier_reference purchase_unit_cost')
   // A standard price of 0 with a variance is a fact: only lines that record no variance come from an older version.
   db.exec(`
     UPDATE sale_items SET
         standard_unit_price = CASE standard_unit_price WHEN 0 THEN unit_price ELSE standard_unit_price END,
         price_variance = CASE standard_unit_price WHEN 0 THEN 0 ELSE unit_price - standard_unit_price END
       WHERE ${unfinishedSaleItems} AND price_variance = 0 AND unit_price <> standard_unit_price;`)
-  fillUpdatedAt(
-    db,
-    'expenses',
-    addBaseColumns(
-      db,
-      'expenses',
-      'payment_method_label status void_reason voided_by voided_at updated_at shift_id from_till',
-    ),
-    'created_at',
-  )
-  addBaseColumns(
-    db,
-    'shifts',
-    'opening_float counted_cash expected_cash variance close_reason closing_note closed_by approved_by summary_json',
-  )
-  addBaseColumns(db, 'sale_returns', 'shift_id')
-  addBaseColumns(db, 'shift_cash_movements', 'expense_id stock_receipt_id')
-  fillUpdatedAt(db, 'service_orders', addBaseColumns(db, 'service_orders', 'revision updated_at'), 'created_at')
-  fillUpdatedAt(
-    db,
-    'service_order_items',
-    addBaseColumns(db, 'service_order_items', 'cancel_reason cancelled_by cancelled_at updated_at'),
-    'sent_at',
-  )
-  addBaseColumns(
-    db,
-    'sale_returns',
-    'cash_refund_amount credit_adjustment_amount tax_net_refund tax_refund tax_gross_refund',
-  )
-  addBaseColumns(db, 'sale_return_items', 'tax_net_total tax_amount tax_gross_total')
+  const madeAt = { expenses: 'created_at', service_orders: 'created_at', service_order_items: 'sent_at' }
+  for (const [table, time] of Object.entries(madeAt))
+    if (added.has(`${table}.updated_at`))
+      db.exec(`UPDATE ${table} SET updated_at = COALESCE(${time}, CURRENT_TIMESTAMP)`)
   // A line of zeros alone isn't an old one: the last piece of a line may have nothing left to refund.
   const untaxedReturn = 'tax_refund = 0 AND tax_net_refund = 0 AND tax_gross_refund = 0 AND total_refund <> 0'
   db.exec(`
@@ -173,37 +105,18 @@ function upgradeColumns(db: Db): void {
     UPDATE sale_return_items SET tax_net_total = line_total, tax_gross_total = line_total
       WHERE tax_amount = 0 AND tax_net_total = 0 AND tax_gross_total = 0
         AND return_id IN (SELECT id FROM sale_returns WHERE ${untaxedReturn});
-    UPDATE sale_returns SET tax_net_refund = total_refund, tax_gross_refund = total_refund WHERE ${untaxedReturn};`)
-  addBaseColumns(db, 'stock_counts', 'cancelled_at cancelled_by cancel_reason superseded_by_count_id')
-  addBaseColumns(db, 'stock_receipts', 'payment_status payment_method payment_method_label shift_id')
-  db.exec(`UPDATE stock_receipts SET credit_opened = 1 WHERE payment_status = 'credit' AND credit_opened <> 1`)
+    UPDATE sale_returns SET tax_net_refund = total_refund, tax_gross_refund = total_refund WHERE ${untaxedReturn};
+    UPDATE stock_receipts SET credit_opened = 1 WHERE payment_status = 'credit' AND credit_opened <> 1`)
   // Debts go on by themselves only in the version that brings the switch: afterwards the owner's choice stands.
-  if (debtsAreNew)
+  if (added.has('business_settings.debts_enabled'))
     db.exec(`
       UPDATE business_settings SET debts_enabled = 1
       WHERE EXISTS (SELECT 1 FROM sales WHERE credit_customer_name IS NOT NULL)
          OR EXISTS (SELECT 1 FROM stock_receipts WHERE credit_opened = 1 OR payment_status = 'credit')`)
-  db.exec('UPDATE business_settings SET debts_enabled = 0 WHERE debts_enabled NOT IN (0, 1)')
-  if (addBaseColumns(db, 'stock_receipt_items', 'item_type_snapshot').size > 0)
+  if (added.has('stock_receipt_items.item_type_snapshot'))
     db.exec(`
       UPDATE stock_receipt_items SET item_type_snapshot =
         COALESCE((SELECT item_type FROM products WHERE products.id = stock_receipt_items.product_id), 'retail')`)
-  db.exec(`
-    UPDATE stock_receipt_items SET item_type_snapshot = 'retail'
-      WHERE item_type_snapshot IS NULL OR item_type_snapshot NOT IN ('retail', 'stock');
-    CREATE INDEX IF NOT EXISTS idx_products_item_type ON products (item_type)`)
-  addBaseColumns(
-    db,
-    'online_services',
-    'report_language business_pulse_enabled business_pulse_mode business_pulse_dashboard business_pulse_email ' +
-      'business_pulse_pdf report_daily_enabled report_weekly_enabled report_weekly_day report_weekly_time ' +
-      'report_monthly_enabled report_monthly_time transaction_email_enabled transaction_email_policy ' +
-      'transaction_email_last_error',
-  )
-  addBaseColumns(db, 'report_delivery_log', 'report_kind period_key')
-  db.exec(
-    'CREATE INDEX IF NOT EXISTS idx_report_delivery_period ON report_delivery_log (recipient, report_kind, period_key, status)',
-  )
 }
 
 /** Brings values outside their sets back into them: table, column, the values that stand, what any other becomes. */
@@ -215,6 +128,7 @@ const legalValues: readonly (readonly [table: string, column: string, legal: str
   ['business_settings', 'auto_generate_sku', '0, 1', '1'],
   ['business_settings', 'show_sku_field', '0, 1', '1'],
   ['business_settings', 'show_barcode_field', '0, 1', '1'],
+  ['business_settings', 'debts_enabled', '0, 1', '0'],
   ['online_services', 'backup_interval_hours', '24, 168, 336, 720', '24'],
   ['online_services', 'report_language', "'follow', 'en', 'rw'", "'follow'"],
   ['online_services', 'business_pulse_mode', "'important', 'full'", "'important'"],
@@ -229,6 +143,7 @@ const legalValues: readonly (readonly [table: string, column: string, legal: str
   ['online_services', 'transaction_email_enabled', '0, 1', '0'],
   ['products', 'item_type', "'retail', 'stock', 'menu'", "'retail'"],
   ['products', 'menu_production_mode', "'made_to_order', 'batch_prepared'", "'made_to_order'"],
+  ['stock_receipt_items', 'item_type_snapshot', "'retail', 'stock'", "'retail'"],
 ]
 
 const thresholds: readonly (readonly [column: string, missing: number])[] = [
@@ -330,14 +245,16 @@ export function dropOrphanedV2CaptureTriggers(db: Db): void {
 
 /** Brings a database, new or from any earlier version, to the base schema. A second run changes nothing. */
 export function ensureSchema(db: Db): void {
+  const added = new Set<string>()
   for (const [table, columns] of Object.entries(baseTables)) {
     db.exec(`CREATE TABLE IF NOT EXISTS ${table} (${columns})`)
+    for (const column of addColumns(db, table, laterColumns(columns))) added.add(`${table}.${column}`)
     if (table === 'cloud_continuity' || table === 'online_services')
       db.exec(`INSERT OR IGNORE INTO ${table} (id) VALUES (1)`)
   }
   for (const index of indexes) db.exec(`CREATE INDEX IF NOT EXISTS ${index}`)
   identify(db)
-  upgradeColumns(db)
+  upgradeRows(db, added)
   normalizeValues(db)
   seedDefaults(db)
   labelOldPayments(db)

@@ -1,8 +1,8 @@
 import { build } from '../shared/build.ts'
 
 /**
- * The base tables in their order of creation, one column a line. A later version adds columns in baseSchema.ts, which
- * takes their definitions from here. Never drop or rename one: old backups and other devices still carry them.
+ * The base tables in their order of creation, one column a line. A new line is all that a new column takes: businesses
+ * that exist get it at their next start. Never drop or rename one: old backups and other devices still carry them.
  */
 export const baseTables: Readonly<Record<string, string>> = {
   business_settings: `

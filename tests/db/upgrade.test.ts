@@ -180,8 +180,9 @@ test('a business of the last release gets every new column, and is refused nothi
   const lacking: string[] = []
   for (const [table, rules] of rulesByTable(all(memoryDatabase(), tables))) {
     const [old = [], present = []] = [released.get(table), today.get(table)]
-    // A column that came later may lack the rules at its end. An old one keeps its own, unless its table is made anew.
-    const stands = (rule: string) => present.some((own) => (old.includes(own) ? own === rule : rule.startsWith(own)))
+    // A column that came later may lack its check. An old one keeps its own, unless its table is made anew.
+    const stands = (rule: string) =>
+      present.some((own) => own === rule || (!old.includes(own) && own === rule.replace(/ CHECK\(.*/, '')))
     lacking.push(...rules.filter((rule) => !stands(rule)).map((rule) => `${table}: ${rule}`))
   }
   assert.deepEqual(lacking, [])
