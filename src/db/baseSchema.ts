@@ -48,7 +48,7 @@ const indexes = [
 
 /**
  * A table's columns as a business of an earlier version gets those that it lacks. SQLite adds none that defaults to the
- * current time: these are filled by hand. Old rows must pass a check that comes with a column, so most come without theirs.
+ * current time: these are filled by hand. Old rows must pass a check that comes with a column, so most come without.
  */
 function laterColumns(columns: string): string[] {
   return columns
