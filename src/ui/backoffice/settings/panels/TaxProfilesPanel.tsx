@@ -31,7 +31,7 @@ export function TaxProfilesPanel() {
   const profiles = data ?? (loading ? undefined : [])
   /** None for a new one. */
   const [editedId, setEditedId] = useState<number>()
-  const formOf = (known: readonly Profile[]) => taxProfileForm(known.find(({ id }) => id === editedId))
+  const formOf = (known: readonly Profile[]) => taxProfileForm(known, editedId)
   const editor = useEdits(formOf(profiles ?? []))
   const form = useRef<HTMLFormElement>(null)
   const [saved, setSaved] = useState(false)
