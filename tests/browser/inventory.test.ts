@@ -252,6 +252,8 @@ test('a category that is renamed meanwhile is neither made anew nor hides the li
 test('the inventory manager adds products but sees no costs and edits none', async () => {
   const shop = await openShop()
   await shop.staff('housekeeper', 'eric')
+  const { id: productId } = await shop.asOwner('products', 'create', { name: 'Juice' })
+  await shop.asOwner('products', 'setActive', { productId, isActive: false })
   await shop.asOwner('products', 'create', {
     name: 'Soda',
     costPrice: 350,
@@ -266,7 +268,13 @@ test('the inventory manager adds products but sees no costs and edits none', asy
       'Current stock',
       'Selling price',
     ])
-    assert.ok(await page.getByRole('button', { name: 'Add product' }).isEnabled())
+    await page.getByRole('button', { name: 'Add product' }).click()
+    const isKnown = page.getByText('This product is in the list already.')
+    await page.getByLabel('Product name').fill('soda ')
+    await isKnown.waitFor()
+    await page.getByLabel('Product name').fill('Juice')
+    await isKnown.waitFor({ state: 'hidden' })
+    await page.keyboard.press('Escape')
     await page.getByRole('tab', { name: 'Categories' }).click()
     await page.getByRole('button', { name: 'Manage business categories' }).click()
     assert.deepEqual(await page.getByRole('dialog').locator('li button').count(), 0)
