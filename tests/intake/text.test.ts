@@ -58,8 +58,19 @@ test('a text becomes rows, each with the line where it began', () => {
     ['csv', 'No,Name,Qty\n1,Tap,3\n2,Pipe,5', ['2 Tap||3|', '3 Pipe||5|']],
     ['csv', 'Name,Particulars,Unit,Qty\nJean,Pens,box,3\nMarie,Glue,pc,5', ['2 Pens|box|3|', '3 Glue|pc|5|']],
     ['csv', 'Wanted,Name,Unit,Qty\nPens,Jean,box,3\nGlue,Marie,pc,5', ['2 |box|3|', '3 |pc|5|']],
-    // What is known stands where it usually does.
-    ['paste', 'Product,Packing,Qty\nTap,box,3', ['2 Tap|box|3|']],
+    ['csv', 'Name of item,Description of item,Qty\nTap,steel,3\nPipe,PVC,5', ['2 Tap||3|', '3 Pipe||5|']],
+    ['csv', 'Item name,Item description,Qty\nSTA-001,Tap,3', ['2 Tap||3|']],
+    ['csv', 'Désignation des articles,Emballage,Qté\nStylo,boîte,3', ['2 Stylo|boîte|3|']],
+    // What is to be bought comes first. Of what is needed, some may be there.
+    ['csv', 'Item,Quantity required,Quantity in stock,Quantity to purchase\nTap,50,30,20', ['2 Tap||20|']],
+    ['csv', 'Article,Quantité demandée,Quantité accordée\nStylo,50,20', ['2 Stylo||20|']],
+    ['csv', 'Item,Required qty,In stock,Qty\nTap,50,30,20', ['2 Tap||20|']],
+    ['csv', 'Item,Quantity needed,In stock,Quantity\nTap,180,100,80', ['2 Tap||80|']],
+    ['csv', 'Ibikoresho,Ingano,Umubare\nUmuceri,25 kg,3', ['2 Umuceri||3|']],
+    // Nothing stands for an unknown heading, and a first line without figures is one of headings.
+    ['paste', 'Ibicuruzwa,Ipaki,Umubare,Igiciro cyose\nIsukari,umufuka,10,650000', ['2 Isukari|umufuka|10|']],
+    ['paste', 'Items,Rate,Qty,Total\nSugar,65000,10,650000', ['2 Sugar||10|']],
+    ['paste', 'Wanted,Pack,Pieces,Sum\nSugar,bag,10,650000', ['1 Wanted|Pack|Pieces|', '2 Sugar|bag|10|']],
     ['csv', '"Description"\n"Cement, 50 kg"\n', ['2 Cement, 50 kg|||']],
     [
       'paste',
@@ -105,6 +116,44 @@ test('a price may be headed by the currency that it is wanted in, and no cost, s
   }
 })
 
+test('neither the firm’s cost nor a line’s sum goes out as the price', () => {
+  const cases: [headings: string, lines: string, prices: string[]][] = [
+    ['Unit cost|Sales price', '10|12000|18000', ['18000']],
+    ['Unit price|Selling price per unit', '10|12000|18000', ['18000']],
+    ['Prix unitaire|Prix de vente unitaire', '10|12000|18000', ['18000']],
+    ['Price to customers|Unit cost', '10|18000|12000', ['18000']],
+    // A name that isn't known here does no harm.
+    ['Unit cost|Our price', '10|12000|18000', ['']],
+    ['Unit price|New selling price', '10|12000|18000', ['']],
+    ['Unit cost|Price', '10|5000|59000', ['']],
+    // A form's cost is its price. Days, sums and remarks are none.
+    ['Unit cost|Total cost', '1|12000|12000', ['12000']],
+    ['Days|Unit cost|Extended price', '10|3|12000|360000', ['12000']],
+    ['Unit cost|Amount|Remarks', '10|12000|120,000|Huye', ['12000']],
+    ['Unit price|Customer', '10|12000|Jean', ['12000']],
+    // The "Price" may be the sum, below titles and above totals, too.
+    ['Price per carton|Price', '10|12000|120000', ['']],
+    ['Unit price VAT excl.|Price', '10|12000|141600', ['']],
+    ['Price|Price', '||\n1|500|500\n10|12000|120000\n11||120500', ['', '500', '12000', '']],
+    // Nothing is proved by a quantity of 1, by two lamps at twice their cost, or by the number of a line.
+    ['Cost|Price', '1|12000|12000\n1|9000|9000', ['12000', '9000']],
+    ['Cost|Selling price', '2|9000|18000', ['18000']],
+    ['Cost|Price', '10|9000|11700\n2|500|1000', ['11700', '1000']],
+  ]
+  for (const [headings, lines, prices] of cases) {
+    const goods = lines.split('\n').map((line, at) => `${line.startsWith('11|') ? 'Total' : `Lamp ${at}`}|${line}`)
+    const text = [`Item|Qty|${headings}`, ...goods].join('\n').replaceAll('|', '\t')
+    const { rows } = parseTenderImportTextV24(text)
+    assert.deepEqual(
+      rows.map(({ unitPrice }) => unitPrice),
+      prices,
+      headings,
+    )
+  }
+  const { rows } = parseTenderImportTextV24('No\tItem\tQty\tPrice\n2\tTap\t100\t200')
+  assert.equal(rows[0]?.unitPrice, '200')
+})
+
 test('a text that cannot be read safely is refused', () => {
   const cases: [type: string, text: string, message: string][] = [
     ['paste', ' \n', 'Enter requirements or choose a text document'],
@@ -112,7 +161,7 @@ test('a text that cannot be read safely is refused', () => {
     ['paste', 'a,b,c,d,e,f', 'Paste 2–5 columns or add Description and Quantity headings'],
     ['paste', 'Item,Qty,Quantity\na,1,2', 'Duplicate column heading: quantity'],
     ['paste', 'Item,Article,Qty\na,b,1', 'Duplicate column heading: description'],
-    ['paste', 'Item,Unit cost,Price\na,1,2', 'Duplicate column heading: unitPrice'],
+    ['paste', 'Item,Unit price,Price per unit\na,1,2', 'Duplicate column heading: unitPrice'],
     ['paste', 'a, "b"', 'Malformed quotation mark near source line 1'],
     ['paste', 'a,1\n"b\nc"d,2', 'Unexpected text after quoted field near source line 3'],
     ['paste', 'a,1\n"b\nc,2', 'Unterminated quoted field at source line 2'],

@@ -5,8 +5,11 @@ type Rows = readonly (readonly string[])[]
 
 /** None, or several with an equal claim. */
 export function describingColumns(headings: readonly string[], data: Rows): readonly number[] {
-  if (headings.some(isStrong)) return candidatesFor('description', headings)[0] ?? []
   const goods = goodsAmong(data, headings)
+  if (headings.some(isStrong)) {
+    const [surest = [], next = []] = candidatesFor('description', headings)
+    return surest.some((column) => isStrong(headings[column] ?? '') || nameRows(goods, column)) ? surest : next
+  }
   const isUnknown = headings.map((cell) => !headingKeyOf(cell))
   const isDescribed = headings.some(
     (cell, column) => (isUnknown[column] || headingKeyOf(cell) === 'description') && holdsNames(goods, column),
@@ -28,6 +31,7 @@ export function describingColumns(headings: readonly string[], data: Rows): read
 
 /** How a row below the goods begins, which may hold a quantity and an amount as they do. */
 const sum = /total|igiteranyo|\b(vat|tva)\b/i
+export const isSumRow = (cells: readonly string[]): boolean => sum.test(cells.find((cell) => cell.trim()) ?? '')
 
 /** Titles and sums don't tell what a column holds. Only goods have a description and, behind it, a unit or a figure. */
 function goodsAmong(data: Rows, headings: readonly string[]): Rows {
@@ -37,7 +41,7 @@ function goodsAmong(data: Rows, headings: readonly string[]): Rows {
     const filled = [...cells.keys()].filter((column) => cells[column]?.trim())
     const isDescribed = filled.some((column) => describing.includes(column))
     const hasMore = filled.some((column) => column > first && !describing.includes(column))
-    return isDescribed && hasMore && !sum.test(cells[filled[0] ?? 0] ?? '')
+    return isDescribed && hasMore && !isSumRow(cells)
   })
   return goods.length > 0 ? goods : data
 }

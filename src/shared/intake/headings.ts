@@ -1,23 +1,22 @@
-/** Each of these alone makes its row the heading row. */
-const strongDescriptions = [
-  ...['description', 'item description', 'description of goods', 'designation', 'description des articles'],
-  // Of our own quotations as workbooks.
-  'description tax treatment',
-]
-
 /**
- * What buyers call their columns in English, French and Kinyarwanda, written as `normalised` leaves them. In groups, the
- * surest first: a name counts only where no column has one of a surer group. Beside a selling price, the "Unit price" is
- * what the firm itself pays; beside a unit price, the "Price" is the line's sum; beside what is required, the "Quantity" is
- * what the buyer still has. A name with a question mark may stand above a table, too, as in "Name: Jean".
+ * What columns are called in English, French and Kinyarwanda, by buyers and in the firm's own lists, in any order of the
+ * words. In groups, the surest first: a name counts only where no column has one of a surer group. Beside a selling price,
+ * the "Unit price" is what the firm itself pays; beside a unit price, the "Price" is the line's sum; beside what is to be
+ * bought, the "Quantity" is what the buyer still has. But of 180 that are needed, 100 may be there, and the "Quantity" is
+ * the rest. A name with a question mark may stand above a table, too, as in "Name: Jean".
  */
 const headings = {
   description: [
-    strongDescriptions,
+    ['description', 'description of goods', 'designation', 'description des articles', 'designation des articles'],
+    // Of our own quotations as workbooks.
+    ['description tax treatment'],
+    // Beside the name of an item, its description tells further details.
+    ['item name', 'items name'],
+    ['item description', 'items description'],
     ['particulars'],
-    ['item', 'item name', 'article', 'requirement', 'requirements', 'ibikenewe', 'ibisobanuro'],
-    ...[['items?'], ['goods?'], ['ibicuruzwa?'], ['igicuruzwa?'], ['product name?'], ['products?'], ['produits?']],
-    ...[['product?'], ['produit?']],
+    ['item', 'article', 'requirement', 'requirements', 'ibikenewe', 'ibisobanuro'],
+    ...[['items?'], ['articles?'], ['goods?'], ['ibicuruzwa?'], ['igicuruzwa?'], ['ibikoresho?']],
+    ...[['product name?'], ['products?'], ['produits?'], ['product?'], ['produit?']],
     // Often a person's.
     ['name?'],
   ],
@@ -26,18 +25,33 @@ const headings = {
     ['technical details', 'details', 'characteristics'],
     ['observation', 'observations'],
   ],
-  unit: [['unit', 'units', 'uom', 'u m', 'measure', 'unit of measure', 'unite', 'igipimo']],
+  unit: [
+    ['unit', 'units', 'uom', 'u m', 'measure', 'unit of measure', 'unite', 'igipimo'],
+    ['packing', 'packaging', 'emballage', 'ipaki'],
+  ],
   quantity: [
-    ['quantity required?', 'required quantity?', 'qty required?'],
-    ['quantite demandee?', 'quantite requise?'],
-    ['quantity', 'qty', 'qte', 'quantite', 'requested quantity', 'ingano', 'umubare'],
+    [
+      ...['quantity to purchase', 'quantity to be purchased', 'quantity to order', 'quantity to be ordered'],
+      ...['quantity to buy', 'quantity to be bought', 'quantite a commander', 'quantite a acheter'],
+      ...['umubare wo kugura', 'umubare ugomba kugurwa'],
+    ],
+    ['quantity approved', 'quantite approuvee', 'quantite accordee', 'umubare wemejwe'],
+    ['quantity required'],
+    ['quantite demandee', 'quantite requise'],
+    ['quantity', 'quantite', 'umubare'],
+    ['requested quantity', 'quantity needed'],
+    // Often a size, but "25 kg" is seen to be no quantity.
+    ['ingano'],
+    ['umubare ukenewe'],
   ],
   unitPrice: [
+    ['unit selling price', 'selling price per unit', 'unit sales price', 'unit sale price', 'prix de vente unitaire'],
     ['selling price', 'prix de vente'],
-    ...[['sale price?'], ['retail price?'], ['igiciro cyo kugurisha?']],
+    ...[['sale price'], ['sales price'], ['retail price'], ['price to customers'], ['customer price']],
+    ...[['igiciro cyo kugurisha'], ['s p']],
     ['unit price', 'price per unit', 'quoted unit price', 'prix unitaire', 'pu', 'p u', 'igiciro kuri kimwe'],
-    ['u p?'],
-    ['price', 'unit cost', 'igiciro'],
+    ['price', 'igiciro'],
+    ['unit cost'],
   ],
   sku: [['sku', 'stock keeping unit', 'product code', 'item code', 'reference sku']],
 }
@@ -45,10 +59,21 @@ const headings = {
 export type HeadingKey = keyof typeof headings
 export const headingKeys = Object.keys(headings) as readonly HeadingKey[]
 
+/** The words that count, in one order. */
+function meaningOf(cell: string): string {
+  return normalised(cell)
+    .replace(/\b(qty|quantities)\b/, 'quantity')
+    .replace(/\b(qte|quantites)\b/, 'quantite')
+    .split(' ')
+    .filter((word) => !/^(of|the|to|a|de|des)$/.test(word))
+    .sort()
+    .join(' ')
+}
+
 const known = new Map(
   headingKeys.flatMap((key) =>
     headings[key].flatMap((names, group) =>
-      names.map((name) => [name.replace('?', ''), { key, group, isDoubtful: name.endsWith('?') }] as const),
+      names.map((name) => [meaningOf(name.replace('?', '')), { key, group, isDoubtful: name.endsWith('?') }] as const),
     ),
   ),
 )
@@ -62,7 +87,7 @@ export function normalised(cell: string): string {
     .trim()
 }
 
-const headingOf = (cell: string) => known.get(normalised(cell))
+const headingOf = (cell: string) => known.get(meaningOf(cell))
 export const headingKeyOf = (cell: string): HeadingKey | undefined => headingOf(cell)?.key
 
 /** The columns whose heading may mean a field, by groups, the surest first. */
@@ -73,6 +98,16 @@ export function candidatesFor(key: HeadingKey, cells: readonly string[]): number
       [...found.keys()].filter((column) => found[column]?.key === key && found[column].group === group),
     )
     .filter((columns) => columns.length > 0)
+}
+
+/** Where the stock has a column of its own, the "Quantity" is no longer what the buyer has, but what is still wanted. */
+export function quantityColumns(cells: readonly string[]): readonly number[] {
+  const names = cells.map(meaningOf)
+  const isRest =
+    names.some((name) => /\b(stock|hand|balance)\b/.test(name)) &&
+    names.some((name) => /^(quantity|quantite)$/.test(name))
+  const open = isRest ? cells.map((cell) => (/requi|demand/i.test(cell) ? '' : cell)) : cells
+  return candidatesFor('quantity', open)[0] ?? []
 }
 
 /**
@@ -95,8 +130,11 @@ export function withoutCurrency(cells: readonly string[], currency: string): rea
 
 export const isDoubtful = (cell: string): boolean => headingOf(cell)?.isDoubtful === true
 export const isName = (cell: string): boolean => normalised(cell) === 'name'
-export const isStrong = (cell: string): boolean => strongDescriptions.includes(normalised(cell))
 export const isParticulars = (cell: string): boolean => normalised(cell) === 'particulars'
+
+/** Each of these alone makes its row the heading row. */
+export const isStrong = (cell: string): boolean =>
+  headingKeyOf(cell) === 'description' && /description|designation/.test(normalised(cell))
 
 /** Whether it needs no doubtful name to be one. */
 export function isUsualHeading(cells: readonly string[]): boolean {
@@ -116,3 +154,13 @@ export function isTableHeading(cells: readonly string[]): boolean {
   const isWide = cells.filter((cell) => cell.trim()).length >= 3
   return keys.includes('description') && (keys.includes('quantity') || (isWide && isHeadingRow(cells)))
 }
+
+/** These two may each be the price that is asked, the firm's cost or the sum. */
+export const isBarePrice = (cell: string): boolean => /^(price|igiciro)$/.test(meaningOf(cell))
+export const isUnitCost = (cell: string): boolean => meaningOf(cell) === 'cost unit'
+
+export const namesQuantity = (cell: string): boolean => /\b(quantit|qty|qte|umubare|ingano)/.test(normalised(cell))
+
+/** Also where the rest of the heading isn't known. */
+export const speaksOfSelling = (cell: string): boolean =>
+  /\b(sell|sales?\b|retail|customer|client|vente|kugurisha|mukiriya|s p\b|p v\b|pvu?\b)/.test(normalised(cell))

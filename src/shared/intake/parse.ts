@@ -5,13 +5,13 @@ import { refuseLongText } from './files.ts'
 import {
   candidatesFor,
   type HeadingKey,
-  headingKeyOf,
   headingKeys,
   isHeadingRow,
   isTableHeading,
-  isUsualHeading,
+  quantityColumns,
   withoutCurrency,
 } from './headings.ts'
+import { priceColumns } from './prices.ts'
 import { readQuoted, recordsOf, type TextRecord } from './records.ts'
 import { MOST_REQUIREMENTS, type RowSource, type TenderImportRow } from './rows.ts'
 
@@ -123,26 +123,30 @@ function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType
     columns: new Map(order?.map((key, column) => [key, column])),
     message: 'Headerless table: verify the displayed column mapping before importing.',
   }
-  if (isHeadingRow(headings)) {
-    const known = headings.map(headingKeyOf)
-    // Of "Product | Packing | Qty", what is known stands where it usually does: so does the rest.
-    const fits = known.includes(undefined) && order?.every((key, column) => [key, undefined].includes(known[column]))
-    const layout = fits && !isUsualHeading(headings) ? inOrder : { columns: columnsUnder(headings, data) }
-    return { ...layout, headings: first }
-  }
+  if (isHeadingRow(headings)) return { columns: columnsUnder(headings, data), headings: first }
   if (!delimited) {
     const message = 'Plain text retained by line. Enter unit and quantity manually; no values were inferred.'
     return { columns: new Map([['description', 0]]), message }
   }
   if (isFile) throw new Error('Use recognizable Description and Quantity column headings, or paste the table manually')
   if (!order) throw new Error('Paste 2–5 columns or add Description and Quantity headings')
+  // Words in place of the first figures are headings that aren't known here, and the last column may be the sum.
+  const isWord = (key: HeadingKey) => /^\D*\p{L}\D*$/u.test(first[order.indexOf(key)] ?? '')
+  if (isWord('quantity') && isWord('unitPrice')) inOrder.columns.delete('unitPrice')
   return inOrder
+}
+
+/** For these, the headings' order of trust isn't enough. */
+const choosers: Partial<Record<HeadingKey, typeof priceColumns>> = {
+  description: describingColumns,
+  quantity: quantityColumns,
+  unitPrice: priceColumns,
 }
 
 function columnsUnder(headings: readonly string[], data: readonly (readonly string[])[]): Layout['columns'] {
   const columns = new Map<HeadingKey, number>()
   for (const key of headingKeys) {
-    const candidates = key === 'description' ? describingColumns(headings, data) : candidatesFor(key, headings)[0]
+    const candidates = choosers[key]?.(headings, data) ?? candidatesFor(key, headings)[0]
     const [column, other] = candidates ?? []
     if (other !== undefined) throw new Error(`Duplicate column heading: ${key}`)
     if (column !== undefined) columns.set(key, column)

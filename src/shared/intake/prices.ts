@@ -1,0 +1,55 @@
+/**
+ * Which column holds the price that goes out. The firm's cost and a line's sum are figures, too, and may have any name. So
+ * in doubt it is none: an empty price is asked for, while a wrong one looks right.
+ */
+import { isSumRow } from './descriptions.ts'
+import { candidatesFor, isBarePrice, isUnitCost, namesQuantity, speaksOfSelling } from './headings.ts'
+
+/** None, or several with an equal claim. */
+export function priceColumns(headings: readonly string[], data: readonly (readonly string[])[]): readonly number[] {
+  const columns = [...headings.keys()]
+  const lines = data.filter((cells) => !isSumRow(cells)).map((cells) => cells.map(figureOf))
+  /** Of the lines in which all these columns hold one. */
+  const figuresIn = (...wanted: readonly number[]) =>
+    lines
+      .map((figures) => wanted.map((column) => figures[column] ?? 0))
+      .filter((figures) => figures.every((figure) => figure > 0))
+
+  /** Whether it is the quantity times the other column in every line, perhaps with VAT. Smaller quantities prove nothing. */
+  const isSumOf = (column: number, other: number, provingQuantity: number) =>
+    columns.some((quantity) => {
+      if (!namesQuantity(headings[quantity] ?? '') || namesQuantity(headings[other] ?? '')) return false
+      const found = figuresIn(column, quantity, other)
+      return (
+        found.some(([, count = 0]) => count >= provingQuantity) &&
+        found.every(([sum = 0, count = 0, price = 0]) => sum > count * price * 0.99 && sum < count * price * 1.2)
+      )
+    })
+  const worded = headings.map((cell, column) => {
+    // The first column numbers the lines, and 2 times 100 pieces is soon the price of something.
+    const isSum = columns.some((other) => ![0, column].includes(other) && isSumOf(column, other, 2))
+    return isBarePrice(cell) && isSum ? '' : cell
+  })
+  const [surest = []] = candidatesFor('unitPrice', worded)
+  const [chosen = -1] = surest
+  const heading = worded[chosen] ?? ''
+  if (speaksOfSelling(heading)) return surest
+
+  // Beside a "Unit cost", the "Price" is the firm's own or the line's sum with VAT, transport or days in it.
+  const isCost = isUnitCost(heading)
+  if ((isCost && headings.some(isBarePrice)) || (isBarePrice(heading) && headings.some(isUnitCost))) return []
+  const mayHoldPrice = (other: number) => {
+    const found = figuresIn(chosen, other)
+    // Row numbers, days and stocks are far below what goods cost. Goods may well sell at twice their cost.
+    return found.length > 0 && found.every(([cost = 0, price = 0]) => price > cost / 100) && !isSumOf(other, chosen, 3)
+  }
+  const isRival = (cell: string) =>
+    speaksOfSelling(cell) || (isCost && !namesQuantity(cell) && !/total|extended|cyose/i.test(cell))
+  return headings.some((cell, other) => !surest.includes(other) && isRival(cell) && mayHoldPrice(other)) ? [] : surest
+}
+
+/** Of "12,000 Frw", too, but not of "25 kg". */
+function figureOf(text: string): number {
+  const [, figure = ''] = /^(?:\p{L}{3}\b)?\s*(\d[\d\s.,]*)(?:\p{L}{3}|\/=)?$/u.exec(text.trim()) ?? []
+  return Number(figure.replace(/[\s,](?=\d{3}(?!\d))/g, ''))
+}
