@@ -459,6 +459,23 @@ test('what one customer chose holds for no other, also when he leaves without bu
   await page.getByRole('button', { name: 'Cash', pressed: true }).waitFor()
 })
 
+test('a customer who pays in dollars leaves a deposit in francs, and the field says so', async () => {
+  shop.sql('UPDATE business_settings SET debts_enabled = 1')
+  await shop.asOwner('trading', 'configureCurrencies', { baseCurrency: 'RWF', enabledCurrencies: [{ code: 'USD' }] })
+  await openTill()
+  await scan(soda)
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await cart().getByRole('button', { name: 'Currency & tax' }).click()
+  await page.getByLabel('Customer currency').selectOption('USD')
+  await page.keyboard.type('1300')
+  await page.getByLabel('Customer credit').click()
+  await page.getByLabel('Amount paid now (RWF)').waitFor()
+  await page.getByLabel('Split payment').click()
+  await page.getByLabel('Amount (RWF)').waitFor()
+  await page.getByLabel('Customer currency').selectOption('RWF')
+  await page.getByLabel('Amount', { exact: true }).waitFor()
+})
+
 test('a refused sale can be tried again at once, at the taxes and prices of now', async () => {
   const vat = (rateBps: number) => ({
     name: 'VAT',

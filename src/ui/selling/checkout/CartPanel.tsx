@@ -86,6 +86,7 @@ function SettlementFields({ sale, focusSearch }: Pick<CartPanelProps, 'sale' | '
         set={change}
         methods={sale.methods}
         total={sale.totals.gross}
+        currency={form.currency && sale.baseCurrency}
         check={sale.check}
         focusSearch={focusSearch}
       />

@@ -29,6 +29,8 @@ interface PaymentFieldsProps {
   readonly set: (changes: Partial<SettlementForm>) => void
   readonly methods: readonly PaymentMethod[]
   readonly total: number
+  /** The books' currency, where the customer has another: 20 dollars were typed into a field for francs. */
+  readonly currency: string | undefined
   readonly check: SettlementCheck
   /** After a choice that needs no typing the scanner is next. */
   readonly focusSearch: () => void
@@ -129,6 +131,8 @@ export function PaymentFields(props: PaymentFieldsProps) {
   )
 }
 
+const withCurrency = (label: string, currency: string | undefined) => (currency ? `${label} (${currency})` : label)
+
 /** What a switch has just opened may lie below the fold: the focus goes there, and the view follows. */
 function useFirstField<Block extends HTMLElement>(selector: string): RefObject<Block | null> {
   const block = useRef<Block>(null)
@@ -143,7 +147,7 @@ function useFirstField<Block extends HTMLElement>(selector: string): RefObject<B
   return block
 }
 
-function SplitRows({ form, set, methods, total }: PaymentFieldsProps) {
+function SplitRows({ form, set, methods, total, currency }: PaymentFieldsProps) {
   const { t } = useSession()
   const { rows } = form
   const block = useFirstField<HTMLDivElement>('input')
@@ -163,7 +167,7 @@ function SplitRows({ form, set, methods, total }: PaymentFieldsProps) {
             options={methods.map(({ code, label }) => [code, label, code !== row.method && isUsed(code)])}
           />
           <NumberField
-            label={t('amount')}
+            label={withCurrency(t('amount'), currency)}
             value={row.amount}
             min="1"
             step="1"
@@ -192,7 +196,7 @@ function SplitRows({ form, set, methods, total }: PaymentFieldsProps) {
 }
 
 /** The amount paid now stays while credit is on, whatever was typed: it must be possible to correct it. */
-function CreditFields({ form, set, methods, total, check }: PaymentFieldsProps) {
+function CreditFields({ form, set, methods, total, currency, check }: PaymentFieldsProps) {
   const { t } = useSession()
   const block = useFirstField<HTMLDivElement>('input')
   const field = <Name extends 'customerName' | 'customerPhone' | 'note' | 'initialAmount' | 'initialReference'>(
@@ -225,7 +229,7 @@ function CreditFields({ form, set, methods, total, check }: PaymentFieldsProps) 
         {!form.split && (
           <NumberField
             wide
-            label={t('amountPaidNow')}
+            label={withCurrency(t('amountPaidNow'), currency)}
             help={t('amountPaidNowHelp')}
             {...field('initialAmount')}
             min="0"
