@@ -559,6 +559,9 @@ test('the next delivery and the next supplier option say what they are for, and 
     assert.equal(await field('Unit cost').evaluate((cost: HTMLInputElement) => cost.validity.valid), isRight, currency)
   }
   await field('Currency').selectOption('USD')
+  await field('FX rate').fill('1.000')
+  await field('FX rate').press('Enter')
+  await sees('Write 1000 or 1.0000.')
   await field('FX rate').fill('1000')
   await button('Record supplier option').click()
   await sees('Supplier option recorded')
