@@ -254,8 +254,11 @@ test('a press elsewhere takes what the arrow points at, and a button does no mor
   assert.equal(await chooseAndPress(send, 'ArrowDown'), 'box')
   assert.equal(await refusals.count(), 0)
   assert.ok(await unit.evaluate((select) => select === document.activeElement), 'the next Enter presses no button')
+  const hint = page.getByText('Nothing else was done yet: press the button again.')
+  assert.equal(await hint.count(), 1)
   assert.equal(await chooseAndPress(send, 'ArrowDown', 'Escape'), 'pcs')
   await refusals.waitFor()
+  assert.equal(await hint.count(), 0, 'nobody is to press once more')
 })
 
 test('a day is written day first on every computer, and a field says itself what it refuses', async () => {

@@ -116,6 +116,7 @@ export function Overlays() {
           <Button onClick={() => toast.error('The printer does not answer')}>Error</Button>
           <Button onClick={() => toast.info('The list was updated')}>Information</Button>
           <Button onClick={() => toast.step('Delivery accepted · Next: Create invoice')}>Step</Button>
+          <Button onClick={() => toast.hint('Nothing was done yet: press the button again')}>Hint</Button>
           <Button icon="print" onClick={(event) => printOnly(event.currentTarget.closest('.sample') as Element)}>
             Print this box
           </Button>

@@ -6,7 +6,7 @@ export const REFUSAL_EVENT = 'quillmart:refusal'
 export interface ToastEvent {
   readonly id: number
   readonly message: string
-  readonly kind: 'success' | 'error' | 'info' | 'step'
+  readonly kind: 'success' | 'error' | 'info' | 'step' | 'hint'
 }
 
 let lastId = 0
@@ -23,4 +23,6 @@ export const toast = {
   info: (message: string) => showToast(message, 'info'),
   /** One success of several in a row. It takes the last one's place, and stays longer, since it says what comes next. */
   step: (message: string) => showToast(message, 'step'),
+  /** What to do now. It goes with the next press that does something, or somebody would do it once more. */
+  hint: (message: string) => showToast(message, 'hint'),
 }

@@ -1,3 +1,5 @@
+import { presentText } from '../hooks/text.tsx'
+import { toast } from '../toast.ts'
 import { chooseByPress } from './chooseByKey.ts'
 
 /** How long a button that has come under the resting mouse takes no press: time enough to see what lies there now. */
@@ -165,6 +167,16 @@ export function dropPress(): void {
   isHeldUp = true
 }
 
+function sayPressAgain(): void {
+  const { l } = presentText()
+  toast.hint(
+    l(
+      'Your choice was taken. Nothing else was done yet: press the button again.',
+      'Ibyo wahisemo byafashwe. Nta kindi cyakozwe: ongera ukande buto.',
+    ),
+  )
+}
+
 /** The buttons that go on with a figure. Those of a choice don't, nor do those of the sidebar. */
 const heldUp = 'button:not([data-press="often"], [aria-pressed], [role="tab"], aside *)'
 
@@ -194,7 +206,10 @@ export function guardClicks(): void {
   hear('mousedown', (event) => {
     pressed = controlUnder(event)
     left = document.activeElement
-    if (!series.isQuick()) isHeldUp = hasChosen || chooseByPress(pressed)
+    if (!series.isQuick()) {
+      hasChosen ||= chooseByPress(pressed)
+      isHeldUp = hasChosen
+    }
     // At the click it would be too late: the button would have the focus, and a press beside a dialog have closed it.
     if (!isMeant(pressed)) drop(event)
   })
@@ -207,6 +222,7 @@ export function guardClicks(): void {
     const isDropped = isHeldUp && pressed.matches(heldUp)
     // Else the next Enter would press the button.
     if (isDropped && left instanceof HTMLElement) left.focus({ preventScroll: true })
+    if (isDropped && hasChosen) sayPressAgain()
     if (isDropped || !isMeant(control)) drop(event)
     else rest.begin(control, event)
   })

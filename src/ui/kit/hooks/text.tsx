@@ -30,3 +30,6 @@ export function TextProvider({ lang, children }: { lang: string; children: React
 export function useText(): Text {
   return useContext(TextContext)
 }
+
+/** The same for what listens on the window, outside all components. */
+export const presentText = (): Text => textOf(document.documentElement.lang)

@@ -10,7 +10,7 @@ import { useFailureText } from './Notice.tsx'
 const SHOWN_FOR = 4200
 /** For what says how to go on. */
 const LONG_SHOWN_FOR = 7000
-const signs = { success: 'check', error: 'alert', info: 'info', step: 'check' } as const
+const signs = { success: 'check', error: 'alert', info: 'info', step: 'check', hint: 'info' } as const
 
 /** Where the short messages of `toast` appear. Outside the page, so that an open dialog does not put them to sleep. */
 export function ToastViewport() {
@@ -29,7 +29,7 @@ export function ToastViewport() {
       setToasts((shown) => [...shown.filter(({ kind }) => !isStep || kind !== 'step').slice(-3), toast])
       setTimeout(
         () => setToasts((shown) => shown.filter((other) => other.id !== toast.id)),
-        isStep || adviceFor(toast.message) ? LONG_SHOWN_FOR : SHOWN_FOR,
+        isStep || toast.kind === 'hint' || adviceFor(toast.message) ? LONG_SHOWN_FOR : SHOWN_FOR,
       )
     }
     const goOn = () => {
@@ -38,10 +38,13 @@ export function ToastViewport() {
     // Only the successes from before the last press or key: a command may succeed, and the reload after it fail.
     const giveWay = () =>
       setToasts((shown) => shown.filter(({ id, kind }) => id > newestSeen || (kind !== 'success' && kind !== 'step')))
+    const endHint = () => setToasts((shown) => shown.filter(({ kind }) => kind !== 'hint'))
     const listening = new AbortController()
     const { signal } = listening
     window.addEventListener(TOAST_EVENT, show, { signal })
     window.addEventListener(REFUSAL_EVENT, giveWay, { signal })
+    // `guardClicks` lets no press get here that does nothing.
+    window.addEventListener('click', endHint, { signal, capture: true })
     for (const press of ['pointerdown', 'keydown']) window.addEventListener(press, goOn, { signal, capture: true })
     return () => listening.abort()
   }, [])
