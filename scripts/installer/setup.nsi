@@ -1,7 +1,8 @@
 ; The installer, for the current user and without administrator rights. The shop's data lie in %APPDATA%\Quillmart,
 ; which nothing here may touch. KILOBYTES comes from make.ts.
 
-SetCompressor /SOLID lzma
+; Packed as one piece, all would go through a temporary file first, and need its space twice.
+SetCompressor lzma
 SetCompressorDictSize 32
 
 !include common.nsh
@@ -81,6 +82,24 @@ Function .onInit
   ${IfNot} ${RunningX64}
   ${OrIfNot} ${AtLeastWin10}
     MessageBox MB_ICONSTOP "Orvanta needs the 64-bit edition of Windows 10 or later." /SD IDOK
+    Abort
+  ${EndIf}
+  ; An earlier version goes first, and makes room.
+  ${If} ${FileExists} "$INSTDIR\Uninstall.exe"
+    ReadRegDWORD $0 HKCU "${ENTRY}" EstimatedSize
+  ${EndIf}
+  IntOp $0 ${KILOBYTES} - $0
+  IntOp $0 $0 / 1024
+  ; Files also take what is left of their last blocks.
+  IntOp $0 $0 + 10
+  StrCpy $1 $INSTDIR 2
+  System::Call 'kernel32::GetDiskFreeSpaceEx(t "$1\", *l .r2, p 0, p 0) i .r3'
+  System::Int64Op $2 / 1048576
+  Pop $2
+  ${If} $3 <> 0
+  ${AndIf} $2 < $0
+    MessageBox MB_ICONSTOP "Orvanta needs $0 MB of free space on $1, and finds only $2 MB. Make room there, then \
+      start this again. Nothing has been changed." /SD IDOK
     Abort
   ${EndIf}
 FunctionEnd
