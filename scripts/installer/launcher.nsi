@@ -57,7 +57,8 @@ Section
   ; Virus scanners that read encrypted traffic sign it anew, with an authority that only the system's own store holds.
   ExecShell "open" "$EXEDIR\node.exe" '--use-system-ca "$EXEDIR\src\app\start.mjs" --installed' SW_HIDE
   ${If} ${Errors}
-    MessageBox MB_ICONSTOP "Orvanta could not start. Install it again: your business data stay as they are."
+    ; Left open behind the installer, it would hold this file, which that must replace.
+    MessageBox MB_ICONSTOP|MB_TOPMOST "Orvanta could not start. Install it again: your business data stay as they are."
     SetErrorLevel 1
   ${EndIf}
 SectionEnd
