@@ -15,6 +15,7 @@ const leftOut = ['src/ui', 'dist/made-from'].map((path) => join(project, path))
 const neverLoaded = [
   '**/*.map',
   '**/*.d.{ts,mts,cts}',
+  '**/test{,.js}',
   // The cores with "lstm" in their names look like ours, but under Node the library always takes the full ones.
   'tesseract.js-core/{*.wasm.js,*-lstm.*}',
   'tesseract.js/{dist,docs,examples,scripts}',
