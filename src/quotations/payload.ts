@@ -190,7 +190,10 @@ function buildLine(db: Db, terms: LineTerms, line: Untrusted<QuotationLineInput>
   const specification = optionalText(line.specification, longestTexts.specification)
   const quantity = roundBaseQuantityV3(asNumber(line.quantity))
   if (!Number.isFinite(quantity) || quantity <= 0) throw new Error(`${name} quantity must be greater than zero`)
-  const price = isBlank(line.unitPrice) ? product?.sellingPrice : requiredAmount(line.unitPrice, `${name} unit price`)
+  // A product whose price nobody has entered stands at 0. Only a typed 0 gives it away.
+  const price = isBlank(line.unitPrice)
+    ? product?.sellingPrice || undefined
+    : requiredAmount(line.unitPrice, `${name} unit price`)
   if (price === undefined) throw new Error(`${name}: enter a verified unit price`)
   if (product) checkPrice(terms.pricePolicy, product, price)
   const amount = lineTotal(price, quantity)

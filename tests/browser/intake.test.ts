@@ -71,3 +71,40 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     await shop.stop()
   }
 })
+
+test('a price is asked for where the list has no plain figure and the catalogue none', async () => {
+  const shop = await openShop({ setup: { businessSubcategory: 'Quotations' } })
+  await shop.asOwner('products', 'create', { name: 'Tent', category: 'Camping', costPrice: 30_000, sellingPrice: 0 })
+  const { page, close } = await openWindow(shop, { width: 1100, height: 700 })
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const leftOut = page.getByText('Prices left out')
+  try {
+    await signIn(page, 'owner')
+    await page.getByRole('navigation').getByRole('button', { name: 'Quotations' }).click()
+    await page.getByRole('button', { name: 'New quotation' }).first().click()
+    await press('Upload / paste quote lines')
+    await press('Enter manually / paste table')
+    await page
+      .getByLabel('Paste a table')
+      .fill('Product\tUnit\tQty\tUnit cost\tSales price\nTent\tpcs\t2\t30000\t45,000')
+    await press('Build editable preview')
+    await leftOut.waitFor()
+    await page.getByLabel('Unit price row 1').fill('45000')
+    await leftOut.waitFor({ state: 'detached' })
+    await page.getByLabel('Unit price row 1').fill('')
+    await leftOut.waitFor()
+    await page.getByLabel('I reviewed the descriptions').check()
+    await press('Continue to product matching')
+    await press('Add reviewed lines to draft')
+    await press('Create draft')
+    await page.getByText('Fill this in.').waitFor()
+    const price = page.getByLabel('Unit price (RWF)')
+    assert.equal(await price.evaluate((field) => field === document.activeElement), true)
+    await price.fill('0')
+    await press('Create draft')
+    await page.getByText('Quotation created').waitFor()
+  } finally {
+    await close()
+    await shop.stop()
+  }
+})

@@ -78,7 +78,7 @@ test('a faulty draft is refused whole', async () => {
 })
 
 test('a salesperson quotes only the prices that the business trusts her with', async () => {
-  const { shop, asGrace, tenPaper } = await openQuotingFirm()
+  const { shop, asGrace, tenPaper, product } = await openQuotingFirm()
   shop.sql('UPDATE products SET min_sell_price = 4500')
   const cases: [policy: string, price: number, refusal?: string][] = [
     ['none', 5000],
@@ -93,6 +93,10 @@ test('a salesperson quotes only the prices that the business trusts her with', a
     const saving = asGrace('create', { lines: [{ ...tenPaper, unitPrice, priceOverrideReason: 'Volume' }] })
     await (refusal ? refuses(saving, refusal) : saving)
   }
+  // Nobody has entered its price. Only a typed 0 gives it away.
+  const tent = { productId: await product('Tent', { costPrice: 30_000, sellingPrice: 0 }), quantity: 1 }
+  await refuses(asGrace('create', { lines: [tent] }), 'Tent: enter a verified unit price')
+  await asGrace('create', { lines: [{ ...tent, unitPrice: 0 }] })
 })
 
 test('a quotation moves only along its statuses, on its own device, and every step reaches the journal', async () => {

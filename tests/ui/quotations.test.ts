@@ -96,6 +96,8 @@ test('a price goes with the product that brought it, and stays where a person ty
   assert.deepEqual([chosen.unitPrice, withProduct(chosen, rope).unitPrice], ['5000', '900'])
   assert.equal(withProduct(withProduct(chosen, undefined), rope).unitPrice, '900')
   assert.equal(withProduct({ ...chosen, unitPrice: '4500' }, rope).unitPrice, '4500')
+  const unpriced = withProduct(chosen, { id: 5, name: 'Tent', sku: null, unit: 'pcs', sellingPrice: 0 })
+  assert.deepEqual([unpriced.unitPrice, withProduct(unpriced, rope).unitPrice], ['', '900'])
 })
 
 test('a draft that is opened again changes neither its product nor its tax unseen', async () => {

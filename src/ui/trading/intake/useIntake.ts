@@ -117,7 +117,7 @@ export function useIntake(currency: string, precision: number) {
     review(() => parseTenderImportTextV24(text, inspection.extension, currency), [], [correct])
   }
 
-  const unpriced = rows.filter(({ leftOutPrice }) => leftOutPrice).map(({ sourceRow }) => sourceRow)
+  const unpriced = rows.filter((row) => row.leftOutPrice && !row.unitPrice.trim()).map(({ sourceRow }) => sourceRow)
   const leftOut = l(
     'Prices left out, because they are 0 or no plain figures: source rows ',
     'Ibiciro byasizwe kuko ari 0 cyangwa atari imibare isomeka: imirongo y’inkomoko ',

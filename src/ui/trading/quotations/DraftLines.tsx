@@ -108,6 +108,8 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
     const price = byId.get(productId)?.sellingPrice
     return price === undefined ? undefined : formatQuantity(price)
   }
+  /** Nobody has entered one: an empty field would give the goods away. */
+  const hasNoCatalogPrice = ({ productId }: QuotationDraftLine) => byId.get(productId)?.sellingPrice === 0
   /** The product of a line with another price than the catalogue's. */
   const repriced = ({ productId, unitPrice }: QuotationDraftLine) => {
     const product = byId.get(productId)
@@ -179,8 +181,8 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
         <NumberField
           min="0"
           step="1"
-          required={row.line.kind !== 'catalog'}
-          placeholder={catalogPrice(row.line)}
+          required={row.line.kind !== 'catalog' || hasNoCatalogPrice(row.line)}
+          placeholder={hasNoCatalogPrice(row.line) ? undefined : catalogPrice(row.line)}
           help={repriced(row.line) && `${l('In the catalogue:', 'Muri kataloge:')} ${catalogPrice(row.line)}`}
           {...field(row, 'unitPrice', titles.price)}
         />

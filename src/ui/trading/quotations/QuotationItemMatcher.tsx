@@ -237,11 +237,11 @@ function useColumns(
       cell: (row) => {
         const { product, sourcePrice } = row
         if (!sourcePrice) return said(l('Unpriced', 'Nta giciro'))
-        const quoted = product && atCatalogPrice.includes(row) && ` → ${formatQuantity(product.sellingPrice)}`
+        const catalogPrice = product?.sellingPrice ? formatQuantity(product.sellingPrice) : '—'
         return (
           <span className="quotation-beside">
             {formatQuantity(sourcePrice)}
-            {quoted}
+            {atCatalogPrice.includes(row) && ` → ${catalogPrice}`}
           </span>
         )
       },

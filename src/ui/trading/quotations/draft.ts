@@ -168,11 +168,11 @@ export function withKind(line: QuotationDraftLine, kind: QuotationLineKind): Quo
   return { ...emptyQuotationLine(kind), quantity: line.quantity, priceOverrideReason: line.priceOverrideReason }
 }
 
-/** A typed price stays. The catalogue's goes with its product. */
+/** A typed price stays. The catalogue's goes with its product; 0 is none, and would give the goods away unseen. */
 export function withProduct(line: QuotationDraftLine, product: CatalogItem | undefined): QuotationDraftLine {
   const typed = line.unitPrice === line.catalogPrice ? '' : line.unitPrice
   const catalogPrice = String(product?.sellingPrice ?? '')
-  return { ...line, productId: idText(product), catalogPrice, unitPrice: typed || catalogPrice }
+  return { ...line, productId: idText(product), catalogPrice, unitPrice: typed || String(product?.sellingPrice || '') }
 }
 
 export function draftInput(form: QuotationDraftForm): QuotationDraftInput {
