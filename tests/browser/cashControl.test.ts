@@ -228,7 +228,9 @@ test('the owner approves, voids, and closes and saves only the day that is in si
 })
 
 test('a past sale is found, and its copy reads as on its day', async () => {
-  await counter.shop.asOwner('credit', 'recordPayment', { saleId: sales.onCredit.saleId, amount: 3000 })
+  const { saleId } = sales.onCredit
+  await counter.shop.asOwner('credit', 'recordPayment', { saleId, amount: 3000 })
+  counter.shop.sql("UPDATE sales SET credit_note = 'Son pays on Friday' WHERE id = ?", saleId)
   await enter('owner', 'sales')
   await sees(`Eric · ${t('voided')}`)
   await looksRight()
@@ -244,13 +246,14 @@ test('a past sale is found, and its copy reads as on its day', async () => {
   await page.getByLabel(t('rowsPerPage')).selectOption('50')
   await page.locator('[data-outdated]').waitFor({ state: 'detached' })
   await button('view').click()
+  await sees('Son pays on Friday')
   // Closed before the answer, it is on record all the same.
   const recorded = window.hold('control', 'recordReprint')
   const copy = reprinted()
   await page.locator('[aria-busy]', { hasText: t('reprintReceipt') }).waitFor()
   await page.keyboard.press('Escape')
   recorded()
-  assert.match(await copy, /Amount paid nowRWF 2,500Amount dueRWF 6,500/)
+  assert.match(await copy, /Amount paid nowRWF 2,500Amount dueRWF 6,500(?!.*Son pays)/)
 })
 
 test('a return on a debt says what is really paid back', async () => {

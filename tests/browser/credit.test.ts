@@ -40,6 +40,7 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   await button('Open account').click()
   await page.setViewportSize({ width: 1100, height: 700 })
   await dialog.getByText('0722 555 010 · 2 open debts').waitFor()
+  await dialog.getByText('Son pays on Friday').waitFor()
   await page.keyboard.type('11301')
   assert.ok(await button('Record customer payment').isDisabled())
 
@@ -64,6 +65,7 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   const [sheet, ...more] = await lastPrinted()
   assert.ok(sheet && sheet.width > sheet.height && more.length === 0)
   assert.match(sheet.text, /Outstanding 5,300 RWF .* Historical/)
+  assert.doesNotMatch(sheet.text, /Son pays/)
 
   shop.sql("UPDATE business_settings SET language = 'rw'")
   await page.reload()
@@ -88,6 +90,7 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   // The paid sale stays open above a list that no longer has it.
   await button('Ideni ku igurisha').click()
   await button('Reba').click()
+  await dialog.getByText('Son pays on Friday').waitFor()
   await dialog.getByLabel('Amafaranga', { exact: true }).fill('4700')
   await sound('sale in Kinyarwanda')
   await button('Andika ubwishyu').click()

@@ -67,6 +67,7 @@ test('the inventory manager receives goods, but never as a gift by mistake', asy
   await page.locator('summary').click()
   await field('Bank fees (RWF)').fill('3000')
   await field('Payment arrangement').selectOption('debt')
+  await field('Note').last().fill('Half when the truck is back')
   await sound()
   await button('Receive delivery').click()
   await sees('10,004.00 USD · 14,205,680 RWF')
@@ -107,6 +108,7 @@ test('figures are booked in the unit for which they were typed, also where their
 test('a part of a debt is paid once, by its button alone', async () => {
   await openTab('Supplier payables')
   await button('View').click()
+  await sees('Half when the truck is back')
   await field('Amount (USD)').fill('4004')
   await field('Payment FX: 1 USD = ? RWF').fill('1450')
   await page.keyboard.press('Enter')

@@ -34,6 +34,7 @@ export async function hillBakery(shop: CreditShop) {
   const bread = await shop.sellOnCredit('Hill Bakery', shop.bread, 10, {
     creditCustomerPhone: '0722 555 010',
     creditDueDate: '2026-06-20',
+    creditNote: 'Son pays on Friday',
     payments: [{ method: 'cash', amount: 2500 }],
   })
   const again = { creditCustomerPhone: '+250 722-555-010', creditDueDate: '2026-06-05' }

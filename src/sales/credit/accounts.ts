@@ -32,6 +32,7 @@ export interface CustomerCreditDebt extends Debtor {
   readonly dueDate: string | null
   readonly createdAt: string
   readonly status: SaleStatus
+  readonly creditNote: string | null
   readonly salesperson: string
   readonly paid: number
   readonly adjusted: number
@@ -153,7 +154,8 @@ function debtsOf(db: Db, accountId: string): CustomerCreditDebt[] {
       all<CustomerCreditDebt>(
         db,
         `SELECT s.id AS saleId, s.sale_number AS saleNumber, ${debtor}, s.total + 0.0 AS total,
-           s.credit_due_date AS dueDate, s.created_at AS createdAt, s.status, u.full_name AS salesperson,
+           s.credit_due_date AS dueDate, s.created_at AS createdAt, s.status,
+           s.credit_note AS creditNote, u.full_name AS salesperson,
            ${paidSql('s')} + 0.0 AS paid, ${adjustedSql('s')} + 0.0 AS adjusted,
            ${outstandingSql('s')} + 0.0 AS outstanding, ? AS accountId
          FROM sales s JOIN users u ON u.id = s.salesperson_id

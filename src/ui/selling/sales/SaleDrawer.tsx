@@ -39,6 +39,7 @@ export function SaleDrawer({ sale, onClose }: { readonly sale: SaleDetail; reado
             t('amountDue'),
             debtor && <span className={sale.outstanding > 0 ? 'danger' : 'good'}>{money(sale.outstanding)}</span>,
           ],
+          [t('note'), sale.creditNote],
         ]}
       />
       <div ref={paper} className="sale-paper">

@@ -1,4 +1,5 @@
 import type { CustomerCreditDebt, CustomerCreditPaymentLine } from '../../../../sales/credit/accounts.ts'
+import { dotted } from '../../../../shared/format/joined.ts'
 import { formatDateTime, formatDay } from '../../../kit/format/dates.ts'
 import { Badge, Button, type Column, PagedTable, Panel, TwoLines, useSession } from '../../../kit/index.ts'
 
@@ -13,7 +14,9 @@ export function AccountSales({ debts, busy, onSave }: Saving & { readonly debts:
   const columns: Column<CustomerCreditDebt>[] = [
     {
       title: l('Sale', 'Igurisha'),
-      cell: (debt) => <TwoLines title={debt.saleNumber} detail={`${t('soldBy')} ${debt.salesperson}`} />,
+      cell: ({ saleNumber, salesperson, creditNote }) => (
+        <TwoLines title={saleNumber} detail={dotted(`${t('soldBy')} ${salesperson}`, creditNote)} />
+      ),
     },
     {
       title: l('Due', 'Igihe ntarengwa'),

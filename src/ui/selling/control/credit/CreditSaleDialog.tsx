@@ -1,4 +1,5 @@
 import type { CreditPayment, OpenedCreditSale } from '../../../../sales/credit/payments.ts'
+import { dotted } from '../../../../shared/format/joined.ts'
 import { formatDateTime } from '../../../kit/format/dates.ts'
 import {
   type Column,
@@ -62,7 +63,7 @@ export function CreditSaleDialog({ sale, method, onPaid, onClose }: Props) {
       size="wide"
       eyebrow={sale.saleNumber}
       title={`${t('customerCredit')} · ${sale.customerName}`}
-      description={`${sale.customerPhone || t('noPhone')} · ${t('soldBy')} ${sale.salesperson}`}
+      description={dotted(sale.customerPhone || t('noPhone'), `${t('soldBy')} ${sale.salesperson}`, sale.creditNote)}
       onClose={onClose}
       {...(outstanding > 0 && { onSubmit: record })}
       submitLabel={t('recordPayment')}

@@ -1,3 +1,4 @@
+import { dotted } from '../../../../shared/format/joined.ts'
 import { toNumber } from '../../../../shared/format/numbers.ts'
 import { formatDay } from '../../../kit/format/dates.ts'
 import { smallestAmount } from '../../../kit/format/numbers.ts'
@@ -86,7 +87,11 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
     <Dialog
       eyebrow={payable.receiptNumber ?? ''}
       title={payable.supplier}
-      description={`${payable.supplierReference ?? t('noReference')} · ${t('recordedBy')} ${payable.receivedBy}`}
+      description={dotted(
+        payable.supplierReference ?? t('noReference'),
+        `${t('recordedBy')} ${payable.receivedBy}`,
+        payable.creditNote,
+      )}
       size="wide"
       onClose={onClose}
       {...(outstanding > 0 && { onSubmit: pay })}
