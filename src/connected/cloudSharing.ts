@@ -30,5 +30,5 @@ export async function updateCloudSharingV24(
   await refreshCloudSharingV24(link)
   const details = { revision: saved.body.revision, enabled: saved.body.enabled }
   audit(db, { user: session.userId, action: 'CLOUD_SHARING_POLICY_UPDATED', type: 'business_settings', id: 1, details })
-  return { ...saved.body, setupWarning: await publishAfterSharingChange(db, stillAllowed) }
+  return { ...saved.body, setupWarning: await publishAfterSharingChange(db) }
 }

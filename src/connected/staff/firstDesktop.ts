@@ -6,17 +6,18 @@ import { asText } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { identity } from '../../journal/outbox.ts'
 import { messageOf } from '../../shared/messageOf.ts'
-import { isShared, refreshCloudSharingV24, sharingLocalV24 } from '../../sync/sharing.ts'
+import { refreshCloudSharingV24, sharingLocalV24 } from '../../sync/sharing.ts'
 import { isSyncStopped } from '../../sync/state.ts'
 import { openLink, request } from '../../sync/transport.ts'
 import { publishSharedConfigurationV24 } from '../configuration/publication.ts'
+import { refreshBusinessConfigurationV24, sharesSettings } from '../configuration/refresh.ts'
 import { isConfigured } from '../configuration/state.ts'
 import type { AccountCredentials } from '../enrolment/account.ts'
 import { areCredentialsPublished } from './credentials.ts'
 import { isDirectoryPublished } from './directory.ts'
 import { publishStaffDirectoryV24 } from './publication.ts'
 
-/* What the desktop on which the business was founded does for all others, until it is managed itself. */
+/* What the desktop on which the business was founded does for all others. */
 
 export async function setupOwnerCloudAccountV24(
   { db, session, hold }: Request,
@@ -56,22 +57,19 @@ export async function setupOwnerCloudAccountV24(
  */
 const publishEverything = (db: Db) => publishStaffDirectoryV24(db, { enableStaffAuthentication: true })
 
-/** Where the settings are shared, no other computer can join before they have been published once. */
-async function publishFirstSettings(db: Db, stillAllowed: () => void): Promise<null> {
-  if (isShared(sharingLocalV24(db), 'settings') && !isConfigured(db))
-    await publishSharedConfigurationV24(db, {}, stillAllowed)
-  return null
-}
-
 async function makeReady(db: Db, stillAllowed: () => void): Promise<string | null> {
-  const link = !existingManagedStaffContextV24(db) && openLink(db)
+  // A desktop that joined has its staff and settings from the first one.
+  const link = tenderPolicyAuthorityV24(db).editable && openLink(db)
   // Where no pass runs no renewal arrives: as a managed desktop it would turn its cashiers away tomorrow.
   if (!link || isSyncStopped(db)) return null
-  // Before the first pass nothing says yet whether the settings go along, and there is no second time.
+  // Before the first pass nothing says yet whether the settings go along.
   if (!sharingLocalV24(db)) await refreshCloudSharingV24(link)
-  if (!isDirectoryPublished(db) || !areCredentialsPublished(db))
+  if (!existingManagedStaffContextV24(db) && !(isDirectoryPublished(db) && areCredentialsPublished(db)))
     return (await publishEverything(db)).ok ? null : 'Employee directory needs review before joining can complete'
-  return publishFirstSettings(db, stillAllowed)
+  // Without them no other computer can join. Where a restore has lost them here, the cloud has them.
+  if (sharesSettings(db) && !isConfigured(db) && !(await refreshBusinessConfigurationV24(link)).ready)
+    await publishSharedConfigurationV24(db, {}, stillAllowed)
+  return null
 }
 
 let primaryStaffSetupInFlightV24: Promise<string | null> | undefined
@@ -87,11 +85,9 @@ export function ensurePrimaryDesktopStaffReadyV24(db: Db, stillAllowed: () => vo
 }
 
 /** After the owner has chosen what to share, whatever that is. It answers a warning, and never fails. */
-export async function publishAfterSharingChange(db: Db, stillAllowed: () => void): Promise<string | null> {
+export async function publishAfterSharingChange(db: Db): Promise<string | null> {
   await primaryStaffSetupInFlightV24
-  // A desktop that joined has its settings from the first one.
-  if (!tenderPolicyAuthorityV24(db).editable) return null
-  if (existingManagedStaffContextV24(db)) return publishFirstSettings(db, stillAllowed).catch(messageOf)
+  if (existingManagedStaffContextV24(db)) return null
   const needsReview = 'The staff directory changed. Connect the first Desktop again to reconcile the employees.'
   return publishEverything(db).then(({ ok }) => (ok ? null : needsReview), messageOf)
 }

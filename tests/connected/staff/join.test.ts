@@ -164,6 +164,7 @@ test('a new computer is told to wait for products and taxes that are not shared,
   const third = await approvedJoin(shared)
   assert.equal(await third.attempt(), 'history_pending')
   const everything = { enabled: true, domains: sharedDomains(), expectedRevision: 1 }
+  cloud.failNext('/owner/business-configuration', faults.noConnection)
   assert.equal((await desktop.asOwner('syncV201', 'updateCloudSharing', everything)).setupWarning, null)
   await settle(desktop)
   assert.equal(await third.attempt(), 'ready')
