@@ -905,6 +905,17 @@ test('an ordinary mouse finds every one of many categories', async () => {
   assert.equal(found.size, await categories.getByRole('button').count())
 })
 
+test('a café’s till says who sells bottled drinks, and a mixed one without a menu begins with them', async () => {
+  for (const [type, inSight] of [
+    ['cafe', page.getByText('the owner chooses “Mixed retail + food service” in the settings')],
+    ['hybrid', page.locator('.cards').getByRole('button').first()],
+  ] as const) {
+    shop.sql('UPDATE business_settings SET business_type = ?', type)
+    await openTill()
+    await inSight.waitFor()
+  }
+})
+
 test('a shop’s till asks for the required shift before the first scan, and no waiter for one that she doesn’t need', async () => {
   const till = async (type: string) => {
     shop.sql('UPDATE business_settings SET require_shift_before_sale = 1, business_type = ?', type)
