@@ -129,7 +129,7 @@ test('neither the firm’s cost nor a line’s sum goes out as the price', () =>
     // A form's cost is its price. Days, sums and remarks are none.
     ['Unit cost|Total cost', '1|12000|12000', ['12000']],
     ['Days|Unit cost|Extended price', '10|3|12000|360000', ['12000']],
-    ['Unit cost|Amount|Remarks', '10|12000|120,000|Huye', ['12000']],
+    ['Unit cost|Amount|Barcode', '10|12000|120,000|44121701', ['12000']],
     ['Unit price|Customer', '10|12000|Jean', ['12000']],
     // The "Price" may be the sum, below titles and above totals, too.
     ['Price per carton|Price', '10|12000|120000', ['']],

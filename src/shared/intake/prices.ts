@@ -3,11 +3,12 @@
  * in doubt it is none: an empty price is asked for, while a wrong one looks right.
  */
 import { isSumRow } from './descriptions.ts'
-import { candidatesFor, isBarePrice, isUnitCost, namesQuantity, speaksOfSelling } from './headings.ts'
+import { candidatesFor, headingKeyOf, isBarePrice, isUnitCost, namesQuantity, speaksOfSelling } from './headings.ts'
 
 /** None, or several with an equal claim. */
 export function priceColumns(headings: readonly string[], data: readonly (readonly string[])[]): readonly number[] {
-  const columns = [...headings.keys()]
+  // The first column numbers the lines, and 2 times 100 pieces is soon the price of something.
+  const columns = [...headings.keys()].slice(1)
   const lines = data.filter((cells) => !isSumRow(cells)).map((cells) => cells.map(figureOf))
   /** Of the lines in which all these columns hold one. */
   const figuresIn = (...wanted: readonly number[]) =>
@@ -25,11 +26,9 @@ export function priceColumns(headings: readonly string[], data: readonly (readon
         found.every(([sum = 0, count = 0, price = 0]) => sum > count * price * 0.99 && sum < count * price * 1.2)
       )
     })
-  const worded = headings.map((cell, column) => {
-    // The first column numbers the lines, and 2 times 100 pieces is soon the price of something.
-    const isSum = columns.some((other) => ![0, column].includes(other) && isSumOf(column, other, 2))
-    return isBarePrice(cell) && isSum ? '' : cell
-  })
+  const worded = headings.map((cell, column) =>
+    isBarePrice(cell) && columns.some((other) => other !== column && isSumOf(column, other, 2)) ? '' : cell,
+  )
   const [surest = []] = candidatesFor('unitPrice', worded)
   const [chosen = -1] = surest
   const heading = worded[chosen] ?? ''
@@ -40,16 +39,20 @@ export function priceColumns(headings: readonly string[], data: readonly (readon
   if ((isCost && headings.some(isBarePrice)) || (isBarePrice(heading) && headings.some(isUnitCost))) return []
   const mayHoldPrice = (other: number) => {
     const found = figuresIn(chosen, other)
-    // Row numbers, days and stocks are far below what goods cost. Goods may well sell at twice their cost.
-    return found.length > 0 && found.every(([cost = 0, price = 0]) => price > cost / 100) && !isSumOf(other, chosen, 3)
+    // Days, stocks and codes are far from what goods cost. But goods may well sell at twice their cost.
+    const isNear = ([cost = 0, price = 0]: readonly number[]) => price > cost / 100 && price < cost * 100
+    return found.length > 0 && found.every(isNear) && !isSumOf(other, chosen, 3)
   }
-  const isRival = (cell: string) =>
-    speaksOfSelling(cell) || (isCost && !namesQuantity(cell) && !/total|extended|cyose/i.test(cell))
-  return headings.some((cell, other) => !surest.includes(other) && isRival(cell) && mayHoldPrice(other)) ? [] : surest
+  const isRival = (other: number) => {
+    const cell = headings[other] ?? ''
+    const isUnsure = isCost && !headingKeyOf(cell) && !namesQuantity(cell) && !/total|extended|cyose/i.test(cell)
+    return !surest.includes(other) && (isUnsure || speaksOfSelling(cell)) && mayHoldPrice(other)
+  }
+  return columns.some(isRival) ? [] : surest
 }
 
 /** Of "12,000 Frw", too, but not of "25 kg". */
 function figureOf(text: string): number {
   const [, figure = ''] = /^(?:\p{L}{3}\b)?\s*(\d[\d\s.,]*)(?:\p{L}{3}|\/=)?$/u.exec(text.trim()) ?? []
-  return Number(figure.replace(/[\s,](?=\d{3}(?!\d))/g, ''))
+  return Number(figure.replace(/[\s.,](?=\d{3}(?!\d))/g, ''))
 }
