@@ -159,7 +159,8 @@ export function isTableHeading(cells: readonly string[]): boolean {
 export const isBarePrice = (cell: string): boolean => /^(price|igiciro)$/.test(meaningOf(cell))
 export const isUnitCost = (cell: string): boolean => meaningOf(cell) === 'cost unit'
 
-export const namesQuantity = (cell: string): boolean => /\b(quantit|qty|qte|umubare|ingano|stock|balance)/.test(normalised(cell))
+export const namesQuantity = (cell: string): boolean =>
+  /\b(quantit|qty|qte|umubare|ingano|stock|balance)/.test(normalised(cell))
 
 /** Also where the rest of the heading isn't known. */
 export const speaksOfSelling = (cell: string): boolean =>
