@@ -137,7 +137,7 @@ export const isStrong = (cell: string): boolean =>
   headingKeyOf(cell) === 'description' && /description|designation/.test(normalised(cell))
 
 /** Whether it needs no doubtful name to be one. */
-export function isUsualHeading(cells: readonly string[]): boolean {
+function isUsualHeading(cells: readonly string[]): boolean {
   const usual = cells.filter((cell) => headingOf(cell)?.isDoubtful === false)
   return usual.length >= 2 || cells.some((cell) => isStrong(cell) || isParticulars(cell))
 }
