@@ -48,10 +48,12 @@ async function sound(): Promise<void> {
   assert.deepEqual(await faultsInSight(page), [])
 }
 
+const open = (place: string) => page.locator('.sidebar').getByRole('button', { name: place }).click()
+
 async function enter(username: string, place = 'Tenders'): Promise<void> {
   await page.reload()
   await signIn(page, username)
-  await page.locator('.sidebar').getByRole('button', { name: place }).click()
+  await open(place)
   if (place === 'Tenders') await main.getByRole('tab', { name: 'Customer POs' }).click()
 }
 
@@ -104,8 +106,14 @@ async function deliver(quantity: string, reference: string, route: object = { 'G
 test('a salesperson captures an order once, though its answer is lost, and no stock moves', async () => {
   await enter('grace')
   await sees('No customer orders captured on this device.')
+  shop.sql('UPDATE customers SET is_active = 0')
   await press('Capture customer PO')
-  await fill(main, { Customer: 1, 'Customer PO reference': 'PO-17', Currency: 'USD' })
+  await sees('Customers are entered in a quotation.')
+  await fill(main, { 'Customer PO reference': 'PO-17' })
+  await open('Quotations')
+  shop.sql('UPDATE customers SET is_active = 1')
+  await open('Tenders')
+  await fill(main, { Customer: 1, Currency: 'USD' })
   await field('Inventory product line 1').fill('Pap')
   await page.keyboard.press('Enter')
   await fill(main, { 'Actual quantity line 1': '10', 'Unit price line 1': '4' })
@@ -119,7 +127,7 @@ test('a salesperson captures an order once, though its answer is lost, and no st
   await sees('The save result is uncertain or failed.')
   assert.equal(await field('Actual quantity line 1').isDisabled(), true)
   await press('Retry same request')
-  await row(/Paper 10 pcs 5,000 RWF 59,000 RWF/)
+  await row(/Paper 10 pcs 5,000 RWF 9,000 RWF 59,000 RWF/)
   await sees('PO invoices & payments')
   assert.deepEqual([shop.sql('SELECT id FROM customer_orders_v24').length, stock()], [1, 100])
   assert.deepEqual(await main.locator('summary').allInnerTexts(), [
@@ -225,7 +233,7 @@ test('an order read from the customer’s file is sourced, amended and cancelled
   await page.getByLabel('I reviewed the descriptions').check()
   await press('Import reviewed requirements')
   await press('Save customer PO locally')
-  await row(/Toner 2 pcs 40,000 RWF 94,400 RWF/)
+  await row(/Toner 2 pcs 40,000 RWF 14,400 RWF 94,400 RWF/)
 
   const sourcing = await task('Staff sourcing')
   await fill(sourcing, {
@@ -249,7 +257,7 @@ test('an order read from the customer’s file is sourced, amended and cancelled
     'Amendment reason': 'One is enough',
   })
   await press('Save amendment')
-  await row(/Toner 1 pcs 40,000 RWF 47,200 RWF/)
+  await row(/Toner 1 pcs 40,000 RWF 7,200 RWF 47,200 RWF/)
   assert.equal(await main.getByText('01/01/2099').count(), 0)
   await fill(await task('Cancel an unstarted PO'), { 'Cancellation reason': 'Bought elsewhere' })
   await press('Cancel this PO')

@@ -1,5 +1,6 @@
 /** All that the form of a new order offers. */
 import { businessCurrenciesV24 } from '../../business/money/currencies.ts'
+import { hasStructuredTaxPolicy } from '../../business/tax/assignments.ts'
 import { listTenderTaxProfilesV24 } from '../../business/tax/taxProfiles.ts'
 import { attachProductUnitsV3 } from '../../business/units/choices.ts'
 import { all, type Db } from '../../db/sql.ts'
@@ -80,6 +81,7 @@ export function customerOrderSources(db: Db) {
     quotations: acceptedQuotations(db),
     products: goods(db),
     taxProfiles: listTenderTaxProfilesV24(db),
+    hasTaxGroups: hasStructuredTaxPolicy(db),
     currencies: businessCurrenciesV24(db),
     staff: all<{ id: number; fullName: string }>(
       db,

@@ -184,6 +184,13 @@ function Terms({ form: { values: draft, field, set }, sources, baseCurrency, onO
         label={say('customer')}
         options={choices(l('Choose customer', 'Hitamo umukiriya'), sources.customers, ({ name }) => name)}
         disabled={Boolean(offerOf(draft.originId)?.customerId)}
+        help={
+          sources.customers.length === 0 &&
+          l(
+            'Customers are entered in a quotation. The business category “Trading & distribution” in the settings opens that page.',
+            'Abakiriya bandikwa muri devis, zifungurwa n’icyiciro cy’ubucuruzi “Ubucuruzi & ikwirakwiza” mu Igenamiterere.',
+          )
+        }
         {...field('customerId')}
       />
       <Field
@@ -207,6 +214,10 @@ function Terms({ form: { values: draft, field, set }, sources, baseCurrency, onO
             sources.taxProfiles,
             ({ name, rateBps }) => `${name} · ${rateBps / 100}%`,
           )}
+          help={
+            sources.hasTaxGroups &&
+            l('Products keep their tax groups.', 'Ibicuruzwa bigumana amatsinda yabyo y’umusoro.')
+          }
           {...field('taxProfileId')}
         />
       )}

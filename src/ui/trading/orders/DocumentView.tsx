@@ -19,7 +19,7 @@ type Line = ShownOrder['lines'][number]
 
 /** The order as the customer gave it, with its latest amendment. */
 export function CustomerOrderDocumentView({ order }: { readonly order: ShownOrder }) {
-  const { l, say } = useOrderText()
+  const { t, l, say } = useOrderText()
   const own = isPeers(order) ? undefined : order
   const { originKind, deliveryDeadline } = order
   const money = (minor: number | null | undefined) =>
@@ -31,6 +31,7 @@ export function CustomerOrderDocumentView({ order }: { readonly order: ShownOrde
     },
     { title: say('orderedQuantity'), number: true, cell: ({ quantity, unit }) => measured(quantity, unit) },
     { title: say('unitPrice'), number: true, cell: ({ unitPriceMinor }) => money(unitPriceMinor) },
+    { title: t('tax'), number: true, cell: ({ taxMinor }) => money(taxMinor) },
     { title: l('Gross amount', 'Igiteranyo'), number: true, cell: ({ grossMinor }) => money(grossMinor) },
   ]
   const amendment = l('Amendment', 'Ivugurura')
