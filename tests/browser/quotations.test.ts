@@ -8,7 +8,7 @@ import { signIn } from '../support/signIn.ts'
 import { openWindow } from '../support/window.ts'
 
 // One day in one firm: each test goes on where the last one ended.
-const { shop, asOwner, product, paper, tenPaper, draft, accepted, move } = await openQuotingFirm()
+const { shop, asOwner, product, paper, tenPaper, draft, accepted, move, assignTax } = await openQuotingFirm()
 const window = await openWindow(shop, { width: 1100, height: 700 })
 after(() => window.close())
 const { page } = window
@@ -319,6 +319,24 @@ test('a salesperson sees which price of an old draft is no longer the catalogue�
   await press('Save draft')
   await sees('Draft quotation updated')
   assert.deepEqual(amountsOf((await saved(id)).payload), [65_900, 11_862, 77_762])
+})
+
+test('no tax is asked for where groups decide it, and a service that was accepted leads to the tender module', async () => {
+  const { policy } = await shop.asOwner('tenderPolicy', 'get')
+  await shop.asOwner('tenderPolicy', 'save', { ...policy, enabled: false, expectedRevision: policy.revision })
+  await assignTax()
+  await accepted({ lines: [{ kind: 'service', description: 'Cleaning', unit: 'month', quantity: 1, unitPrice: 9000 }] })
+  await enter('owner')
+  await sees('switch it on in Settings → Tender & Institutional Trading.')
+  // A form that guesses would hide the tax from a business that must choose it.
+  window.fail('taxPolicy', 'previewCart', 'The disk is slow')
+  await press('New quotation')
+  await sees('The disk is slow')
+  assert.equal(await button('Create draft').count(), 0)
+  window.fail('taxPolicy', 'previewCart')
+  await press('New quotation')
+  await button('Create draft').waitFor()
+  assert.equal(await field('Tax profile').count(), 0)
 })
 
 test('another device’s quotation can only be looked at, however little it says', async () => {

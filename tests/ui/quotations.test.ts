@@ -107,7 +107,8 @@ test('a draft that is opened again changes neither its product nor its tax unsee
   // Dearer by now.
   const own = { id: paper, name: 'Paper', sku: null, unit: 'pcs', sellingPrice: 5500 }
   const taxProfiles = await shop.asOwner('tenders', 'taxProfiles')
-  const choices: DraftChoices = { customers: [], products: [own], currencies: [], baseCurrency: 'RWF', taxProfiles }
+  const taxes = { taxProfiles, hasTaxGroups: false }
+  const choices: DraftChoices = { customers: [], products: [own], currencies: [], baseCurrency: 'RWF', ...taxes }
   const opened = savedDraftForm(taxed, choices)
   assert.partialDeepStrictEqual(opened, {
     taxProfileId: String(vat.id),

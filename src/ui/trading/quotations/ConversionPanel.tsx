@@ -13,7 +13,7 @@ export function ConversionPanel({
   hasOrder,
 }: SectionProps & { readonly hasOrder: boolean }) {
   const api = useApi()
-  const { l } = useSession()
+  const { l, settings } = useSession()
   const [method, setMethod] = useState<PaymentMethodCode | 'credit'>('cash')
   const { payload } = quotation
 
@@ -31,16 +31,20 @@ export function ConversionPanel({
     await onChanged()
     toast.success(`Sale ${saleNumber} created from ${quotation.quoteNumber}`)
   }
+  const noSale = l(
+    'This Devis contains non-catalog goods/services. Use Customer PO for sourcing, delivery and invoicing; a direct POS sale would create false stock movements.',
+    'Iyi devis irimo ibitari muri kataloge cyangwa serivisi. Koresha Customer PO ku kugura, kugeza no gukora fagitire, ntukore POS ya stock itabaho.',
+  )
+  const openOrders = l(
+    'Customer PO comes with the tender module: switch it on in Settings → Tender & Institutional Trading.',
+    'Customer PO izana na module y’amasoko: yifungure mu Igenamiterere → Amasoko n’ubucuruzi n’ibigo.',
+  )
   const obstacle = hasOrder
     ? l(
         'This Devis has a Customer PO. Continue fulfillment, delivery and invoicing in Customer Orders. Do not post a second sale.',
         'Iyi Devis ifite Customer PO. Komeza ibikorwa, kugeza no gukora fagitire muri Komande z’abakiriya. Nta rindi gurisha wandika.',
       )
-    : payload.lines.some((line) => !line.product_id) &&
-      l(
-        'This Devis contains non-catalog goods/services. Use Customer PO for sourcing, delivery and invoicing; a direct POS sale would create false stock movements.',
-        'Iyi devis irimo ibitari muri kataloge cyangwa serivisi. Koresha Customer PO ku kugura, kugeza no gukora fagitire, ntukore POS ya stock itabaho.',
-      )
+    : payload.lines.some((line) => !line.product_id) && (settings.tendersEnabled ? noSale : `${noSale} ${openOrders}`)
   return (
     <Panel
       eyebrow={l('Accepted commitment', 'Devis yemejwe')}

@@ -197,7 +197,7 @@ const rateSources = ['MANUAL', 'BANK', 'REFERENCE', 'SUPPLIER'] as const
 function Terms({ form, choices }: { readonly form: DraftFields; readonly choices: DraftChoices }) {
   const { l } = useSession()
   const { values, field, set } = form
-  const { currencies, baseCurrency, taxProfiles } = choices
+  const { currencies, baseCurrency, taxProfiles, hasTaxGroups } = choices
   const isOffered = currencies.some(({ code }) => code === values.customerCurrency)
   return (
     <div className="form-part fields three">
@@ -223,14 +223,16 @@ function Terms({ form, choices }: { readonly form: DraftFields; readonly choices
         options={rateSources.map((source) => [source, source] as const)}
         {...field('rateSource')}
       />
-      <SelectField
-        label={l('Tax profile', 'Uburyo bw’umusoro')}
-        options={[
-          ['', l('No tax', 'Nta musoro')],
-          ...taxProfiles.map((profile) => [String(profile.id), taxProfileName(profile)] as const),
-        ]}
-        {...field('taxProfileId')}
-      />
+      {!hasTaxGroups && (
+        <SelectField
+          label={l('Tax profile', 'Uburyo bw’umusoro')}
+          options={[
+            ['', l('No tax', 'Nta musoro')],
+            ...taxProfiles.map((profile) => [String(profile.id), taxProfileName(profile)] as const),
+          ]}
+          {...field('taxProfileId')}
+        />
+      )}
       <DateField label={l('Valid until', 'Ifite agaciro kugeza')} {...field('validUntil')} />
       <TextAreaField label={l('Notes', 'Ibyitonderwa')} rows={1} maxLength={1200} {...field('notes')} />
     </div>

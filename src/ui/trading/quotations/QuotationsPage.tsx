@@ -148,11 +148,12 @@ function useDraftChoices(): () => Promise<DraftChoices> {
   const api = useApi()
   const { user, settings } = useSession()
   return async () => {
-    const [customers, products, known, taxProfiles] = await Promise.all([
+    const [customers, products, known, taxProfiles, { enabled: hasTaxGroups }] = await Promise.all([
       api.customers.list(),
       user.role === 'owner' ? api.products.list() : api.catalog.listSellable(),
       api.trading.currencies(),
       api.tenders.taxProfiles(),
+      api.taxPolicy.previewCart({ lines: [] }),
     ])
     const currencies = known.filter(({ isEnabled }) => isEnabled)
     return {
@@ -161,6 +162,7 @@ function useDraftChoices(): () => Promise<DraftChoices> {
       currencies,
       baseCurrency: currencies.find(({ isBase }) => isBase)?.code ?? (settings.currency || FALLBACK_CURRENCY),
       taxProfiles,
+      hasTaxGroups,
     }
   }
 }

@@ -26,6 +26,8 @@ export interface DraftChoices {
   readonly currencies: readonly BusinessCurrency[]
   readonly baseCurrency: string
   readonly taxProfiles: readonly CommercialTaxProfile[]
+  /** The lines are taxed by their groups, whatever profile is chosen. */
+  readonly hasTaxGroups: boolean
 }
 
 export interface QuotationDraftLine {
