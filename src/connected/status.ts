@@ -1,3 +1,4 @@
+import { tenderPolicyAuthorityV24 } from '../business/tenderPolicy.ts'
 import type { Db } from '../db/sql.ts'
 import { statusV201 } from '../sync/status.ts'
 import { businessNameSyncStatusV24 } from './configuration/name.ts'
@@ -6,6 +7,7 @@ import { businessConfigurationStatusV24 } from './configuration/state.ts'
 /** Where the journal stands, and the settings and the name that travel beside it. */
 export const connectedStatus = (db: Db) => ({
   ...statusV201(db),
+  joined: !tenderPolicyAuthorityV24(db).editable,
   businessConfiguration: businessConfigurationStatusV24(db),
   businessDisplayName: businessNameSyncStatusV24(db),
 })

@@ -77,8 +77,8 @@ export const untilRestart = (request: Promise<unknown>) => request.then(() => ne
 export const sharesSettings = ({ cloudSharing }: SyncStatus) => !!cloudSharing?.enabled && cloudSharing.domains.settings
 
 /** The first revision is this desktop's to publish. On one that has joined it follows the records by itself. */
-export const lacksFirstSettings = ({ businessConfiguration: { revision, staged_digest } }: SyncStatus) =>
-  revision === 0 && !staged_digest
+export const lacksFirstSettings = ({ joined, businessConfiguration }: SyncStatus) =>
+  !joined && businessConfiguration.revision === 0
 
 /** A refusal that is a word for programs, and no sentence. */
 export const isCode = (message: string) => /^[a-z\d]+(_[a-z\d]+)+$/.test(message)
