@@ -20,6 +20,11 @@ const eitherWay = /^[1-9]\d{0,2},\d{3}$/
 /** In a rate, a point may be either too: a dollar costs 1.450 francs in many a bank's list, and a euro 1.085 dollars. */
 const eitherRate = /^[1-9]\.\d{3}$/
 
+/** A figure as the page fills it into a field, where it can be read again once a hand has been there: 1.085 as 1.0850. */
+export function writeFigure(number: string, decimals: number): string {
+  return decimals === RATE_DECIMALS && eitherRate.test(number) ? `${number}0` : number
+}
+
 /**
  * The figure that somebody typed, in the way of any country. Thousands may be grouped by commas, as the page writes
  * them, by blanks or by apostrophes; any other single comma is a decimal sign, and so is a point. What may be either is
@@ -30,10 +35,9 @@ export function readFigure(typed: string, decimals: number): Figure {
   const sign = text.startsWith('-') ? '-' : ''
   let digits = text.slice(sign.length)
   if (digits === '') return sign ? refused('Enter a number.', 'Andika umubare.') : { number: '' }
-  const isRate = decimals === RATE_DECIMALS
-  if ((eitherWay.test(digits) && decimals >= 3) || (eitherRate.test(digits) && isRate)) {
+  if ((eitherWay.test(digits) && decimals >= 3) || (eitherRate.test(digits) && decimals === RATE_DECIMALS)) {
     const whole = digits.replace(/[.,]/, '')
-    const point = digits.replace(',', '.') + (isRate ? '0' : '')
+    const point = writeFigure(digits.replace(',', '.'), decimals)
     return refused(`Write ${whole} or ${point}.`, `Andika ${whole} cyangwa ${point}.`)
   }
   if (groupedByPoints.test(digits) && decimals === 0) {

@@ -15,7 +15,7 @@ import {
 } from 'react'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { FX_RATE_SCALE_V24 } from '../../../shared/money.ts'
-import { readFigure } from '../format/figures.ts'
+import { readFigure, writeFigure } from '../format/figures.ts'
 import { chooseByKey } from '../hands/chooseByKey.ts'
 import { goToNext } from '../hands/nextField.ts'
 import { useText } from '../hooks/text.tsx'
@@ -170,6 +170,7 @@ export function NumberField(props: Control<'input'>) {
   const [left, setLeft] = useState(false)
 
   const text = typed && typed.number === value ? typed.text : undefined
+  const shown = text ?? (Number.isNaN(Number(value)) ? '' : writeFigure(value, decimals))
   const { number, problem } = readFigure(text ?? value, text === undefined ? Number.POSITIVE_INFINITY : decimals)
   const objection = problem
     ? l(...problem)
@@ -189,8 +190,8 @@ export function NumberField(props: Control<'input'>) {
   // What the form fills in late is there to be replaced, too: the browser would set the cursor behind it.
   useLayoutEffect(() => {
     const input = field.current
-    if (text === undefined && input?.value === value && input === document.activeElement) input.select()
-  }, [field, text, value])
+    if (text === undefined && input?.value === shown && input === document.activeElement) input.select()
+  }, [field, text, shown])
 
   const type = (event: ChangeEvent<HTMLInputElement>) => {
     const { number } = readFigure(event.target.value, decimals)
@@ -209,7 +210,7 @@ export function NumberField(props: Control<'input'>) {
           type="text"
           inputMode="decimal"
           className={inputClass(className)}
-          value={text ?? (Number.isNaN(Number(value)) ? '' : value)}
+          value={shown}
           onChange={type}
           onBlur={(event) => {
             setLeft(true)
