@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { lacksDefaultTax } from '../../src/shared/tax/flat.ts'
 import { findByCode } from '../../src/ui/kit/productSearch.ts'
 import {
   type CartLine,
@@ -250,6 +251,10 @@ test('the screen comes to the taxes and currencies that are booked', () => {
   ]
   assert.deepEqual(profilesInForce([profile, untaxed, ...ended]), [profile, untaxed])
   assert.deepEqual(taxingProfiles([profile, untaxed]), [profile])
+  const begins = { ...profile, effectiveFrom: '2026-01-01' }
+  const old = { ...profile, isDefault: 0 }
+  const lacking = [[begins], [begins, old], [old], [profile]].map((all) => lacksDefaultTax(all, '2025-12-31'))
+  assert.deepEqual(lacking, [false, true, true, false], 'nothing is missing before the first tax begins')
   const dollars = (rate: string) =>
     customerTotal(13000, { currency: 'USD', rate }, [{ code: 'USD', decimalPrecision: 2 }])
   assert.deepEqual(['1300', ''].map(dollars), ['USD 10.00', '—'])

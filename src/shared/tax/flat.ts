@@ -1,5 +1,5 @@
 import { isMinorAmount } from '../money.ts'
-import { FULL_RATE_BPS, type TaxParts, type TaxPriceMode } from './policy.ts'
+import { FULL_RATE_BPS, isInForce, type TaxParts, type TaxPriceMode } from './policy.ts'
 
 /** One rate for whole documents, used while no product has a tax group. Flags are 0 or 1. */
 export interface CommercialTaxProfile {
@@ -11,6 +11,12 @@ export interface CommercialTaxProfile {
   readonly effectiveTo: string | null
   readonly isDefault: number
   readonly isActive: number
+}
+
+/** Whether sales have lost their tax without a word. Before a business's first tax begins, there is none to miss. */
+export function lacksDefaultTax(profiles: readonly CommercialTaxProfile[], day: string): boolean {
+  const hasHadTax = profiles.some(({ rateBps, effectiveFrom }) => rateBps > 0 && effectiveFrom <= day)
+  return hasHadTax && !profiles.some((profile) => profile.isDefault === 1 && isInForce(profile, day))
 }
 
 /**

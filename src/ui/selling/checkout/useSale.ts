@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
+import { lacksDefaultTax } from '../../../shared/tax/flat.ts'
 import type { Answer } from '../../bridge.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
 import { toast, useAction, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
@@ -27,6 +28,7 @@ function useChoices() {
     methods: methods.data ?? [],
     /** None until they are loaded. */
     profiles: profiles.data && profilesInForce(profiles.data),
+    lacksTax: lacksDefaultTax(profiles.data ?? [], todayIsoDate()),
     currencies,
     baseCurrency: currencies.find((currency) => currency.isBase)?.code ?? settings.currency,
     reload: () => Promise.all([methods.reload(), profiles.reload(), known.reload()]),
@@ -47,7 +49,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const { clearError } = usePageError()
   const [run, busy] = useAction()
   const catalogue = useCatalogue()
-  const { methods, profiles, currencies, baseCurrency, reload } = useChoices()
+  const { methods, profiles, currencies, baseCurrency, lacksTax, reload } = useChoices()
 
   const [typed, setTyped] = useState(emptySale)
   const [chosenProfileId, setChosenProfileId] = useState<number>()
@@ -214,8 +216,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     renewProducts: catalogue.renew,
     methods,
     /** No default holds today, not even the one without tax, and the cashier has not chosen: no tax is charged. */
-    isTaxUndecided:
-      profiles !== undefined && !profile && profileId !== 0 && !profiles.some(({ isDefault }) => isDefault),
+    isTaxUndecided: lacksTax && !profile && profileId !== 0,
     taxProfiles,
     profile,
     chooseProfile: setChosenProfileId,

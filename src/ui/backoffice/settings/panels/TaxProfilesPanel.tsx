@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { isInForce } from '../../../../shared/tax/policy.ts'
+import { lacksDefaultTax } from '../../../../shared/tax/flat.ts'
 import type { Answer } from '../../../bridge.ts'
 import { formatDay, utcTodayIsoDate } from '../../../kit/format/dates.ts'
 import {
@@ -19,8 +19,6 @@ import { TaxProfileFields } from './TaxProfileFields.tsx'
 import { taxProfileForm } from './taxProfileForm.ts'
 
 type Profile = Answer<'tenders', 'taxProfiles'>[number]
-
-const isDefaultToday = (profile: Profile) => profile.isDefault === 1 && isInForce(profile, utcTodayIsoDate())
 
 /** The single rates that sales, quotations and tenders use where no tax group applies. */
 export function TaxProfilesPanel() {
@@ -61,7 +59,7 @@ export function TaxProfilesPanel() {
 
   return (
     <>
-      <Explanation lacksDefault={profiles?.every((profile) => !isDefaultToday(profile)) ?? false} />
+      <Explanation lacksDefault={lacksDefaultTax(profiles ?? [], utcTodayIsoDate())} />
       <ProfileTable profiles={profiles} edited={editor.values.id} onEdit={edit} />
       <form
         ref={form}
