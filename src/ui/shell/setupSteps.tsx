@@ -4,28 +4,28 @@ import type { BusinessModel, Preset, SetupForm } from './setupForm.ts'
 
 /** The wizard's own words; those that other screens share are in the dictionary. */
 export function useSetupTexts() {
-  const { l } = useText()
+  const { t, l } = useText()
   return {
     category: l('Business category', 'Icyiciro cy’ubucuruzi'),
     categories: businessCategories.map(({ name }) => l(...name)),
     preset: l('Starting workspace', 'Uburyo bwo gutangira'),
     models: {
       retail: {
-        title: l('Trading / retail / distribution', 'Ubucuruzi / iduka / ikwirakwiza'),
+        title: t('businessRetail'),
         help: l(
           'Buy, stock, quote, tender and sell goods — suitable for general trading, wholesale, distribution, shops and supermarkets.',
           'Gura, bika, kora devis n’amasoko, ugurishe kandi ukurikirane stock — bikwiriye general trading, wholesale, distribution n’amaduka.',
         ),
       },
       cafe: {
-        title: l('Café / restaurant / food service', 'Café / restaurant / serivisi y’ibiribwa'),
+        title: t('businessCafe'),
         help: l(
           'Buy raw materials and sell what you prepare. No bottled drinks or packaged goods.',
           'Gura raw materials, ugurishe ibyateguwe gusa. Nta binyobwa byo mu macupa n’ibipfunyitse.',
         ),
       },
       hybrid: {
-        title: l('Mixed retail + food service', 'Ubucuruzi buvanze + food service'),
+        title: t('businessHybrid'),
         help: l(
           'Combine a menu with bottled drinks and packaged goods, as in a bar, lodge or restaurant.',
           'Huza menu n’ibinyobwa byo mu macupa n’ibipfunyitse, nka bar, lodge cyangwa restaurant.',
