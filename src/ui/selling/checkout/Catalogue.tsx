@@ -40,8 +40,11 @@ export function Catalogue({ products, first, search, onSearch, onEnter, searchFi
   const { t, settings } = useSession()
   const { businessType } = settings
   const [chosen, setFilter] = useState<ItemFilter>()
+  const [lastSeen] = useState(products)
   // The menu comes first, where there is one.
   const filter = chosen ?? (products ?? first)?.[0]?.itemType ?? 'menu'
+  // Later news must not exchange the cards under the cashier's hand.
+  if (!chosen && products !== lastSeen && products?.length) setFilter(filter)
   const [category, setCategory] = useState('')
   const filters: Option<ItemFilter>[] = []
   if (businessType !== 'retail') filters.push(['menu', t('menu')])
