@@ -155,10 +155,13 @@ interface UnitProps {
   readonly onChange: (unit: Unit | undefined) => void
 }
 
-/** Tab goes past it to the quantity: whoever types without a look would enter the figure here, and lose it. */
+/**
+ * Tab goes past it to the quantity: whoever types without a look would enter the figure here, and lose it. It stays for a
+ * unit that was archived meanwhile, or the line would be refused with no way to choose another.
+ */
 function UnitSelect({ product, unit, onChange }: UnitProps) {
   const { t } = useSession()
-  if (!product || product.unitOptions.length === 1) return null
+  if (!product || (product.unitOptions.length === 1 && unit?.isBase !== false)) return null
   return (
     <Select
       aria-label={t('unit')}
