@@ -378,6 +378,18 @@ test('a double click or a held Enter that opens a question does not answer it', 
   }
   await page.keyboard.press('Escape')
 
+  // A slow computer stood still for two seconds while somebody pressed on and on.
+  const { x, y } = (await button('Confirm').boundingBox()) ?? assert.fail('The button is away')
+  const driver = await page.context().newCDPSession(page)
+  const now = Date.now() / 1000
+  for (let clickCount = 1; clickCount <= 6; clickCount++)
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      const press = { x: x + 8, y: y + 8, button: 'left', clickCount, timestamp: now - 2.4 + clickCount * 0.4 } as const
+      await driver.send('Input.dispatchMouseEvent', { type, ...press })
+    }
+  assert.equal(await dialogs(), 1)
+  await page.keyboard.press('Escape')
+
   await button('Confirm').focus()
   await page.keyboard.down('Enter')
   await button('Close day').waitFor()

@@ -83,7 +83,8 @@ function watchSeries() {
     // Whoever presses on and on has seen by now which button lies there, and means that one.
     begins = !isQuick || !first || (control !== first && timeStamp - pressedAt >= WAIT)
     if (begins) first = control
-    if (control === first) pressedAt = timeStamp
+    // When the page hears of it: while a slow computer stands still, nobody sees what the press has brought.
+    if (control === first) pressedAt = performance.now()
     // `guardOutdated` drops this press, so the next one begins the series.
     if (isOutdated(event)) first = undefined
   })
