@@ -149,12 +149,18 @@ interface TermsProps {
 }
 
 function Terms({ form: { values: draft, field, set }, sources, baseCurrency, onOrigin }: TermsProps) {
+  const { settings } = useSession()
   const { l, say } = useOrderText()
   const direct = draft.originKind === 'direct'
   const offers = direct ? [] : draft.originKind === 'tender' ? sources.tenders : sources.quotations
   const offerOf = (wanted: unknown) => offers.find(({ id }) => id === Number(wanted))
   // An offer's currency may have been switched off since: the field still shows what would be sent.
   const currencies = sources.currencies.filter((one) => one.isEnabled || one.isBase || one.code === draft.currencyCode)
+  const entered = l('Customers are entered in a quotation.', 'Abakiriya bandikwa muri devis.')
+  const openQuotations = l(
+    'For quotations, the owner chooses the business category “Trading & distribution” in the settings.',
+    'Kuri devis, nyir’ubucuruzi ahitamo icyiciro cy’ubucuruzi “Ubucuruzi & ikwirakwiza” mu Igenamiterere.',
+  )
   return (
     <div className="form-part fields three">
       <SelectField
@@ -186,10 +192,7 @@ function Terms({ form: { values: draft, field, set }, sources, baseCurrency, onO
         disabled={Boolean(offerOf(draft.originId)?.customerId)}
         help={
           sources.customers.length === 0 &&
-          l(
-            'Customers are entered in a quotation. The business category “Trading & distribution” in the settings opens that page.',
-            'Abakiriya bandikwa muri devis, zifungurwa n’icyiciro cy’ubucuruzi “Ubucuruzi & ikwirakwiza” mu Igenamiterere.',
-          )
+          (settings.quotationsCreateEnabled ? entered : `${entered} ${openQuotations}`)
         }
         {...field('customerId')}
       />
