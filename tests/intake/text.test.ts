@@ -49,7 +49,7 @@ test('a text becomes rows, each with the line where it began', () => {
     ['paste', 'Item,Specification,Unit,Qty\n1,Tap,pc,3\n2,Pipe,m,5', ['2 1|pc|3|', '3 2|m|5|']],
     ['paste', 'Item,Unit,Qty,For\n4711,pc,3,Huye\n4712,m,5,Huye', ['2 4711|pc|3|', '3 4712|m|5|']],
     ['csv', 'No,Product,Quantity required\n1,Tap,3', ['2 Tap||3|']],
-    ['csv', 'Description,Quantity,Quantity required\nTap,200,3', ['2 Tap||3|']],
+    ['csv', 'Description,Quantity,Quantity required,Balance\nTap,200,3,197', ['2 Tap||3|']],
     ['csv', 'Ibicuruzwa,Ingano\nUmuceri,3', ['2 Umuceri||3|']],
     ['csv', 'Désignation,Spécifications,Unité,Quantité,Observations\nStylo,bleu,pièce,3,', ['2 Stylo|pièce|3|']],
     ['csv', 'Item,Product,Qty\nSTA-001,Paper,3\nSTA-002,Pens,5', ['2 Paper||3|', '3 Pens||5|']],
@@ -71,6 +71,8 @@ test('a text becomes rows, each with the line where it began', () => {
     ['paste', 'Ibicuruzwa,Ipaki,Umubare,Igiciro cyose\nIsukari,umufuka,10,650000', ['2 Isukari|umufuka|10|']],
     ['paste', 'Items,Rate,Qty,Total\nSugar,65000,10,650000', ['2 Sugar||10|']],
     ['paste', 'Wanted,Pack,Pieces,Sum\nSugar,bag,10,650000', ['1 Wanted|Pack|Pieces|', '2 Sugar|bag|10|']],
+    ['paste', 'Paper,10,5500,55000\nPens,5,200,1000', ['1 Paper|||', '2 Pens|||']],
+    ['paste', 'Price list,,,\nItem,Qty,Amount,Unit price\nTap,3,2700,900', ['3 Tap||3|900']],
     ['csv', '"Description"\n"Cement, 50 kg"\n', ['2 Cement, 50 kg|||']],
     [
       'paste',
@@ -90,22 +92,22 @@ test('a price may be headed by the currency that it is wanted in, and no cost, s
   const cases: [headings: string, price: string | undefined, currency?: string][] = [
     ['Unit price (RWF)|Total (RWF)', '7'],
     ['P.U.(Frw)|P.T.(Frw)', '7'],
-    ['Total|Igiciro kuri kimwe', '9'],
-    ['Total FRW|Prix de vente FRW', '9'],
-    ['Unit price (USD)|Unit price (RWF)', '9'],
+    ['Total|Igiciro kuri kimwe', '21'],
+    ['Total FRW|Prix de vente FRW', '21'],
+    ['Unit price (USD)|Unit price (RWF)', '21'],
     ['Unit price|Price (RWF)', '7'],
     ['Unit price in RWF|Price (RWF)', '7'],
-    ['Price (RWF)|U.P (RWF)', '9'],
-    ['Unit cost (RWF)|Sale price (RWF)', '9'],
+    ['Price (RWF)|U.P (RWF)', '21'],
+    ['Unit cost (RWF)|Sale price (RWF)', '21'],
     ['Retail price|Unit price', '7'],
-    ['Total|Prix unitaire en FRW', '9'],
+    ['Total|Prix unitaire en FRW', '21'],
     // Either may be the cost, or the sum.
     ['Unit cost (RWF)|Price (RWF)', ''],
     ['Unit (RWF)|Unit price (USD)', ''],
-    ['Unit price (Frw)|Unit price (USD)', '9', 'USD'],
+    ['Unit price (Frw)|Unit price (USD)', '21', 'USD'],
   ]
   for (const [headings, price, currency = 'RWF'] of cases) {
-    const text = `Item|Qty|${headings}\nTap|3|7|9`.replaceAll('|', '\t')
+    const text = `Item|Qty|${headings}\nTap|3|7|21`.replaceAll('|', '\t')
     const table = {
       source: 'Sheet: Lot 1',
       text: text.replace(/[^\t\n]+/g, '"$&"').replaceAll('\t', ','),
@@ -124,16 +126,20 @@ test('neither the firm’s cost nor a line’s sum goes out as the price', () =>
     ['Price to customers|Unit cost', '10|18000|12000', ['18000']],
     // A name that isn't known here does no harm.
     ['Unit cost|Our price', '10|12000|18000', ['']],
-    ['Unit price|New selling price', '10|12000|18000', ['']],
+    ['Unit price|New price', '10|12000|18000', ['']],
     ['Unit cost|Price', '10|5000|59000', ['']],
     // A form's cost is its price. Days, sums and remarks are none.
     ['Unit cost|Total cost', '1|12000|12000', ['12000']],
     ['Days|Unit cost|Extended price', '10|3|12000|360000', ['12000']],
     ['Unit cost|Amount|Barcode', '10|12000|120,000|44121701', ['12000']],
+    ['Unit cost|VAT 18%|Total', '10|12000|21600|141600', ['12000']],
+    ['Unit price|Price', '2|12000|24000', ['12000']],
     ['Unit price|Customer', '10|12000|Jean', ['12000']],
     // The "Price" may be the sum, below titles and above totals, too.
     ['Price per carton|Price', '10|12000|120000', ['']],
     ['Unit price VAT excl.|Price', '10|12000|141600', ['']],
+    // One slip of the pen saves no sum.
+    ['Each|Price', '10|50|500\n4|20|80\n5|10|50\n5|30|150\n3|70|2100', ['', '', '', '', '']],
     ['Price|Price', '||\n1|500|500\n10|12000|120000\n11||120500', ['', '500', '12000', '']],
     // Nothing is proved by a quantity of 1, by two lamps at twice their cost, or by the number of a line.
     ['Cost|Price', '1|12000|12000\n1|9000|9000', ['12000', '9000']],

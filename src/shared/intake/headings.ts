@@ -100,12 +100,11 @@ export function candidatesFor(key: HeadingKey, cells: readonly string[]): number
     .filter((columns) => columns.length > 0)
 }
 
-/** Where the stock has a column of its own, the "Quantity" is no longer what the buyer has, but what is still wanted. */
+/** Behind a column for the stock, the "Quantity" is no longer what the buyer has, but what is still wanted. */
 export function quantityColumns(cells: readonly string[]): readonly number[] {
   const names = cells.map(meaningOf)
-  const isRest =
-    names.some((name) => /\b(stock|hand|balance)\b/.test(name)) &&
-    names.some((name) => /^(quantity|quantite)$/.test(name))
+  const stock = names.findIndex((name) => /\b(stock|hand|balance)\b/.test(name))
+  const isRest = stock >= 0 && names.slice(stock).some((name) => /^(quantity|quantite)$/.test(name))
   const open = isRest ? cells.map((cell) => (/requi|demand/i.test(cell) ? '' : cell)) : cells
   return candidatesFor('quantity', open)[0] ?? []
 }
@@ -158,6 +157,11 @@ export function isTableHeading(cells: readonly string[]): boolean {
 /** These two may each be the price that is asked, the firm's cost or the sum. */
 export const isBarePrice = (cell: string): boolean => /^(price|igiciro)$/.test(meaningOf(cell))
 export const isUnitCost = (cell: string): boolean => meaningOf(cell) === 'cost unit'
+
+export const namesPrice = (cell: string): boolean => /\b(price|prix|igiciro)\b/.test(normalised(cell))
+
+/** Of a line, or its VAT. */
+export const namesSum = (cell: string): boolean => /total|extended|cyose|^(vat|tva)\P{L}*$/u.test(normalised(cell))
 
 export const namesQuantity = (cell: string): boolean =>
   /\b(quantit|qty|qte|umubare|ingano|stock|balance)/.test(normalised(cell))

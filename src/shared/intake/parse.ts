@@ -82,13 +82,7 @@ export function parseExtractedTable(table: ExtractedTable, currency = ''): Tende
   }
   const records = readQuoted(readable(table.text), ',')
   const hasColumns = records.some(({ cells }) => cells.length > 1)
-  // Sheets often have a title above their table.
-  const heading = records.findIndex(({ cells }) => isTableHeading(withoutCurrency(cells, currency)))
-  const above = records.slice(0, Math.max(0, heading)).map((record) => sourceOf(record).sourceRow)
-  const parsed = parse(records.slice(above.length), hasColumns, 'csv', currency, sourceOf)
-  if (above.length === 0) return parsed
-  const message = `Text above the column headings left out: source rows ${above.join(', ')}.`
-  return { ...parsed, messages: [message, ...parsed.messages] }
+  return parse(records, hasColumns, 'csv', currency, sourceOf)
 }
 
 function readable(source: string): string {
@@ -106,12 +100,17 @@ function parse(
   currency: string,
   sourceOf: (record: TextRecord) => RowSource,
 ): TenderImportParse {
-  const layout = layoutOf(records, delimited, sourceType, currency)
-  const data = layout.headings ? records.slice(1) : records
+  // Lists often have a title above their table.
+  const heading = records.findIndex(({ cells }) => isTableHeading(withoutCurrency(cells, currency)))
+  const above = records.slice(0, Math.max(0, heading)).map((record) => sourceOf(record).sourceRow)
+  const table = records.slice(above.length)
+  const layout = layoutOf(table, delimited, sourceType, currency)
+  const data = layout.headings ? table.slice(1) : table
   if (data.length === 0) throw new Error('No requirement rows found')
   if (data.length > MOST_REQUIREMENTS) throw new Error('Import at most 500 requested items at a time')
   const rows = data.map((record) => rowOf(record.cells, layout, sourceOf(record)))
-  return { rows, messages: messagesFor(rows, layout), columns: [...layout.columns.keys()] }
+  const titles = above.length > 0 ? [`Text above the column headings left out: source rows ${above.join(', ')}.`] : []
+  return { rows, messages: [...titles, ...messagesFor(rows, layout)], columns: [...layout.columns.keys()] }
 }
 
 function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType: string, currency: string): Layout {
@@ -119,10 +118,6 @@ function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType
   const headings = withoutCurrency(first, currency)
   const isFile = sourceType === 'csv' || sourceType === 'tsv'
   const order = isFile ? undefined : usualOrders.find(({ length }) => length === first.length)
-  const inOrder = {
-    columns: new Map(order?.map((key, column) => [key, column])),
-    message: 'Headerless table: verify the displayed column mapping before importing.',
-  }
   if (isHeadingRow(headings)) return { columns: columnsUnder(headings, data), headings: first }
   if (!delimited) {
     const message = 'Plain text retained by line. Enter unit and quantity manually; no values were inferred.'
@@ -130,10 +125,20 @@ function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType
   }
   if (isFile) throw new Error('Use recognizable Description and Quantity column headings, or paste the table manually')
   if (!order) throw new Error('Paste 2–5 columns or add Description and Quantity headings')
-  // Words in place of the first figures are headings that aren't known here, and the last column may be the sum.
-  const isWord = (key: HeadingKey) => /^\D*\p{L}\D*$/u.test(first[order.indexOf(key)] ?? '')
-  if (isWord('quantity') && isWord('unitPrice')) inOrder.columns.delete('unitPrice')
-  return inOrder
+  const message = 'Headerless table: verify the displayed column mapping before importing.'
+  return { columns: columnsInOrder(order, records), message }
+}
+
+function columnsInOrder(order: readonly HeadingKey[], records: readonly TextRecord[]): Layout['columns'] {
+  const columns = new Map(order.map((key, column) => [key, column]))
+  const textsOf = (key: HeadingKey) => records.map(({ cells }) => cells[columns.get(key) ?? -1]?.trim() ?? '')
+  const quantities = textsOf('quantity')
+  const goods = quantities.findIndex((text) => /^\d/.test(text))
+  // Of "Paper | 10 | 5500 | 55000", the last would be quoted as the price of one.
+  if (/^\d[\d\s.,]*$/.test(textsOf('unit')[goods] ?? '')) return new Map([['description', 0]])
+  // Words in place of the first quantity are a heading that isn't known here, and the last column may be the sum.
+  if (/^\D*\p{L}\D*$/u.test(quantities[0] ?? '')) columns.delete('unitPrice')
+  return columns
 }
 
 /** For these, the headings' order of trust isn't enough. */

@@ -3,7 +3,16 @@
  * in doubt it is none: an empty price is asked for, while a wrong one looks right.
  */
 import { isSumRow } from './descriptions.ts'
-import { candidatesFor, headingKeyOf, isBarePrice, isUnitCost, namesQuantity, speaksOfSelling } from './headings.ts'
+import {
+  candidatesFor,
+  headingKeyOf,
+  isBarePrice,
+  isUnitCost,
+  namesPrice,
+  namesQuantity,
+  namesSum,
+  speaksOfSelling,
+} from './headings.ts'
 
 /** None, or several with an equal claim. */
 export function priceColumns(headings: readonly string[], data: readonly (readonly string[])[]): readonly number[] {
@@ -16,14 +25,14 @@ export function priceColumns(headings: readonly string[], data: readonly (readon
       .map((figures) => wanted.map((column) => figures[column] ?? 0))
       .filter((figures) => figures.every((figure) => figure > 0))
 
-  /** Whether it is the quantity times the other column in every line, perhaps with VAT. Smaller quantities prove nothing. */
+  /** Whether it is the quantity times the other column, perhaps with VAT. Smaller quantities prove nothing. */
   const isSumOf = (column: number, other: number, provingQuantity: number) =>
     columns.some((quantity) => {
       if (!namesQuantity(headings[quantity] ?? '') || namesQuantity(headings[other] ?? '')) return false
       const found = figuresIn(column, quantity, other)
       return (
         found.some(([, count = 0]) => count >= provingQuantity) &&
-        found.every(([sum = 0, count = 0, price = 0]) => sum > count * price * 0.99 && sum < count * price * 1.2)
+        inNearlyAll(found, ([sum = 0, count = 0, price = 0]) => sum > count * price * 0.99 && sum < count * price * 1.2)
       )
     })
   const worded = headings.map((cell, column) =>
@@ -35,21 +44,29 @@ export function priceColumns(headings: readonly string[], data: readonly (readon
   if (speaksOfSelling(heading)) return surest
 
   // Beside a "Unit cost", the "Price" is the firm's own or the line's sum with VAT, transport or days in it.
-  const isCost = isUnitCost(heading)
-  if ((isCost && headings.some(isBarePrice)) || (isBarePrice(heading) && headings.some(isUnitCost))) return []
-  const mayHoldPrice = (other: number) => {
-    const found = figuresIn(chosen, other)
-    // Days, stocks and codes are far from what goods cost. But goods may well sell at twice their cost.
-    const isNear = ([cost = 0, price = 0]: readonly number[]) => price > cost / 100 && price < cost * 100
-    return found.length > 0 && found.every(isNear) && !isSumOf(other, chosen, 3)
-  }
+  const either = [isUnitCost, isBarePrice]
+  if (either.some((is) => is(heading)) && either.every((is) => headings.some(is))) return []
+
+  /** Whether this may be what the firm asks, and the chosen column what it pays. */
   const isRival = (other: number) => {
-    const cell = headings[other] ?? ''
-    const isUnsure = isCost && !headingKeyOf(cell) && !namesQuantity(cell) && !/total|extended|cyose/i.test(cell)
-    return !surest.includes(other) && (isUnsure || speaksOfSelling(cell)) && mayHoldPrice(other)
+    const cell = worded[other] ?? ''
+    const isUnknown = !headingKeyOf(cell) && !namesQuantity(cell)
+    const mayBePrice = namesPrice(cell) || (isUnitCost(heading) && isUnknown)
+    if (!speaksOfSelling(cell) && (namesSum(cell) || !mayBePrice)) return false
+    const found = figuresIn(chosen, other)
+    return (
+      found.some(([cost = 0, price = 0]) => price > cost) &&
+      // Days, stocks and codes are far from what goods cost. But goods may well sell at twice their cost.
+      inNearlyAll(found, ([cost = 0, price = 0]) => price > cost / 100 && price < cost * 100) &&
+      !isSumOf(other, chosen, 3)
+    )
   }
-  return columns.some(isRival) ? [] : surest
+  return columns.some((other) => !surest.includes(other) && isRival(other)) ? [] : surest
 }
+
+/** One slip of the pen doesn't count. */
+const inNearlyAll = <Line>(lines: readonly Line[], fits: (line: Line) => boolean) =>
+  lines.filter(fits).length > lines.length * 0.75
 
 /** Of "12,000 Frw", too, but not of "25 kg". */
 function figureOf(text: string): number {
