@@ -25,11 +25,11 @@ export function ToastViewport() {
     const show = (event: Event) => {
       const toast = (event as CustomEvent<ToastEvent>).detail
       newest = toast.id
-      const isStep = toast.kind === 'step'
-      setToasts((shown) => [...shown.filter(({ kind }) => !isStep || kind !== 'step').slice(-3), toast])
+      const saysNext = toast.kind === 'step' || toast.kind === 'hint'
+      setToasts((shown) => [...shown.filter(({ kind }) => !saysNext || kind !== toast.kind).slice(-3), toast])
       setTimeout(
         () => setToasts((shown) => shown.filter((other) => other.id !== toast.id)),
-        isStep || toast.kind === 'hint' || adviceFor(toast.message) ? LONG_SHOWN_FOR : SHOWN_FOR,
+        saysNext || adviceFor(toast.message) ? LONG_SHOWN_FOR : SHOWN_FOR,
       )
     }
     const goOn = () => {
