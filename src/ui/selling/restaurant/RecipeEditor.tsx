@@ -99,12 +99,14 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
             number: true,
             cell: (line) => (
               <>
-                {isTiny(line) && (
-                  <Badge tone="warn">
-                    {l(`${line.unit}, not ${line.stockUnit}`, `${line.unit}, si ${line.stockUnit}`)}
-                  </Badge>
-                )}{' '}
                 {formatQuantity(line.quantity)} {line.unit}
+                {isTiny(line) && (
+                  <div>
+                    <Badge tone="warn">
+                      {l(`${line.unit}, not ${line.stockUnit}`, `${line.unit}, si ${line.stockUnit}`)}
+                    </Badge>
+                  </div>
+                )}
               </>
             ),
           },
