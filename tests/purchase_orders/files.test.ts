@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { refuses } from '../support/business.ts'
-import { openOrderingFirm, refusesEach } from '../support/customerOrders.ts'
+import { from, openOrderingFirm, refusesEach } from '../support/customerOrders.ts'
 import { upload } from '../support/intake.ts'
 import { rowsOf } from '../support/purchases.ts'
 import { officeText } from '../support/readers.ts'
@@ -31,15 +31,19 @@ test('the customer’s file is kept with its order or not at all, for the owner 
   assert.equal(readFileSync(path, 'base64'), sourceDocument.contentBase64)
 })
 
-test('an invoice that charges the tax of its products’ groups does not say "No tax"', async () => {
-  const { shop, ordered, ask, assignTax } = await openOrderingFirm()
+test('an invoice that charges the tax of its products’ groups does not say "No tax", nor that it is in the price', async () => {
+  const { shop, ordered, ask, accepted, assignTax } = await openOrderingFirm()
   await assignTax()
-  const po = await ordered({ taxProfileId: 0 })
-  await po.dispatch(10)
-  await po.invoice(10)
-  shop.platform.chooseFile(join(shop.folder, 'paper'))
-  const { path } = await ask('exportDocument', { orderId: po.orderId, invoiceId: 1, format: 'csv' })
-  assert.match(await officeText(readFileSync(path), 'csv'), /Tax: RWF 7627 .* Tax terms: Assigned tax components Base/)
+  const quote = await accepted()
+  for (const fields of [{ taxProfileId: 0 }, from('quotation', quote, quote.payload.lines[0].line_id, 10)]) {
+    const po = await ordered(fields)
+    await po.dispatch(10)
+    const { id: invoiceId } = await po.invoice(10)
+    shop.platform.chooseFile(join(shop.folder, 'paper'))
+    const { path } = await ask('exportDocument', { orderId: po.orderId, invoiceId, format: 'csv' })
+    const text = await officeText(readFileSync(path), 'csv')
+    assert.match(text, /Tax: RWF 7627 .* Tax terms: Assigned tax components Base/)
+  }
 })
 
 test('an invoice shows what was issued and a statement what is left of it, in every format', async () => {

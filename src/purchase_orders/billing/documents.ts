@@ -77,11 +77,11 @@ function addressee(say: Say, order: CustomerOrder, { name, address, phone, email
   ]
 }
 
-/** A line of a product with a tax group is taxed by that group, whatever the order's own terms say. */
+/** A line with a tax group is taxed by that group, whatever rate or price mode the order's own terms say. */
 function taxTerms({ terms, lines }: CustomerOrderInvoice): string {
   const byGroup = lines.filter(({ snapshot }) => snapshot.sourceMoney.taxPolicy).length
   const own = dotted(terms.taxName || '—', terms.taxPriceMode || '—')
-  if (byGroup === 0 || terms.taxName === TAX_BY_GROUPS) return own
+  if (byGroup === 0) return own
   return byGroup === lines.length ? TAX_BY_GROUPS : dotted(own, TAX_BY_GROUPS)
 }
 
