@@ -222,6 +222,10 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ['', 'Iki gicuruzwa gifite amateka, ntigisibwa. Hitamo “Bika hanze y’ibikoreshwa”.'],
   ],
   [
+    /^Remove this ingredient from active menu recipes before archiving it$/,
+    ['', 'Banza ukure iyi ingredient muri recipe za menu zikora, ubone kuyibika hanze y’ibikoreshwa.'],
+  ],
+  [
     /^(.+) recipe quantity must be a whole number for (.+)$/,
     [
       '{detail} ({detail}): recipes take whole ones only. Under Inventory, empty its barcode and archive it. Then add it anew with its stock, in litre, ml, kg or g.',
