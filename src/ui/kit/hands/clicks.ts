@@ -1,3 +1,10 @@
+/**
+ * Lets a click count only where it was meant. A double click is one press, and what that has brought under the mouse
+ * doesn't get the second half. Two kinds of buttons are marked by `data-press`:
+ * - "often": product cards, steppers and pagers. Every quick press counts.
+ * - "waits": what would do harm unread. A second press on "Approve" approved the next employee's expense.
+ * Both take no press for a moment when they are new under the resting mouse. A key counts each time it goes down.
+ */
 import { presentText } from '../hooks/text.tsx'
 import { toast } from '../toast.ts'
 import { chooseByPress } from './chooseByKey.ts'
@@ -181,13 +188,6 @@ function sayPressAgain(): void {
 /** The buttons that go on with a figure. Those of a choice don't, nor do those of the sidebar. */
 const heldUp = 'button:not([data-press="often"], [aria-pressed], [role="tab"], aside *)'
 
-/**
- * Lets a click count only where it was meant. A double click is one press, and what that has brought under the mouse
- * doesn't get the second half. Two kinds of buttons are marked by `data-press`:
- * - "often": product cards, steppers and pagers. Every quick press counts.
- * - "waits": what would do harm unread. A second press on "Approve" approved the next employee's expense.
- * Both take no press for a moment when they are new under the resting mouse. A key counts each time it goes down.
- */
 export function guardClicks(): void {
   // This listens first: a press that is dropped below must still count in its series.
   const series = watchSeries()

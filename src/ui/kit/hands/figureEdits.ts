@@ -1,3 +1,7 @@
+/**
+ * Lets undo, redo and pasted cells make no wrong figure. The browser has one list of steps for the whole page and knows
+ * nothing of what the page has filled in since: of 24, undone and typed anew as 36, it made 236.
+ */
 import { useEffect, useEffectEvent } from 'react'
 import { useText } from '../hooks/text.tsx'
 import { toast } from '../toast.ts'
@@ -9,10 +13,6 @@ function runOf({ inputType, target }: InputEvent): string {
   return `${inputType} ${selectionStart} ${selectionEnd}`
 }
 
-/**
- * Lets undo, redo and pasted cells make no wrong figure. The browser has one list of steps for the whole page and knows
- * nothing of what the page has filled in since: of 24, undone and typed anew as 36, it made 236.
- */
 export function useFigureEdits(): void {
   const { l } = useText()
   const refuse = useEffectEvent(() =>

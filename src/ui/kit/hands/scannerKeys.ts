@@ -1,3 +1,7 @@
+/**
+ * Takes scans out of the fields that they were typed into. The form that takes goods gets the code. Elsewhere it counts
+ * for nothing: the code of a can opened the till with 96,385,074 francs. Which keys are a scan, `scans.ts` tells.
+ */
 import { type RefObject, useContext, useEffect, useEffectEvent } from 'react'
 import { isOnTop, type Layer, LayerContext } from '../hooks/layers.ts'
 import { useText } from '../hooks/text.tsx'
@@ -68,10 +72,6 @@ export function useScans(
 
 const typesItself = 'input:not([type="checkbox"]), select, textarea'
 
-/**
- * Takes scans out of the fields that they were typed into. The form that takes goods gets the code. Elsewhere it counts
- * for nothing: the code of a can opened the till with 96,385,074 francs.
- */
 export function useScanner(): void {
   const { l } = useText()
   const refuse = useEffectEvent(() =>

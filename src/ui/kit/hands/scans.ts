@@ -1,3 +1,7 @@
+/**
+ * Tells what a scanner has typed from what a hand has. Each rule is there because something went wrong without it: those
+ * cases stand in `tests/ui/scans.test.ts`.
+ */
 import { withoutBlanks } from '../../../shared/productCode.ts'
 import { type Coded, findByCode } from '../productSearch.ts'
 
