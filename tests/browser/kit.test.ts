@@ -379,17 +379,25 @@ test('a double click or a held Enter that opens a question does not answer it', 
   }
   await page.keyboard.press('Escape')
 
-  // A slow computer stood still for two seconds while somebody pressed on and on.
+  // A slow computer stands still before it hears the first press, or behind it, while somebody presses on and on.
   const { x, y } = (await button('Confirm').boundingBox()) ?? assert.fail('The button is away')
   const driver = await page.context().newCDPSession(page)
-  const now = Date.now() / 1000
-  for (let clickCount = 1; clickCount <= 6; clickCount++)
-    for (const type of ['mousePressed', 'mouseReleased'] as const) {
-      const press = { x: x + 8, y: y + 8, button: 'left', clickCount, timestamp: now - 2.4 + clickCount * 0.4 } as const
-      await driver.send('Input.dispatchMouseEvent', { type, ...press })
+  for (const heardInTime of [0, 1]) {
+    const start = Date.now() / 1000
+    for (let clickCount = 1; clickCount <= 6; clickCount++) {
+      if (clickCount === heardInTime + 1)
+        await page.evaluate(() => {
+          const { now } = performance
+          performance.now = () => now.call(performance) + 3000
+        })
+      const press = { x: x + 8, y: y + 8, button: 'left', clickCount, timestamp: start + clickCount * 0.4 } as const
+      for (const type of ['mousePressed', 'mouseReleased'] as const)
+        await driver.send('Input.dispatchMouseEvent', { type, ...press })
     }
-  assert.equal(await dialogs(), 1)
-  await page.keyboard.press('Escape')
+    assert.equal(await dialogs(), 1, `${heardInTime} heard in time`)
+    await page.keyboard.press('Escape')
+    await page.evaluate(() => Reflect.deleteProperty(performance, 'now'))
+  }
 
   await button('Confirm').focus()
   await page.keyboard.down('Enter')

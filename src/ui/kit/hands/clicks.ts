@@ -71,9 +71,9 @@ function watchSeries() {
   let releasedAt = 0
   let isRebound = false
   let isQuick = false
-  /** What the series began on, and when that was pressed last. */
+  /** What the series began on, and since when somebody can see what that has brought. */
   let first: Element | undefined
-  let pressedAt = 0
+  let seenSince = 0
   let begins = true
   hear('mouseup', ({ timeStamp }) => {
     releasedAt = timeStamp
@@ -88,10 +88,11 @@ function watchSeries() {
     isQuick = trembles || detail > 1
     const control = controlUnder(event)
     // Whoever presses on and on has seen by now which button lies there, and means that one.
-    begins = !isQuick || !first || (control !== first && timeStamp - pressedAt >= WAIT)
+    begins = !isQuick || !first || (control !== first && timeStamp - seenSince >= WAIT)
     if (begins) first = control
-    // When the page hears of it: while a slow computer stands still, nobody sees what the press has brought.
-    if (control === first) pressedAt = performance.now()
+    // What was pressed while a slow computer stood still is heard late, and nobody could see anything meanwhile.
+    const now = performance.now()
+    if (control === first || now - timeStamp > DOUBLE_CLICK) seenSince = now
     // `guardOutdated` drops this press, so the next one begins the series.
     if (isOutdated(event)) first = undefined
   })
