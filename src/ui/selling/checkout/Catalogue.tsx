@@ -40,6 +40,7 @@ export function Catalogue({ products, first, search, onSearch, onEnter, searchFi
   const { t, settings } = useSession()
   const { businessType } = settings
   const [chosen, setFilter] = useState<ItemFilter>()
+  // What the last visit had, until this one's answer is there.
   const [lastSeen] = useState(products)
   // The menu comes first, where there is one.
   const filter = chosen ?? (products ?? first)?.[0]?.itemType ?? 'menu'
