@@ -70,9 +70,13 @@ test('a text becomes rows, each with the line where it began', () => {
     // Nothing stands for an unknown heading, and a first line without figures is one of headings.
     ['paste', 'Ibicuruzwa,Ipaki,Umubare,Igiciro cyose\nIsukari,umufuka,10,650000', ['2 Isukari|umufuka|10|']],
     ['paste', 'Items,Rate,Qty,Total\nSugar,65000,10,650000', ['2 Sugar||10|']],
-    ['paste', 'Wanted,Pack,Pieces,Sum\nSugar,bag,10,650000', ['1 Wanted|Pack|Pieces|', '2 Sugar|bag|10|']],
+    ['paste', 'Wanted,Pack,Total qty,Sum\nSugar,bag,10,650000', ['1 Wanted|Pack|Total qty|', '2 Sugar|bag|10|']],
+    ['paste', 'Wanted,Sum\nSugar,650000', ['1 Wanted|||', '2 Sugar|||']],
     ['paste', 'Paper,10,5500,55000\nPens,5,200,1000', ['1 Paper|||', '2 Pens|||']],
+    ['paste', '1,Paper,ream,20', ['1 1|||']],
+    ['paste', 'Paper,ream,twenty,', ['1 Paper|ream|twenty|']],
     ['paste', 'Price list,,,\nItem,Qty,Amount,Unit price\nTap,3,2700,900', ['3 Tap||3|900']],
+    ['paste', 'Tap,3\nItem,Qty\nPipe,5', ['1 Tap||3|', '2 Item||Qty|', '3 Pipe||5|']],
     ['csv', '"Description"\n"Cement, 50 kg"\n', ['2 Cement, 50 kg|||']],
     [
       'paste',

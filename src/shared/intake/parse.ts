@@ -8,6 +8,7 @@ import {
   headingKeys,
   isHeadingRow,
   isTableHeading,
+  namesQuantity,
   quantityColumns,
   withoutCurrency,
 } from './headings.ts'
@@ -82,7 +83,7 @@ export function parseExtractedTable(table: ExtractedTable, currency = ''): Tende
   }
   const records = readQuoted(readable(table.text), ',')
   const hasColumns = records.some(({ cells }) => cells.length > 1)
-  return parse(records, hasColumns, 'csv', currency, sourceOf)
+  return parse(records, hasColumns, 'table', currency, sourceOf)
 }
 
 function readable(source: string): string {
@@ -100,8 +101,9 @@ function parse(
   currency: string,
   sourceOf: (record: TextRecord) => RowSource,
 ): TenderImportParse {
-  // Lists often have a title above their table.
-  const heading = records.findIndex(({ cells }) => isTableHeading(withoutCurrency(cells, currency)))
+  // Lists often have a title above their table. Outside a document, a first line of several cells may hold goods.
+  const mayHaveTitle = sourceType === 'table' || records[0]?.cells.filter((cell) => cell.trim()).length === 1
+  const heading = mayHaveTitle ? records.findIndex(({ cells }) => isTableHeading(withoutCurrency(cells, currency))) : 0
   const above = records.slice(0, Math.max(0, heading)).map((record) => sourceOf(record).sourceRow)
   const table = records.slice(above.length)
   const layout = layoutOf(table, delimited, sourceType, currency)
@@ -116,7 +118,7 @@ function parse(
 function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType: string, currency: string): Layout {
   const [first = [], ...data] = records.map(({ cells }) => cells)
   const headings = withoutCurrency(first, currency)
-  const isFile = sourceType === 'csv' || sourceType === 'tsv'
+  const isFile = ['csv', 'tsv', 'table'].includes(sourceType)
   const order = isFile ? undefined : usualOrders.find(({ length }) => length === first.length)
   if (isHeadingRow(headings)) return { columns: columnsUnder(headings, data), headings: first }
   if (!delimited) {
@@ -129,15 +131,19 @@ function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType
   return { columns: columnsInOrder(order, records), message }
 }
 
+/** Where no heading is known, the columns have their usual order, or only the first is sure. */
 function columnsInOrder(order: readonly HeadingKey[], records: readonly TextRecord[]): Layout['columns'] {
   const columns = new Map(order.map((key, column) => [key, column]))
-  const textsOf = (key: HeadingKey) => records.map(({ cells }) => cells[columns.get(key) ?? -1]?.trim() ?? '')
-  const quantities = textsOf('quantity')
-  const goods = quantities.findIndex((text) => /^\d/.test(text))
-  // Of "Paper | 10 | 5500 | 55000", the last would be quoted as the price of one.
-  if (/^\d[\d\s.,]*$/.test(textsOf('unit')[goods] ?? '')) return new Map([['description', 0]])
-  // Words in place of the first quantity are a heading that isn't known here, and the last column may be the sum.
-  if (/^\D*\p{L}\D*$/u.test(quantities[0] ?? '')) columns.delete('unitPrice')
+  const textsIn = (column: number) => records.map(({ cells }) => cells[column]?.trim() ?? '')
+  const isFigure = (text = '') => /^\d[\d\s.,]*$/.test(text)
+  const quantities = textsIn(order.indexOf('quantity'))
+  // "Paper | 10 | 5500 | 55000" would be quoted at 55,000 each.
+  const hasUnits = !isFigure(textsIn(order.indexOf('unit'))[quantities.findIndex(isFigure)])
+  const [first = ''] = quantities
+  const isHeading = /^\D*\p{L}\D*$/u.test(first) && textsIn(order.length - 1).some(isFigure)
+  if (!hasUnits || (isHeading && !namesQuantity(first))) return new Map([['description', 0]])
+  // Behind it, the price may be the line's sum.
+  if (isHeading) columns.delete('unitPrice')
   return columns
 }
 
