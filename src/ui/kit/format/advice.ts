@@ -188,6 +188,13 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ['', '{detail}: ibiri mu bubiko ntibihagije kuri iri gurisha. Gabanya ingano.'],
   ],
   [
+    /^(.+): price override is not allowed for salespeople$/,
+    [
+      '{detail}: the owner sets this price. Ask the owner to enter it.',
+      '{detail}: iki giciro gishyirwaho na nyir’ubucuruzi. Musabe acyandike.',
+    ],
+  ],
+  [
     // With shared staff the owner is told as at a sign-in, whose own page has its words.
     /^(Owner approval credentials are invalid|Invalid username or password)$/,
     ['', 'Izina ryo kwinjira cyangwa ijambo ry’ibanga rya nyir’ubucuruzi si byo.'],
