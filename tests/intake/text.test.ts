@@ -61,6 +61,8 @@ test('a text becomes rows, each with the line where it began', () => {
     ['csv', 'Name of item,Description of item,Qty\nTap,steel,3\nPipe,PVC,5', ['2 Tap||3|', '3 Pipe||5|']],
     ['csv', 'Item name,Item description,Qty\nSTA-001,Tap,3', ['2 Tap||3|']],
     ['csv', 'Désignation des articles,Emballage,Qté\nStylo,boîte,3', ['2 Stylo|boîte|3|']],
+    ['csv', 'N°,Désignation de l’article,Qté\n1,Stylo,3', ['2 Stylo||3|']],
+    ['csv', 'No,Izina ry’igicuruzwa,Umubare\n1,Umuceri,3', ['2 Umuceri||3|']],
     // What is to be bought comes first. Of what is needed, some may be there.
     ['csv', 'Item,Quantity required,Quantity in stock,Quantity to purchase\nTap,50,30,20', ['2 Tap||20|']],
     ['csv', 'Article,Quantité demandée,Quantité accordée\nStylo,50,20', ['2 Stylo||20|']],

@@ -7,11 +7,15 @@
  */
 const headings = {
   description: [
-    ['description', 'description of goods', 'designation', 'description des articles', 'designation des articles'],
+    [
+      ...['description', 'description of goods', 'description des articles'],
+      ...['designation', 'designation des articles', 'designation de l article'],
+    ],
     // Of our own quotations as workbooks.
     ['description tax treatment'],
     // Beside the name of an item, its description tells further details.
-    ['item name', 'items name'],
+    ['item name', 'items name', 'nom de l article', 'nom du produit'],
+    ['izina ry igicuruzwa', 'izina ry igikoresho', 'amazina y ibicuruzwa', 'amazina y ibikoresho'],
     ['item description', 'items description'],
     ['particulars'],
     ['item', 'article', 'requirement', 'requirements', 'ibikenewe', 'ibisobanuro'],
@@ -65,7 +69,7 @@ function meaningOf(cell: string): string {
     .replace(/\b(qty|quantities)\b/, 'quantity')
     .replace(/\b(qte|quantites)\b/, 'quantite')
     .split(' ')
-    .filter((word) => !/^(of|the|to|a|de|des)$/.test(word))
+    .filter((word) => !/^(of|the|to|a|de|des|du|l|ry|y)$/.test(word))
     .sort()
     .join(' ')
 }
@@ -83,7 +87,7 @@ export function normalised(cell: string): string {
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase()
-    .replace(/[\s_/.-]+/g, ' ')
+    .replace(/[\s_/.'’-]+/g, ' ')
     .trim()
 }
 
