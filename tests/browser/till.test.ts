@@ -490,8 +490,10 @@ test('a refused sale can be tried again at once, at the taxes and prices of now'
   await scan(soda)
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await cart().getByText('590 RWF').waitFor()
-  await shop.asOwner('taxPolicy', 'saveGroup', { ...vat(1000), id, expectedRevision: revision })
   const record = page.getByRole('button', { name: 'Record sale' })
+  // The flat VAT comes to the same, and stands there until the group's is confirmed.
+  await record.and(page.locator(':enabled')).waitFor()
+  await shop.asOwner('taxPolicy', 'saveGroup', { ...vat(1000), id, expectedRevision: revision })
   await record.click()
   await page.getByText('The tax policy or cart changed after preview. Review the checkout and retry.').waitFor()
   await cart().getByText('550 RWF').waitFor()
