@@ -49,6 +49,7 @@ test('a text becomes rows, each with the line where it began', () => {
     ['paste', 'Item,Specification,Unit,Qty\n1,Tap,pc,3\n2,Pipe,m,5', ['2 1|pc|3|', '3 2|m|5|']],
     ['paste', 'Item,Unit,Qty,For\n4711,pc,3,Huye\n4712,m,5,Huye', ['2 4711|pc|3|', '3 4712|m|5|']],
     ['csv', 'No,Product,Quantity required\n1,Tap,3', ['2 Tap||3|']],
+    ['csv', 'Description,Quantity,Quantity required\nTap,200,3', ['2 Tap||3|']],
     ['csv', 'Description,Quantity,Quantity required,Balance\nTap,200,3,197', ['2 Tap||3|']],
     ['csv', 'Ibicuruzwa,Ingano\nUmuceri,3', ['2 Umuceri||3|']],
     ['csv', 'Désignation,Spécifications,Unité,Quantité,Observations\nStylo,bleu,pièce,3,', ['2 Stylo|pièce|3|']],
@@ -69,6 +70,7 @@ test('a text becomes rows, each with the line where it began', () => {
     ['csv', 'Item,Required qty,In stock,Qty\nTap,50,30,20', ['2 Tap||20|']],
     ['csv', 'Item,Quantity needed,In stock,Quantity\nTap,180,100,80', ['2 Tap||80|']],
     ['csv', 'Ibikoresho,Ingano,Umubare\nUmuceri,25 kg,3', ['2 Umuceri||3|']],
+    ['paste', 'Product,Packing,Qty\nTap,box,3', ['2 Tap|box|3|']],
     // Nothing stands for an unknown heading, and a first line without figures is one of headings.
     ['paste', 'Ibicuruzwa,Ipaki,Umubare,Igiciro cyose\nIsukari,umufuka,10,650000', ['2 Isukari|umufuka|10|']],
     ['paste', 'Items,Rate,Qty,Total\nSugar,65000,10,650000', ['2 Sugar||10|']],
