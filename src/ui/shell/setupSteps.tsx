@@ -27,8 +27,8 @@ export function useSetupTexts() {
       hybrid: {
         title: t('businessHybrid'),
         help: l(
-          'Combine a menu with bottled drinks and packaged goods, as in a bar, lodge or restaurant.',
-          'Huza menu n’ibinyobwa byo mu macupa n’ibipfunyitse, nka bar, lodge cyangwa restaurant.',
+          'Combine a menu with bottled drinks and packaged goods, as in a bakery, bar, lodge or restaurant.',
+          'Huza menu n’ibinyobwa byo mu macupa n’ibipfunyitse, nka boulangerie, bar, lodge cyangwa restaurant.',
         ),
       },
     } satisfies Record<BusinessModel, { title: string; help: string }>,
