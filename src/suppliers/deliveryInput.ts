@@ -23,6 +23,7 @@ import {
   wholeAmount,
 } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
+import { sumOf } from '../shared/sumOf.ts'
 import { costAfterReceipt } from '../stock/ledger.ts'
 import { readSupplier } from '../stock/suppliers.ts'
 import { chosenMethod, chosenTill, type RateTerms, type TillChoice } from './payments.ts'
@@ -72,7 +73,7 @@ export interface DeliveryLine extends ValuedPurchaseLine {
   readonly product: DeliveredProduct
   readonly unit: ProductUnitChoice
   readonly requirementId: number | undefined
-  /** The product's cost after this line. */
+  /** The product's cost after the delivery, the same on each of its lines. */
   readonly newCost: number
 }
 
@@ -134,6 +135,17 @@ function readItem(request: Request, item: Untrusted<StockReceiptItem>) {
   return { product, unit, ...quantities, unitCost, requirementId: readRequirement(request, item.tenderRequirementId) }
 }
 
+/**
+ * One delivery gives a product one cost, whatever the order of its lines: that of the paid ones together, or a few kilos
+ * from the last farmer would set the price of the whole heap.
+ */
+function costAfterDelivery({ costPrice }: DeliveredProduct, lines: readonly ValuedPurchaseLine[]): number {
+  const paid = lines.filter((line) => line.purchaseDisplayUnitCostBase > 0)
+  const counted = paid.length > 0 ? paid : lines
+  const landed = sumOf(counted, (line) => line.landedBaseAmountMinor) / sumOf(counted, (line) => line.baseQuantity)
+  return costAfterReceipt(costPrice, Math.round(landed), paid.length)
+}
+
 export function readDelivery(request: Request, input: Untrusted<StockReceiptRequest>): Delivery {
   const { db, session } = request
   const supplier = readSupplier(db, input.supplierId, 'Supplier is unavailable')
@@ -152,12 +164,10 @@ export function readDelivery(request: Request, input: Untrusted<StockReceiptRequ
     lines: items,
   })
   plausibleAmount(valuation.landedTotalBaseMinor)
-  const costs = new Map(items.map(({ product }) => [product.id, product.costPrice]))
+  const linesOf = Map.groupBy(valuation.lines, (_, index) => items[index]?.product.id)
   const lines = items.map(({ product, unit, requirementId }, index) => {
     const line = valuation.lines[index] as ValuedPurchaseLine
-    const cost = costs.get(product.id) as number
-    const newCost = costAfterReceipt(cost, line.landedUnitCostBase, line.purchaseDisplayUnitCostBase)
-    costs.set(product.id, newCost)
+    const newCost = costAfterDelivery(product, linesOf.get(product.id) ?? [])
     return { ...line, product, unit, requirementId, newCost }
   })
 

@@ -47,13 +47,10 @@ test('a delivery on debt spreads its transport, raises the stock and is partly p
     ],
   )
   assert.deepEqual(rowsOf(shop, 'SELECT stock_quantity, cost_price, preferred_supplier_id FROM products'), [
-    [27, 2045, supplierId],
+    [27, 1903, supplierId],
     [12.5, 1300, supplierId],
   ])
-  assert.deepEqual(rowsOf(shop, 'SELECT product_id, old_cost, new_cost FROM cost_history'), [
-    [oil, 1700, 1887],
-    [oil, 1700, 2045],
-  ])
+  assert.deepEqual(rowsOf(shop, 'SELECT product_id, old_cost, new_cost FROM cost_history'), [[oil, 1700, 1903]])
   assert.deepEqual(rowsOf(shop, 'SELECT amount, shift_id, reference, note FROM supplier_credit_payments'), [
     [20_000, shiftId, 'INV-7', 'Initial payment at receipt'],
   ])
@@ -86,14 +83,20 @@ test('a delivery on debt spreads its transport, raises the stock and is partly p
   ])
 })
 
-test('goods that came free leave the cost as it is, and the next sales earn what they did', async () => {
+test('all lines of a delivery give a product one cost, which goods that came free leave as it is', async () => {
   const shop = await openBuyingShop({ now })
   const twelve = (unitCost: string) => ({ quantity: 12, unitCost })
   const crate = { quantity: 1, unitCost: '0', byCrate: true }
+  const [heap, rest] = [
+    { quantity: 1000, unitCost: '415' },
+    { quantity: 20, unitCost: '200' },
+  ]
   const cases: [story: string, before: number, lines: (typeof crate | object)[], transport: string, after: number][] = [
+    ['a little cheaper behind the heap', 340, [heap, rest], '0', 411],
+    ['a little cheaper before the heap', 340, [rest, heap], '0', 411],
     ['after the paid ones', 340, [twelve('350'), twelve('0')], '0', 350],
     ['before the paid ones', 340, [twelve('0'), twelve('350')], '0', 350],
-    ['between them, by the crate', 340, [twelve('350'), crate, twelve('360')], '0', 360],
+    ['between them, by the crate', 340, [twelve('350'), crate, twelve('360')], '0', 355],
     ['alone', 350, [crate], '0', 350],
     ['with transport to pay', 350, [twelve('0')], '1200', 350],
     ['beside paid ones that bear the transport', 340, [twelve('350'), twelve('0')], '1200', 450],

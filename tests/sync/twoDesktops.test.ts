@@ -216,16 +216,17 @@ test('a delivery on debt is booked on one desktop and paid off on the other', as
   const supplier = await a.asOwner('suppliers', 'create', { name: 'Lake Drinks' })
   await a.asOwner('control', 'createReceipt', {
     supplierId: supplier.id,
-    items: ['400', '0'].map((unitCost) => ({ productId: SODA, quantity: 10, unitCost })),
+    items: ['400', '0', '420'].map((unitCost) => ({ productId: SODA, quantity: 10, unitCost })),
     acquisitionCosts: [{ type: 'FREIGHT', amount: '500' }],
     paymentMode: 'debt',
     initialPaymentAmount: 1000,
   })
   await meet()
   const [debt] = (await b.asOwner('payables', 'list', {})).rows
-  assert.deepEqual([debt.totalPurchaseValue, debt.outstanding], [4000, 3000])
-  onBoth('SELECT cost_price, stock_quantity FROM products', [450, 42])
-  await b.asOwner('payables', 'recordPayment', { receiptId: debt.receiptId, amount: '3000' })
+  assert.deepEqual([debt.totalPurchaseValue, debt.outstanding], [8200, 7200])
+  onBoth('SELECT cost_price, stock_quantity FROM products', [435, 52])
+  onBoth('SELECT old_cost, new_cost FROM cost_history', [350, 435])
+  await b.asOwner('payables', 'recordPayment', { receiptId: debt.receiptId, amount: '7200' })
   await meet()
   onBoth('SELECT payment_status FROM stock_receipts', ['paid'])
 })
