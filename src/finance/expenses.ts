@@ -168,7 +168,7 @@ const matching = `FROM expenses e
   CROSS JOIN expense_categories c ON c.id = e.category_id
   CROSS JOIN users u ON u.id = e.recorded_by
   WHERE e.expense_date BETWEEN ?1 AND ?2 AND (?3 = 0 OR e.category_id = ?3)
-    AND (?4 IS NULL OR c.name LIKE ?4 OR e.description LIKE ?4 OR e.reference LIKE ?4 OR u.full_name LIKE ?4)`
+    AND (?4 = '' OR holds_typed(?4, c.name, e.description, e.reference, u.full_name))`
 
 function listExpenses(
   { db }: Request,
@@ -176,7 +176,7 @@ function listExpenses(
 ): Page<ExpenseListRow> {
   const { from, to } = reportRange(input)
   const { search, page, pageSize, offset } = readPage(input)
-  const filters = [from, to, idOf(input.categoryId), search ? `%${search}%` : null]
+  const filters = [from, to, idOf(input.categoryId), search]
   const rows = all<ExpenseListRow>(
     db,
     `SELECT e.id, e.expense_date AS expenseDate, e.amount, e.payment_method AS paymentMethod,

@@ -3,6 +3,7 @@ import { all, type Db, value } from '../db/sql.ts'
 import { jsonRecord } from '../gateway/input.ts'
 import { auditActionLabels } from '../shared/auditActions.ts'
 import type { Page, PageQuery } from '../shared/paging.ts'
+import { fitFor, roughPattern } from '../shared/textSearch.ts'
 
 interface AuditEntry {
   readonly id: number
@@ -20,18 +21,23 @@ const routineFailure = `(${failedBackups} AND details IS NOT NULL
   AND (details LIKE '%"reason"%automatic%' OR details LIKE '%"reason"%retry%'))`
 
 const userName = "COALESCE((SELECT full_name FROM users WHERE id = a.user_id), 'System')"
+const people = "(SELECT full_name AS name FROM users UNION ALL SELECT 'System')"
+/** Each on a line of its own: the words that are sought must stand in one of them. */
+const details = `REPLACE(a.details, ',"', CHAR(10))`
 /** An action without a label is titled by its code, with blanks. "_" stands for any letter, so it finds those too. */
 const found = `(a.action IN (SELECT value FROM json_each(?2)) OR REPLACE(a.action, '_', ' ') LIKE ?1
-  OR a.entity_type LIKE ?1 OR ${userName} LIKE ?1 OR a.details LIKE ?1)`
+  OR a.entity_type LIKE ?1 OR ${userName} IN (SELECT name FROM ${people} WHERE holds_typed(?3, name))
+  OR (a.details LIKE ?4 AND holds_typed(?3, ${details})))`
 
 const shown = (search: string) => `audit_logs a WHERE NOT ${routineFailure}${search && ` AND ${found}`}`
-const searched = (search: string) => (search ? [`%${search}%`, JSON.stringify(actionsTitled(search))] : [])
+const searched = (search: string) =>
+  search ? [`%${search}%`, JSON.stringify(actionsTitled(search)), search, roughPattern(search)] : []
 
-/** The actions whose title holds the text, in either language. Keyboards have no "’". */
+/** The actions whose title is found, in either language. */
 function actionsTitled(search: string): string[] {
-  const plain = (text: string) => text.toLowerCase().replaceAll('’', "'")
+  const isFound = fitFor(search)
   return Object.entries(auditActionLabels)
-    .filter(([, titles]) => titles.some((title) => plain(title).includes(plain(search))))
+    .filter(([, titles]) => titles.some(isFound))
     .map(([action]) => action)
 }
 

@@ -8,12 +8,6 @@ import { type Db, get, update } from '../db/sql.ts'
 /** Written as the index of credit sales has it, so that a query over all of them reads no other sale. */
 export const isCreditSale = (sale: string) => `${sale}.credit_customer_name IS NOT NULL`
 
-/** A debtor's name as somebody would type it. Most were typed: to clean them all would double the time of a search. */
-export const debtorNameSql = (sale: string) => {
-  const name = `${sale}.credit_customer_name`
-  return `IIF(${name} GLOB '*[^ -~]*' OR ${name} GLOB '*  *', as_typed(${name}), ${name})`
-}
-
 /** The note of a payment that was taken at the till, with the sale itself. */
 export const PAID_AT_SALE = 'Initial payment at sale'
 

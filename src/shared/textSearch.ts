@@ -1,17 +1,108 @@
 /**
- * How everything is found by what somebody types: goods, people, suppliers, entries. A text is found where it holds what
- * was typed as it stands, or else each typed word at the beginning of another one of its words. Whoever has no accents on
- * the keyboard finds names with them.
+ * How goods, people and papers are found by what somebody types. A text is found where it holds that as it stands, or else
+ * each typed word at the beginning of another one of its words. Accents and curved apostrophes don't count: many keyboards
+ * have none.
  */
 import { asTyped } from './asTyped.ts'
 import { withoutBlanks } from './productCode.ts'
 
-/** Without capitals, accents and curved apostrophes: two texts that come out alike are the same to who reads them. */
-export function folded(text: string): string {
-  const small = text.toLowerCase()
-  if (/^[ -~]*$/.test(small)) return small
-  const plain = asTyped(small)
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
-  return plain.replace(/[‘’ʼ´`]/g, "'").replaceAll('œ', 'oe').replaceAll('æ', 'ae')
+/** Nearly all texts need no more than small letters, and a shop has tens of thousands of them. */
+const isBare = (text: string) => /^([\n!-~]+( [\n!-~]+)*)?$/.test(text)
+
+/** One text a line. */
+const small = (text: string) => (isBare(text) ? text : text.split('\n').map(asTyped).join('\n')).toLowerCase()
+
+function unaccented(text: string): string {
+  if (isBare(text)) return text
+  const plain = text
+    .replace(/[‘’ʼ´`]/g, "'")
+    .replaceAll('œ', 'oe')
+    .replaceAll('æ', 'ae')
+  return plain.normalize('NFKD').replace(/[\u0300-\u036f]/g, '')
+}
+
+/** Two texts that come out alike are the same to somebody who reads them. */
+export const folded = (text: string): string => unaccented(small(text))
+
+/** What somebody typed, ready to be compared. */
+function readTyped(typed: string) {
+  const text = small(typed)
+  const plain = unaccented(text)
+  // A piece with a figure stays whole: the code "A-12" is no ampoule of 12 watts.
+  const words = plain.split(' ').flatMap((piece) => (/\d/.test(piece) ? piece : (piece.match(/\p{L}+/gu) ?? [])))
+  return { text, plain, code: withoutBlanks(text), words: words.sort((one, other) => other.length - one.length) }
+}
+
+type Typed = ReturnType<typeof readTyped>
+
+/** The longest word chooses first: what it leaves still suits the shorter ones, while "s" could take the "shirt". */
+function holdsWords(text: string, words: readonly string[]): boolean {
+  const taken = new Set<number>()
+  return words.every((word) => {
+    let at = text.indexOf(word)
+    while (at >= 0 && (taken.has(at) || /[\p{L}\p{N}]/u.test(text.charAt(at - 1)))) at = text.indexOf(word, at + 1)
+    taken.add(at)
+    return at >= 0
+  })
+}
+
+/** How a text was found: 1 as it stands, 2 but for accents, 3 by its words; 0 not at all. */
+function fitOf(text: string, plain: string, typed: Typed): 0 | 1 | 2 | 3 {
+  if (text.includes(typed.text)) return 1
+  if (plain.includes(typed.plain)) return 2
+  const { words } = typed
+  if (words.length < 2 || !words.every((word) => plain.includes(word))) return 0
+  return plain.split('\n').some((line) => holdsWords(line, words)) ? 3 : 0
+}
+
+/** The same for one text after another, as a search in the database asks it. */
+export function fitFor(typed: string): (text: string) => 0 | 1 | 2 | 3 {
+  const sought = readTyped(typed)
+  return (text) => {
+    const seen = small(text)
+    return fitOf(seen, unaccented(seen), sought)
+  }
+}
+
+/** For SQL's `LIKE`: lets through what `fitFor` may find, and drops most of a long table without a look at each text. */
+export function roughPattern(typed: string): string {
+  const [longest = ''] = readTyped(typed).words
+  return `%${longest.replace(/oe|ae/g, '%').replace(/[aceinouy']/g, '_')}%`
+}
+
+type Texts = readonly (string | null | undefined)[]
+
+/**
+ * Makes the search of a list that the page has. It answers the rows found in parts, the best first: those with this whole
+ * code, those that hold the text as it stands, those that do but for accents, and those with all its words. A code is found
+ * only as it stands. What is compared is kept with the rows: each key searches tens of thousands.
+ */
+export function searchIn<Row extends object>(namesOf: (row: Row) => Texts, codesOf: (row: Row) => Texts = () => []) {
+  const known = new WeakMap<Row, { readonly text: string; readonly plain: string; readonly codes: string }>()
+  const prepare = (row: Row) => {
+    const text = small(namesOf(row).join('\n'))
+    let codes = '\n'
+    for (const code of codesOf(row)) {
+      if (code) codes += `${code}\n`
+      // A scanner sends the blanks of a printed code as little as the marks of a copied one.
+      if (code && /[^!-~]/.test(code)) codes += `${withoutBlanks(code)}\n`
+    }
+    const texts = { text, plain: unaccented(text), codes: codes.toLowerCase() }
+    known.set(row, texts)
+    return texts
+  }
+  return <Found extends Row>(rows: readonly Found[], typed: string): readonly (readonly Found[])[] => {
+    const sought = readTyped(typed)
+    if (!sought.text) return [rows]
+    const parts: [Found[], Found[], Found[], Found[]] = [[], [], [], []]
+    for (const row of rows) {
+      const { text, plain, codes } = known.get(row) ?? prepare(row)
+      if (codes.includes(`\n${sought.code}\n`)) parts[0].push(row)
+      else {
+        const fit = codes.includes(sought.text) ? 1 : fitOf(text, plain, sought)
+        if (fit) parts[fit].push(row)
+      }
+    }
+    return parts
+  }
 }

@@ -25,15 +25,15 @@ export interface MovementRow {
 }
 
 const matching = `
-  WHERE m.product_id IN (SELECT id FROM products WHERE name LIKE ?1)
+  WHERE m.product_id IN (SELECT id FROM products WHERE holds_typed(?2, name))
     OR m.movement_type LIKE ?1 OR m.reason LIKE ?1 OR m.reference LIKE ?1
-    OR m.user_id IN (SELECT id FROM users WHERE full_name LIKE ?1)`
+    OR m.user_id IN (SELECT id FROM users WHERE holds_typed(?2, full_name))`
 
 function listMovements({ db, session }: Request, input: Untrusted<PageInput>): Page<MovementRow> {
   const { search, page, pageSize, offset } = readPage(input)
   const filter = search ? matching : ''
-  const pattern = `%${search}%`
-  const total = value<number>(db, `SELECT COUNT(*) FROM inventory_movements m ${filter}`, ...(search ? [pattern] : []))
+  const sought = [`%${search}%`, search]
+  const total = value<number>(db, `SELECT COUNT(*) FROM inventory_movements m ${filter}`, ...(search ? sought : []))
   const rows = all<MovementRow>(
     db,
     `SELECT m.id, p.name AS productName, COALESCE(m.display_unit_snapshot, p.unit) AS unit,
@@ -44,10 +44,10 @@ function listMovements({ db, session }: Request, input: Untrusted<PageInput>): P
        m.supplier_reference AS supplierReference,
        ${session.role === 'owner' ? 'm.purchase_unit_cost AS purchaseUnitCost,' : ''}
        u.full_name AS userName, m.created_at AS createdAt
-     FROM (SELECT * FROM inventory_movements m ${filter} ORDER BY m.id DESC LIMIT ?2 OFFSET ?3) m
+     FROM (SELECT * FROM inventory_movements m ${filter} ORDER BY m.id DESC LIMIT ?3 OFFSET ?4) m
      JOIN products p ON p.id = m.product_id JOIN users u ON u.id = m.user_id
      ORDER BY m.id DESC`,
-    pattern,
+    ...sought,
     pageSize,
     offset,
   )

@@ -123,12 +123,13 @@ export function listPayables(
 ): Page<SupplierPayableSummary> & { readonly scope: string } {
   const { search, page, pageSize, offset } = readPage(input)
   const scope = asText(input.scope) || 'outstanding'
+  const fit = `IIF(?2 = '', 1, holds_typed(?2, r.receipt_number, r.supplier_reference, r.supplier_name_snapshot,
+    (SELECT name FROM suppliers WHERE id = r.supplier_id)))`
   const matching = `FROM stock_receipts r
     WHERE r.credit_opened = 1 AND ${scopes.get(scope) ?? 'TRUE'}
-      AND (?2 = '%%' OR r.receipt_number LIKE ?2 OR r.supplier_reference LIKE ?2 OR r.supplier_name_snapshot LIKE ?2
-        OR r.supplier_id IN (SELECT id FROM suppliers WHERE name LIKE ?2))`
-  const order = `ORDER BY ${isOverdue} DESC, r.credit_due_date, r.id DESC`
-  const filter = [localDateIso(), `%${search}%`]
+      AND ${fit}`
+  const order = `ORDER BY ${fit}, ${isOverdue} DESC, r.credit_due_date, r.id DESC`
+  const filter = [localDateIso(), search]
   const rows = summaries(
     db,
     `WHERE r.id IN (SELECT r.id ${matching} ${order} LIMIT ?3 OFFSET ?4) ${order}`,

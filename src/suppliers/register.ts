@@ -62,17 +62,17 @@ function listSuppliers(
 ): Page<Supplier> {
   const { search, page, pageSize, offset } = readPage(input)
   const active = input.status === 'active' ? 1 : input.status === 'inactive' ? 0 : null
+  const fit = 'holds_typed(?2, s.name, s.contact_person, s.phone, s.email, s.tin)'
   const matching = `WHERE (?1 IS NULL OR s.is_active = ?1)
-    AND (s.name LIKE ?2 OR s.contact_person LIKE ?2 OR s.phone LIKE ?2 OR s.email LIKE ?2 OR s.tin LIKE ?2
-      OR is_number_sought(?3, s.phone) OR is_number_sought(?3, s.tin))`
-  const filter = [active, `%${search}%`, search]
+    AND (${fit} OR is_number_sought(?2, s.phone) OR is_number_sought(?2, s.tin))`
+  const filter = [active, search]
   const rows = all<Supplier>(
     db,
     `SELECT s.id, ${contactColumns}, s.notes, s.is_active AS isActive, s.created_at AS createdAt,
        s.updated_at AS updatedAt, c.currency_code AS preferredCurrency,
        (SELECT COUNT(*) FROM inventory_movements m WHERE m.supplier_id = s.id AND m.movement_type = 'RECEIVE')
          AS receiptCount
-     FROM ${withCurrency} ${matching} ORDER BY s.is_active DESC, s.name COLLATE NOCASE LIMIT ?4 OFFSET ?5`,
+     FROM ${withCurrency} ${matching} ORDER BY s.is_active DESC, ${fit}, s.name COLLATE NOCASE LIMIT ?3 OFFSET ?4`,
     ...filter,
     pageSize,
     offset,

@@ -155,8 +155,8 @@ test('a name finds its own goods before those that have its figures in a code', 
     { id: 6, name: 'Water', barcode: '\u202a54490000\u200b00998\u202c' },
   ]
   for (const [typed, found] of [
-    ['white 4', [2, 1]],
-    ['white 20', [1, 2]],
+    ['white 4', [2]],
+    ['20', [1, 2]],
     ['12', [4, 5]],
     ['5449000000996', [3]],
     ['5 449000 000997', [4]],

@@ -152,9 +152,9 @@ test('the catalogue is searched by name, code and scanner', () => {
     product({ id: 4, name: 'Tea', itemType: 'menu', category: 'bar' }),
   ]
   const ids = (found: readonly SellableProduct[]) => found.map(({ id }) => id)
-  assert.deepEqual(ids(matching(goods, 'all', '', ' abc ')), [1, 2])
+  assert.deepEqual(ids(matching(goods, 'all', '', ' abc ')), [1, 2, 3])
   assert.deepEqual(ids(matching(goods, 'retail', 'Food', '')), [2, 3])
-  assert.deepEqual(ids(matching(goods, 'retail', 'Food', 'abc')), [2, 1], 'what was chosen comes first')
+  assert.deepEqual(ids(matching(goods, 'retail', 'Food', 'abc')), [2, 3, 1], 'what was chosen comes first')
   assert.deepEqual(ids(matching(goods, 'menu', '', 'soap')), [1])
   assert.deepEqual(ids(matching(goods, 'menu', '', ' ')), [4])
   assert.deepEqual(categoriesOf(goods, 'all'), ['Food', 'Washing', 'bar'])

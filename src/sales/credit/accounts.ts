@@ -10,6 +10,7 @@ import { asTyped } from '../../shared/asTyped.ts'
 import { type Page, readPage } from '../../shared/paging.ts'
 import { isNumberSought, phoneKey } from '../../shared/phoneKey.ts'
 import { sumOf } from '../../shared/sumOf.ts'
+import { fitFor } from '../../shared/textSearch.ts'
 import { adjustedSql, isCreditSale, outstandingSql, PAID_AT_SALE, paidSql, type SaleStatus } from '../balance.ts'
 import { type CreditPayment, type DebtListInput, paymentColumns } from './payments.ts'
 
@@ -122,6 +123,8 @@ const scopes = new Map<string, (account: AccountBalance) => boolean>([
   ['all', () => true],
 ])
 const byName = new Intl.Collator().compare
+const byDebt = (a: AccountBalance, b: AccountBalance) =>
+  b.overdue - a.overdue || b.outstanding - a.outstanding || byName(a.customerName, b.customerName)
 
 export function customerAccountListV24(
   db: Db,
@@ -132,14 +135,15 @@ export function customerAccountListV24(
   const inScope = scopes.get(scope)
   if (!inScope) throw new Error('Invalid account filter')
   const { page, pageSize, offset } = readPage({ page: input.page, pageSize: input.pageSize })
-  const isNamed = ({ customerName, customerPhone }: Debtor) =>
-    asTyped(customerName).toLowerCase().includes(search) ||
-    customerPhone?.includes(search) ||
-    isNumberSought(search, customerPhone)
+  const fit = fitFor(search)
+  const isNumbered = ({ customerPhone }: Debtor) =>
+    customerPhone?.includes(search) || isNumberSought(search, customerPhone)
   const matching = allAccounts(db, search)
-    .filter(({ balance, hasSale }) => inScope(balance) && (hasSale || isNamed(balance)))
+    .map(({ balance, hasSale }) => ({ balance, hasSale, fit: fit(balance.customerName) }))
+    .filter(({ balance, hasSale, fit }) => inScope(balance) && (hasSale || fit || isNumbered(balance)))
+    // The first row is soon opened for a payment: who bears the typed name comes before who only has its words.
+    .sort((one, other) => one.fit - other.fit || byDebt(one.balance, other.balance))
     .map(({ balance }) => balance)
-    .sort((a, b) => b.overdue - a.overdue || b.outstanding - a.outstanding || byName(a.customerName, b.customerName))
   const rows = matching.slice(offset, offset + pageSize)
   return { rows, total: matching.length, page, pageSize, scope, ...reading(db) }
 }

@@ -11,13 +11,11 @@ import { all, type Db, get, insert, tx } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asNumber, asText, idOf, oneOf, optionalText } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
-import { asTyped } from '../../shared/asTyped.ts'
 import { type Page, type PageInput, readPage } from '../../shared/paging.ts'
 import {
   adjustedSql,
   type CreditSaleSummary,
   creditSummaryForSale,
-  debtorNameSql,
   isCreditSale,
   outstandingSql,
   paidSql,
@@ -89,16 +87,17 @@ export function listCreditSales(
   const ids = all<{ id: number }>(
     db,
     `WITH debt AS MATERIALIZED (
-       SELECT s.id, NULLIF(s.credit_due_date, '') AS due, ${outstandingSql('s')} AS outstanding FROM sales s
-       WHERE ${isCreditSale('s')} AND +s.status = 'completed'
-         AND (?2 = '%%' OR s.sale_number LIKE ?2 OR ${debtorNameSql('s')} LIKE ?4
+       SELECT s.id, NULLIF(s.credit_due_date, '') AS due, ${outstandingSql('s')} AS outstanding,
+         IIF(?3 = '', 0, holds_typed(?3, s.credit_customer_name)) AS fit
+       FROM sales s WHERE ${isCreditSale('s')} AND +s.status = 'completed'
+         AND (?3 = '' OR s.sale_number LIKE ?2 OR holds_typed(?3, s.credit_customer_name)
            OR s.credit_customer_phone LIKE ?2 OR is_number_sought(?3, s.credit_customer_phone)
-           OR s.salesperson_id IN (SELECT id FROM users WHERE full_name LIKE ?2)))
-     SELECT id FROM debt WHERE ${scopeConditions.get(scope) ?? 'TRUE'} ORDER BY ${overdue} DESC, due NULLS LAST, id DESC`,
+           OR s.salesperson_id IN (SELECT id FROM users WHERE holds_typed(?3, full_name))))
+     SELECT id FROM debt WHERE ${scopeConditions.get(scope) ?? 'TRUE'}
+     ORDER BY fit, ${overdue} DESC, due NULLS LAST, id DESC`,
     localDateIso(),
     `%${search}%`,
     search,
-    `%${asTyped(search)}%`,
   ).map(({ id }) => id)
   const rows = all<CreditSale>(
     db,

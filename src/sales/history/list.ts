@@ -2,10 +2,8 @@ import { type DayRange, onLocalDays } from '../../db/localDay.ts'
 import { all, type Db, value } from '../../db/sql.ts'
 import { idOf } from '../../gateway/input.ts'
 import { onValue, type Request } from '../../gateway/operation.ts'
-import { asTyped } from '../../shared/asTyped.ts'
 import type { Page, PageQuery } from '../../shared/paging.ts'
 import { sumOf } from '../../shared/sumOf.ts'
-import { debtorNameSql } from '../balance.ts'
 import { type SaleHead, saleHead } from './head.ts'
 import { saleView } from './view.ts'
 
@@ -15,11 +13,12 @@ interface SaleHistoryRow extends SaleHead {
   readonly lineCount: number
 }
 
-/** Few sales have a phone number. To ask all of them for one would take longer than all the rest. */
+/** Few sales have a customer. To ask all of them for one would take longer than all the rest. */
 const found = `(s.sale_number LIKE ?1 OR s.payment_method LIKE ?1 OR s.payment_method_label LIKE ?1
-  OR ${debtorNameSql('s')} LIKE ?3 OR s.credit_customer_phone LIKE ?1
+  OR (s.credit_customer_name IS NOT NULL AND holds_typed(?2, s.credit_customer_name))
+  OR s.credit_customer_phone LIKE ?1
   OR (s.credit_customer_phone IS NOT NULL AND is_number_sought(?2, s.credit_customer_phone))
-  OR s.salesperson_id IN (SELECT id FROM users WHERE full_name LIKE ?1)
+  OR s.salesperson_id IN (SELECT id FROM users WHERE holds_typed(?2, full_name))
   OR EXISTS (SELECT 1 FROM service_orders WHERE sale_id = s.id AND order_number LIKE ?1))`
 
 /** The sales of some days, voided ones too, the newest first. */
@@ -30,7 +29,7 @@ export function salesPage(
 ): Page<SaleHistoryRow> {
   const days = onLocalDays('s.created_at', range)
   const matching = `sales s WHERE ${days}${search && ` AND ${found}`}`
-  const sought = search ? [`%${search}%`, search, `%${asTyped(search)}%`] : []
+  const sought = search ? [`%${search}%`, search] : []
   // Lines and balances are summed for the page's sales alone. They are found by their days and then sorted: else the way
   // to an old day leads through every later sale. Coming newest first, nearly all are dropped without being sorted.
   const rows = all<SaleHistoryRow>(

@@ -36,10 +36,11 @@ export function ordersPage(
   { search, page, pageSize, offset }: PageQuery,
 ): Page<ServiceOrderSummary> {
   const scope = scopes[asked]
-  const patterns = search ? Array<string>(4).fill(`%${search.slice(0, 100)}%`) : []
+  const sought = search.slice(0, 100)
+  const filter = search ? [`%${sought}%`, sought] : []
   const matching = search
     ? `${orderTables} WHERE ${scope.rows}
-        AND (o.order_number LIKE ? OR o.note LIKE ? OR u.full_name LIKE ? OR s.sale_number LIKE ?)`
+        AND (o.order_number LIKE ?1 OR s.sale_number LIKE ?1 OR holds_typed(?2, o.note, u.full_name))`
     : `service_orders o WHERE ${scope.rows}`
   const rows = all<ServiceOrderSummary>(
     db,
@@ -48,7 +49,7 @@ export function ordersPage(
      FROM ${orderTables} LEFT JOIN service_order_items i ON i.order_id = o.id AND i.status <> 'cancelled'
      WHERE o.id IN (SELECT o.id FROM ${matching} ORDER BY o.id DESC LIMIT ? OFFSET ?)
      GROUP BY o.id ORDER BY o.id DESC`,
-    ...patterns,
+    ...filter,
     pageSize,
     offset,
   )
@@ -56,6 +57,6 @@ export function ordersPage(
   const total =
     page === 1 && rows.length < pageSize
       ? rows.length
-      : (value<number>(db, search ? `SELECT COUNT(*) FROM ${matching}` : scope.count, ...patterns) ?? 0)
+      : (value<number>(db, search ? `SELECT COUNT(*) FROM ${matching}` : scope.count, ...filter) ?? 0)
   return { rows, total, page, pageSize }
 }

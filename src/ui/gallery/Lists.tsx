@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { searchIn } from '../../shared/textSearch.ts'
 import {
   Badge,
   Button,
@@ -38,12 +39,13 @@ const products = Array.from({ length: 42 }, (_, index) => ({
   active: index % 5 !== 3,
 }))
 type Product = (typeof products)[number]
+const find = searchIn<Product>(({ name }) => [name])
 
 export function Lists() {
   const { money } = useSession()
   const [search, setSearch] = useState('')
   const [state, setState] = useState('active')
-  const found = products.filter((product) => product.name.toLowerCase().includes(search.toLowerCase()))
+  const found = find(products, search).flat()
   const { visible, bar } = usePaged(found, 10, search)
   const columns: Column<Product>[] = [
     { title: 'Product name', cell: (row) => <TwoLines title={row.name} detail={row.category} /> },

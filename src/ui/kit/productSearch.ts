@@ -1,4 +1,5 @@
-import { bareCode, withoutBlanks } from '../../shared/productCode.ts'
+import { bareCode } from '../../shared/productCode.ts'
+import { searchIn } from '../../shared/textSearch.ts'
 
 export interface Coded {
   readonly sku?: string | null
@@ -11,44 +12,29 @@ export interface Findable extends Coded {
   readonly name: string
 }
 
-/** Made at the first key and kept with the list: the pickers of a long form share one. */
-const searchTexts = new WeakMap<readonly Findable[], readonly string[]>()
-
-function searchTextsOf(products: readonly Findable[]): readonly string[] {
-  let texts = searchTexts.get(products)
-  if (!texts) {
-    texts = products.map(({ name, sku, barcode }) =>
-      `${name}\n${withoutBlanks(sku ?? '')}\n${withoutBlanks(barcode ?? '')}\n`.toLowerCase(),
-    )
-    searchTexts.set(products, texts)
-  }
-  return texts
-}
+const search = searchIn<Findable>(
+  ({ name }) => [name],
+  ({ sku, barcode }) => [sku, barcode],
+)
 
 /**
- * The first products that hold every typed word, and how many there are in all. One whose SKU or barcode is the whole
- * text comes first, since a scanner's Enter takes the first; then those whose name begins with it, and those whose name
- * has all the words: most figures of a name stand in some SKU, too.
+ * The first products that are found, and how many there are in all. Of those that hold the text as it stands, the ones
+ * whose name begins with it come first, and then all other names: most figures of a name stand in some SKU, too.
  */
 export function findProducts<Product extends Findable>(
   products: readonly Product[],
   typed: string,
   most: number,
 ): { readonly first: readonly Product[]; readonly total: number } {
+  const [coded = [], asTyped = [], ...others] = search(products, typed)
   const wanted = typed.trim().toLowerCase()
-  if (!wanted) return { first: products.slice(0, most), total: products.length }
-  const words = wanted.split(/\s+/)
-  const code = `\n${withoutBlanks(wanted)}\n`
-  const ranks: Product[][] = [[], [], [], []]
-  let total = 0
-  for (const [place, text] of searchTextsOf(products).entries()) {
-    if (!text.includes(code) && !words.every((word) => text.includes(word))) continue
-    total++
-    const isNamed = words.every((word) => text.indexOf(word) < text.indexOf('\n'))
-    const rank = ranks[text.includes(code) ? 0 : text.startsWith(wanted) ? 1 : isNamed ? 2 : 3] as Product[]
-    if (rank.length < most) rank.push(products[place] as Product)
+  const ranks: Product[][] = [[], [], []]
+  for (const product of asTyped) {
+    const place = product.name.toLowerCase().indexOf(wanted)
+    ranks[place < 0 ? 2 : Math.min(place, 1)]?.push(product)
   }
-  return { first: ranks.flat().slice(0, most), total }
+  const found = [coded, ...ranks, ...others].flat()
+  return { first: found.slice(0, most), total: found.length }
 }
 
 /**

@@ -1,4 +1,5 @@
 import { LONGEST_REPORT_LIST } from '../../../shared/reportExports.ts'
+import { searchIn } from '../../../shared/textSearch.ts'
 import type { Answer } from '../../bridge.ts'
 import { formatLocalDate } from '../../kit/format/dates.ts'
 import type { TextKey } from '../../text/index.ts'
@@ -53,21 +54,8 @@ export type SellersFilter = 'active' | 'all'
 
 export const hasSold = ({ transactions }: { readonly transactions: number }) => transactions > 0
 
-/** Made at a row's first search and gone with its report: a year has hundreds of thousands, and each key searches. */
-const searchTexts = new WeakMap<object, string>()
-
-function searchTextOf(row: object): string {
-  let text = searchTexts.get(row)
-  if (text === undefined) {
-    // Nobody can type a line break, so no search reaches from one field into the next.
-    text = Object.values(row).join('\n').toLowerCase()
-    searchTexts.set(row, text)
-  }
-  return text
-}
+const search = searchIn<object>((row) => Object.values(row))
 
 /** Looks through every field as it is stored, also those that no column shows, such as a customer's phone. */
-export function matchingRows<Row extends object>(rows: readonly Row[], search: string): readonly Row[] {
-  const wanted = search.trim().toLowerCase()
-  return wanted ? rows.filter((row) => searchTextOf(row).includes(wanted)) : rows
-}
+export const matchingRows = <Row extends object>(rows: readonly Row[], typed: string): readonly Row[] =>
+  search(rows, typed).flat()

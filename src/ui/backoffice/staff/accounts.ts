@@ -1,4 +1,5 @@
 import { type UserRole, userRoles } from '../../../shared/roles.ts'
+import { searchIn } from '../../../shared/textSearch.ts'
 import type { Answer } from '../../bridge.ts'
 import type { Translate } from '../../text/index.ts'
 
@@ -10,14 +11,14 @@ export interface AccountFilters {
   readonly status: 'active' | 'disabled' | ''
 }
 
-export function matchingAccounts(accounts: readonly Account[], { search, role, status }: AccountFilters): Account[] {
-  const wanted = search.toLowerCase()
-  return accounts.filter(
-    (account) =>
-      `${account.fullName} ${account.username}`.toLowerCase().includes(wanted) &&
-      (!role || account.role === role) &&
-      (!status || (status === 'active') === (account.isActive === 1)),
+const search = searchIn<Account>(({ fullName, username }) => [fullName, username])
+
+export function matchingAccounts(accounts: readonly Account[], filters: AccountFilters): Account[] {
+  const { role, status } = filters
+  const wanted = accounts.filter(
+    (account) => (!role || account.role === role) && (!status || (status === 'active') === (account.isActive === 1)),
   )
+  return search(wanted, filters.search).flat()
 }
 
 export function roleOptions(t: Translate, roles: readonly UserRole[] = userRoles) {

@@ -1,24 +1,14 @@
+import { searchIn } from '../../../shared/textSearch.ts'
 import type { SellableProduct } from './cart.ts'
 
 export type ItemFilter = 'menu' | 'retail' | 'all'
 
 export const MOST_CARDS = 60
 
-interface SearchWords {
-  readonly name: string
-  readonly sku: string
-}
-
-/** Lower-cased once a product, not once a key: a shop has tens of thousands of them. */
-const known = new WeakMap<SellableProduct, SearchWords>()
-function wordsOf(product: SellableProduct): SearchWords {
-  let words = known.get(product)
-  if (!words) {
-    words = { name: product.name.toLowerCase(), sku: (product.sku ?? '').toLowerCase() }
-    known.set(product, words)
-  }
-  return words
-}
+const search = searchIn<SellableProduct>(
+  ({ name }) => [name],
+  ({ sku, barcode }) => [sku, barcode],
+)
 
 const passes = (product: SellableProduct, filter: ItemFilter) => filter === 'all' || product.itemType === filter
 
@@ -36,22 +26,13 @@ export function matching(
   catalogue: readonly SellableProduct[],
   filter: ItemFilter,
   category: string,
-  search: string,
+  typed: string,
 ): SellableProduct[] {
-  const text = search.trim().toLowerCase()
-  const chosen: SellableProduct[] = []
-  const others: SellableProduct[] = []
-  for (const product of catalogue) {
-    const isChosen = passes(product, filter) && (!category || product.category === category)
-    if (!isChosen && (!text || others.length === MOST_CARDS)) continue
-    if (text) {
-      const { name, sku } = wordsOf(product)
-      if (!name.includes(text) && !product.barcode?.includes(text) && !sku.includes(text)) continue
-    }
-    const found = isChosen ? chosen : others
-    if (found.push(product) === MOST_CARDS && isChosen) break
-  }
-  return [...chosen, ...others].slice(0, MOST_CARDS)
+  const isChosen = (product: SellableProduct) => passes(product, filter) && (!category || product.category === category)
+  if (!typed.trim()) return catalogue.filter(isChosen).slice(0, MOST_CARDS)
+  return search(catalogue, typed)
+    .flatMap((found) => [...found.filter(isChosen), ...found.filter((product) => !isChosen(product))])
+    .slice(0, MOST_CARDS)
 }
 
 /** The catalogue after a sale: all that came as it is now, and without what was sold and didn't come. */

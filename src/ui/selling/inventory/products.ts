@@ -1,5 +1,5 @@
 import { formatQuantity } from '../../../shared/format/numbers.ts'
-import { withoutBlanks } from '../../../shared/productCode.ts'
+import { searchIn } from '../../../shared/textSearch.ts'
 import { offeredUnits } from '../../../shared/units.ts'
 import type { Answer } from '../../bridge.ts'
 import type { Option } from '../../kit/index.ts'
@@ -70,32 +70,21 @@ export interface ProductFilters {
   readonly status: 'active' | 'inactive' | 'all'
 }
 
-const searched = new WeakMap<Product, string>()
-
-/** What a search looks into, in small letters: made once a product, since a large shop types against 50,000 of them. */
-function searchText(product: Product): string {
-  let text = searched.get(product)
-  if (text === undefined) {
-    const { name, sku, barcode, category, preferredSupplier } = product
-    // A barcode is found as it was written, and as a scanner sends it.
-    const texts = [name, sku, barcode, withoutBlanks(barcode ?? ''), category, preferredSupplier]
-    text = texts.filter(Boolean).join('\n').toLowerCase()
-    searched.set(product, text)
-  }
-  return text
-}
+const search = searchIn<Product>(
+  ({ name, category, preferredSupplier }) => [name, category, preferredSupplier],
+  ({ sku, barcode }) => [sku, barcode],
+)
 
 export function matchingProducts(
   products: readonly Product[],
-  { search, category, status }: ProductFilters,
+  { search: typed, category, status }: ProductFilters,
 ): Product[] {
-  const wanted = search.trim().toLowerCase()
-  return products.filter(
+  const wanted = products.filter(
     (product) =>
       (status === 'all' || (status === 'active') === (product.isActive === 1)) &&
-      (!category || product.category === category) &&
-      (!wanted || searchText(product).includes(wanted)),
+      (!category || product.category === category),
   )
+  return search(wanted, typed).flat()
 }
 
 /** The list with one product as it is now, or without it when it has gone. */

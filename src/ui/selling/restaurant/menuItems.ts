@@ -1,3 +1,4 @@
+import { searchIn } from '../../../shared/textSearch.ts'
 import type { Answer } from '../../bridge.ts'
 import { unitLabel } from '../../kit/format/units.ts'
 import type { Session } from '../../kit/index.ts'
@@ -9,12 +10,11 @@ export interface MenuFilters {
   readonly status: 'active' | 'inactive' | 'all'
 }
 
-export function matchingItems(items: readonly MenuItem[], { search, status }: MenuFilters): MenuItem[] {
-  const text = search.toLowerCase()
-  return items.filter(
-    ({ name, category, isActive }) =>
-      status !== (isActive ? 'inactive' : 'active') && `${name} ${category ?? ''}`.toLowerCase().includes(text),
-  )
+const search = searchIn<MenuItem>(({ name, category }) => [name, category])
+
+export function matchingItems(items: readonly MenuItem[], { search: typed, status }: MenuFilters): MenuItem[] {
+  const wanted = items.filter(({ isActive }) => status !== (isActive ? 'inactive' : 'active'))
+  return search(wanted, typed).flat()
 }
 
 export function preparationText({ productionMode }: MenuItem, { l }: Session): string {

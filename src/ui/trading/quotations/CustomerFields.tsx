@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { NamedCustomer } from '../../../quotations/customers.ts'
 import { dotted } from '../../../shared/format/joined.ts'
 import { isNumberSought } from '../../../shared/phoneKey.ts'
+import { searchIn } from '../../../shared/textSearch.ts'
 import { Button, Field, Segmented, SelectField, toast, useApi, useFields, useSession } from '../../kit/index.ts'
 import type { CustomerMode, DraftFields } from './draft.ts'
 import type { SectionProps } from './section.ts'
@@ -11,6 +12,7 @@ interface Props extends Pick<SectionProps, 'run' | 'busy'> {
   readonly customers: readonly NamedCustomer[]
 }
 
+const find = searchIn<NamedCustomer>(({ name, phone }) => [name, phone])
 const withPhone = ({ name, phone }: NamedCustomer) => dotted(name, phone)
 
 /** To whom the quotation goes: nobody yet, one of the register, or one who is registered on the spot. */
@@ -45,11 +47,9 @@ export function CustomerFields({ form: { values, set }, customers: listed, run, 
       choose(answer)
       toast.success(l('Customer created and selected', 'Umukiriya yashyizweho kandi yaratoranyijwe'))
     })
-  const sought = search.toLocaleLowerCase()
-  const isOffered = ({ id, name, phone }: NamedCustomer) =>
-    String(id) === values.customerId ||
-    `${name} ${phone ?? ''}`.toLocaleLowerCase().includes(sought) ||
-    isNumberSought(search, phone)
+  const found = new Set(find(customers, search).flat())
+  const isOffered = (customer: NamedCustomer) =>
+    String(customer.id) === values.customerId || found.has(customer) || isNumberSought(search, customer.phone)
   return (
     <div className="form-part stack">
       <div className="row wrap">

@@ -2,6 +2,7 @@ import './stocktake.css'
 import { useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { dotted } from '../../../../shared/format/joined.ts'
+import { searchIn } from '../../../../shared/textSearch.ts'
 import type { StockCountDetail, StockCountLine } from '../../../../stock/countViews.ts'
 import {
   askConfirm,
@@ -33,17 +34,17 @@ interface Props {
   readonly onBack: () => void
 }
 
+const find = searchIn<StockCountLine>(
+  ({ productName }) => [productName],
+  ({ sku, barcode }) => [sku, barcode],
+)
+
 /** A whole code shows its own line alone: other barcodes may hold the same digits. */
 function useLineSearch(lines: readonly StockCountLine[], search: string): readonly StockCountLine[] {
-  const texts = useMemo(
-    () => lines.map(({ productName, sku, barcode }) => `${productName}\n${sku ?? ''}\n${barcode ?? ''}`.toLowerCase()),
-    [lines],
-  )
-  const wanted = search.trim().toLowerCase()
   return useMemo(() => {
-    const own = findByCode(lines, wanted)
-    return own ? [own] : lines.filter((_, index) => texts[index]?.includes(wanted))
-  }, [lines, texts, wanted])
+    const own = findByCode(lines, search)
+    return own ? [own] : find(lines, search).flat()
+  }, [lines, search])
 }
 
 export function OpenCount({ count, open, onBack }: Props) {

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { findProducts } from '../../src/ui/kit/productSearch.ts'
+
+const names = [
+  ...['Jeans homme noir 30', 'Jeans homme noir 32', 'T-shirt blanc L', 'T-shirt blanc S', 'Robe de soirée'],
+  ...['Pâte feuilletée', 'Pâté de foie', 'Œufs (30)', 'Izina ry’ubururu', 'Ampoule 12 W', 'Lampe 1 m, 220 V'],
+  ...['Hill Street Bakery', 'Bakery on the Hill', 'Big Hill Bakery', 'Bon bonbon'],
+]
+const shelf = names.map((name, index) => ({ id: index, name, sku: `ORVA-${String(index).padStart(6, '0')}` }))
+shelf.push({ id: 99, name: 'Chemise noir', sku: '12-4' }, { id: 100, name: 'Robinet 12-4', sku: 'ORVA-99' })
+
+test('a few words of a name find it, with accents or without, and the likeliest comes first', () => {
+  const cases: [typed: string, ...found: string[]][] = [
+    ['jeans 30', 'Jeans homme noir 30'],
+    ['30 jean', 'Jeans homme noir 30'],
+    ['t-shirt s', 'T-shirt blanc S'],
+    ['SHIRT t', 'T-shirt blanc L', 'T-shirt blanc S'],
+    ['robe soiree', 'Robe de soirée'],
+    ['SOIRÉE', 'Robe de soirée'],
+    ['pâté', 'Pâté de foie', 'Pâte feuilletée'],
+    ['oeufs', 'Œufs (30)'],
+    ["y'ubururu", 'Izina ry’ubururu'],
+    ['hill bakery', 'Big Hill Bakery', 'Hill Street Bakery', 'Bakery on the Hill'],
+    // What has a figure in it is a code or a size, and means nothing in parts.
+    ['A-12'],
+    ['1/2'],
+    ['12-4', 'Chemise noir', 'Robinet 12-4'],
+    // The jeans have no 12 in their name, and the shirt has it in its code.
+    ['noir 12'],
+    ['noir noir'],
+    ['the on hill', 'Bakery on the Hill'],
+    [' bonbon bon', 'Bon bonbon'],
+    [names.join(' ').repeat(100)],
+  ]
+  for (const [typed, ...found] of cases)
+    assert.deepEqual(
+      findProducts(shelf, typed, 40).first.map(({ name }) => name),
+      found,
+      typed.slice(0, 40),
+    )
+})
