@@ -7,13 +7,9 @@ import { TableCollector } from '../../src/intake/tables.ts'
 import { addTablesOf, lineOf, linesOf } from '../../src/intake/worker/lines.ts'
 import { eraseRules } from '../../src/intake/worker/rules.ts'
 import { zipStore } from '../../src/shared/format/zip.ts'
+import type { TenderImportParse } from '../../src/shared/intake/columns.ts'
 import type { OriginalSource } from '../../src/shared/intake/files.ts'
-import {
-  type ExtractionResult,
-  parseExtractedTable,
-  parseTenderImportTextV24,
-  type TenderImportParse,
-} from '../../src/shared/intake/parse.ts'
+import { type ExtractionResult, parseExtractedTable, parseTenderImportTextV24 } from '../../src/shared/intake/parse.ts'
 import { openShop, refuses, type TestShop } from '../support/business.ts'
 import { temporaryFolder } from '../support/folder.ts'
 import { fixture, fixturePath, upload } from '../support/intake.ts'

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { inCurrency, type TenderImportParse, withColumn } from '../../src/shared/intake/columns.ts'
 import { decodeTenderDocumentTextV24, inspectTenderDocumentV24 } from '../../src/shared/intake/files.ts'
 import { parseExtractedTable, parseTenderImportTextV24 } from '../../src/shared/intake/parse.ts'
 import {
@@ -49,8 +50,6 @@ test('a text becomes rows, each with the line where it began', () => {
     ['paste', 'Item,Specification,Unit,Qty\n1,Tap,pc,3\n2,Pipe,m,5', ['2 1|pc|3|', '3 2|m|5|']],
     ['paste', 'Item,Unit,Qty,For\n4711,pc,3,Huye\n4712,m,5,Huye', ['2 4711|pc|3|', '3 4712|m|5|']],
     ['csv', 'No,Product,Quantity required\n1,Tap,3', ['2 Tap||3|']],
-    ['csv', 'Description,Quantity,Quantity required\nTap,200,3', ['2 Tap||3|']],
-    ['csv', 'Description,Quantity,Quantity required,Balance\nTap,200,3,197', ['2 Tap||3|']],
     ['csv', 'Ibicuruzwa,Ingano\nUmuceri,3', ['2 Umuceri||3|']],
     ['csv', 'Désignation,Spécifications,Unité,Quantité,Observations\nStylo,bleu,pièce,3,', ['2 Stylo|pièce|3|']],
     ['csv', 'Item,Product,Qty\nSTA-001,Paper,3\nSTA-002,Pens,5', ['2 Paper||3|', '3 Pens||5|']],
@@ -64,11 +63,15 @@ test('a text becomes rows, each with the line where it began', () => {
     ['csv', 'Désignation des articles,Emballage,Qté\nStylo,boîte,3', ['2 Stylo|boîte|3|']],
     ['csv', 'N°,Désignation de l’article,Qté\n1,Stylo,3', ['2 Stylo||3|']],
     ['csv', 'No,Izina ry’igicuruzwa,Umubare\n1,Umuceri,3', ['2 Umuceri||3|']],
-    // What is to be bought comes first. Of what is needed, some may be there.
+    // Of several quantities, only what is to be bought or was approved is sure. "Kugurisha" is to sell.
     ['csv', 'Item,Quantity required,Quantity in stock,Quantity to purchase\nTap,50,30,20', ['2 Tap||20|']],
     ['csv', 'Article,Quantité demandée,Quantité accordée\nStylo,50,20', ['2 Stylo||20|']],
-    ['csv', 'Item,Required qty,In stock,Qty\nTap,50,30,20', ['2 Tap||20|']],
-    ['csv', 'Item,Quantity needed,In stock,Quantity\nTap,180,100,80', ['2 Tap||80|']],
+    ['csv', 'Item,Qty needed,Qty in stock,Qty to be supplied\nTap,50,30,20', ['2 Tap||20|']],
+    ['csv', 'Ibicuruzwa,Umubare,Igiciro cyo kugurisha\nUmuceri,3,900', ['2 Umuceri||3|900']],
+    ['csv', 'Description,Quantity,Quantity required\nTap,200,3', ['2 Tap|||']],
+    ['csv', 'Item,Quantity needed,In stock,Quantity\nTap,180,100,80', ['2 Tap|||']],
+    ['csv', 'Item,Quantity A,Quantity B\nTap,50,20', ['2 Tap|||']],
+    ['csv', 'Item,Qty,Days,Delivery days,Unit price\nTent,4,2,7,900', ['2 Tent|||900']],
     ['csv', 'Ibikoresho,Ingano,Umubare\nUmuceri,25 kg,3', ['2 Umuceri||3|']],
     ['paste', 'Product,Packing,Qty\nTap,box,3', ['2 Tap|box|3|']],
     // Nothing stands for an unknown heading, and a first line without figures is one of headings.
@@ -77,9 +80,12 @@ test('a text becomes rows, each with the line where it began', () => {
     ['paste', 'Wanted,Pack,Total qty,Sum\nSugar,bag,10,650000', ['1 Wanted|Pack|Total qty|', '2 Sugar|bag|10|']],
     ['paste', 'Wanted,Sum\nSugar,650000', ['1 Wanted|||', '2 Sugar|||']],
     ['paste', 'Paper,10,5500,55000\nPens,5,200,1000', ['1 Paper|||', '2 Pens|||']],
-    ['paste', '1,Paper,ream,20', ['1 1|||']],
+    ['paste', '1,Paper,ream,20', ['1 |||']],
+    ['paste', 'Price tags\tpcs\t10', ['1 Price tags|pcs|10|']],
     ['paste', 'Paper,ream,twenty,', ['1 Paper|ream|twenty|']],
     ['paste', 'Price list,,,\nItem,Qty,Amount,Unit price\nTap,3,2700,900', ['3 Tap||3|900']],
+    ['paste', 'GS Kigali\tTel. 0788\t\t\nItem\tUnit\tQty\tTotal\nTap\tpc\t3\t2700', ['3 Tap|pc|3|']],
+    ['paste', 'Hello, please quote:\nItem\tQty\nTap, steel\t3', ['3 Tap, steel||3|']],
     ['paste', 'Tap,3\nItem,Qty\nPipe,5', ['1 Tap||3|', '2 Item||Qty|', '3 Pipe||5|']],
     ['csv', '"Description"\n"Cement, 50 kg"\n', ['2 Cement, 50 kg|||']],
     [
@@ -105,12 +111,15 @@ test('a price may be headed by the currency that it is wanted in, and no cost, s
     ['Unit price (USD)|Unit price (RWF)', '21'],
     ['Unit price|Price (RWF)', '7'],
     ['Unit price in RWF|Price (RWF)', '7'],
-    ['Price (RWF)|U.P (RWF)', '21'],
     ['Unit cost (RWF)|Sale price (RWF)', '21'],
     ['Retail price|Unit price', '7'],
     ['Total|Prix unitaire en FRW', '21'],
     // Either may be the cost, or the sum.
     ['Unit cost (RWF)|Price (RWF)', ''],
+    ['Price (RWF)|U.P (RWF)', ''],
+    // The francs are what the firm pays.
+    ['Unit price (RWF)|Selling price (USD)', ''],
+    ['Unit price VAT incl.|Total', ''],
     ['Unit (RWF)|Unit price (USD)', ''],
     ['Unit price (Frw)|Unit price (USD)', '21', 'USD'],
   ]
@@ -132,16 +141,22 @@ test('neither the firm’s cost nor a line’s sum goes out as the price', () =>
     ['Unit price|Selling price per unit', '10|12000|18000', ['18000']],
     ['Prix unitaire|Prix de vente unitaire', '10|12000|18000', ['18000']],
     ['Price to customers|Unit cost', '10|18000|12000', ['18000']],
+    ['Unit price|SP', '10|12000|18000', ['18000']],
+    ['Unit price|Total|Total selling', '10|12000|120000|180000', ['']],
     // A name that isn't known here does no harm.
     ['Unit cost|Our price', '10|12000|18000', ['']],
-    ['Unit price|New price', '10|12000|18000', ['']],
+    ['Unit price|+30%', '10|12000|15 600,00 F', ['']],
+    ['Unit price|Margin', '10|12000|30%', ['']],
+    ['Igiciro|Ayo tugurishaho', '10|12000|18000', ['']],
+    ['Sales|Price', '10|24|12000', ['']],
     ['Unit cost|Price', '10|5000|59000', ['']],
     // A form's cost is its price. Days, sums and remarks are none.
     ['Unit cost|Total cost', '1|12000|12000', ['12000']],
     ['Days|Unit cost|Extended price', '10|3|12000|360000', ['12000']],
     ['Unit cost|Amount|Barcode', '10|12000|120,000|44121701', ['12000']],
     ['Unit cost|VAT 18%|Total', '10|12000|21600|141600', ['12000']],
-    ['Unit price|Price', '2|12000|24000', ['12000']],
+    ['Unit price|Price', '10|12000|120000', ['12000']],
+    ['Prix unitaire|Prix', '1|12000|12000', ['12000']],
     ['Unit price|Customer', '10|12000|Jean', ['12000']],
     // The "Price" may be the sum, below titles and above totals, too.
     ['Price per carton|Price', '10|12000|120000', ['']],
@@ -150,7 +165,9 @@ test('neither the firm’s cost nor a line’s sum goes out as the price', () =>
     ['Each|Price', '10|50|500\n4|20|80\n5|10|50\n5|30|150\n3|70|2100', ['', '', '', '', '']],
     ['Price|Price', '||\n1|500|500\n10|12000|120000\n11||120500', ['', '500', '12000', '']],
     // Nothing is proved by a quantity of 1, by two lamps at twice their cost, or by the number of a line.
-    ['Cost|Price', '1|12000|12000\n1|9000|9000', ['12000', '9000']],
+    ['Cost|Price', '1|12000|13000\n1|9000|9500', ['13000', '9500']],
+    ['Cost|Price', '2|9000|18000', ['']],
+    ['Unit price|Price', '2|9000|18000', ['']],
     ['Cost|Selling price', '2|9000|18000', ['18000']],
     ['Cost|Price', '10|9000|11700\n2|500|1000', ['11700', '1000']],
   ]
@@ -164,8 +181,51 @@ test('neither the firm’s cost nor a line’s sum goes out as the price', () =>
       headings,
     )
   }
-  const { rows } = parseTenderImportTextV24('No\tItem\tQty\tPrice\n2\tTap\t100\t200')
-  assert.equal(rows[0]?.unitPrice, '200')
+  for (const text of ['No|Item|Qty|Price\n2|Tap|100|200', 'Qty|Item|Unit price|Price\n10|Tap|200|2000']) {
+    const { rows } = parseTenderImportTextV24(text.replaceAll('|', '\t'))
+    assert.equal(rows[0]?.unitPrice, '200')
+  }
+})
+
+test('another column is read for all rows, and what somebody typed stays', () => {
+  const list = 'Item\tQty\tUnit price\tOffer\nTap\t3\t700\t900\nPipe\t5\t200\tN/A\nNut\t7\t10\t20'
+  const read = parseTenderImportTextV24(list)
+  const type = (parsed: TenderImportParse, at: number, typed: object) => {
+    const rows = parsed.rows.map((row, index) => (index === at ? { ...row, ...typed, typed } : row))
+    return { ...parsed, rows }
+  }
+  const shown = ({ rows, messages }: TenderImportParse) => [
+    ...rows.map((row) => {
+      const others = row.extraColumns.map(({ heading, value }) => `${heading} ${value}`)
+      return [row.quantity, row.unitPrice, ...others].join('|')
+    }),
+    messages[1] ?? '',
+  ]
+  const extra = 'Additional columns preserved for review: '
+  assert.deepEqual(shown(read).slice(0, 1), ['3||Unit price 700|Offer 900'])
+
+  const typed = type(type(read, 0, { unitPrice: '0' }), 1, { quantity: '50' })
+  const offered = withColumn(typed, 'unitPrice', 3)
+  assert.deepEqual(shown(offered), [
+    '3|0|Unit price 700',
+    '50|N/A|Unit price 200',
+    '7|20|Unit price 10',
+    `${extra}Unit price`,
+  ])
+  // The quantity loses its column to the price, and gets it back with the next choice.
+  const wrong = withColumn(offered, 'unitPrice', 1)
+  assert.deepEqual(shown(wrong).slice(0, 3), [
+    '|0|Unit price 700|Offer 900',
+    '50|5|Unit price 200|Offer N/A',
+    '|7|Unit price 10|Offer 20',
+  ])
+  assert.deepEqual(shown(withColumn(wrong, 'unitPrice', 3)), shown(offered))
+  assert.deepEqual(shown(withColumn(offered, 'unitPrice', undefined)).slice(2, 3), ['7||Unit price 10|Offer 20'])
+  // A quotation in another currency takes no prices, and typed ones stay.
+  assert.deepEqual(shown(inCurrency(offered, '')).slice(0, 2), [
+    '3|0|Unit price 700|Offer 900',
+    '50||Unit price 200|Offer N/A',
+  ])
 })
 
 test('a text that cannot be read safely is refused', () => {
@@ -175,7 +235,6 @@ test('a text that cannot be read safely is refused', () => {
     ['paste', 'a,b,c,d,e,f', 'Paste 2–5 columns or add Description and Quantity headings'],
     ['paste', 'Item,Qty,Quantity\na,1,2', 'Duplicate column heading: quantity'],
     ['paste', 'Item,Article,Qty\na,b,1', 'Duplicate column heading: description'],
-    ['paste', 'Item,Unit price,Price per unit\na,1,2', 'Duplicate column heading: unitPrice'],
     ['paste', 'a, "b"', 'Malformed quotation mark near source line 1'],
     ['paste', 'a,1\n"b\nc"d,2', 'Unexpected text after quoted field near source line 3'],
     ['paste', 'a,1\n"b\nc,2', 'Unterminated quoted field at source line 2'],

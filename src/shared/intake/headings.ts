@@ -1,9 +1,7 @@
 /**
  * What columns are called in English, French and Kinyarwanda, by buyers and in the firm's own lists, in any order of the
- * words. In groups, the surest first: a name counts only where no column has one of a surer group. Beside a selling price,
- * the "Unit price" is what the firm itself pays; beside a unit price, the "Price" is the line's sum; beside what is to be
- * bought, the "Quantity" is what the buyer still has. But of 180 that are needed, 100 may be there, and the "Quantity" is
- * the rest. A name with a question mark may stand above a table, too, as in "Name: Jean".
+ * words. In groups, the surest first: a name counts only where no column has one of a surer group. A name with a question
+ * mark may stand above a table, too, as in "Name: Jean". Several quantities and prices are told apart by `figures.ts`.
  */
 const headings = {
   description: [
@@ -33,29 +31,16 @@ const headings = {
     ['unit', 'units', 'uom', 'u m', 'measure', 'unit of measure', 'unite', 'igipimo'],
     ['packing', 'packaging', 'emballage', 'ipaki'],
   ],
-  quantity: [
-    [
-      ...['quantity to purchase', 'quantity to be purchased', 'quantity to order', 'quantity to be ordered'],
-      ...['quantity to buy', 'quantity to be bought', 'quantite a commander', 'quantite a acheter'],
-      ...['umubare wo kugura', 'umubare ugomba kugurwa'],
-    ],
-    ['quantity approved', 'quantite approuvee', 'quantite accordee', 'umubare wemejwe'],
-    ['quantity required'],
-    ['quantite demandee', 'quantite requise'],
-    ['quantity', 'quantite', 'umubare'],
-    ['requested quantity', 'quantity needed'],
-    // Often a size, but "25 kg" is seen to be no quantity.
-    ['ingano'],
-    ['umubare ukenewe'],
-  ],
+  // Whatever else it says: see `namesQuantity`.
+  quantity: [],
   unitPrice: [
-    ['unit selling price', 'selling price per unit', 'unit sales price', 'unit sale price', 'prix de vente unitaire'],
-    ['selling price', 'prix de vente'],
-    ...[['sale price'], ['sales price'], ['retail price'], ['price to customers'], ['customer price']],
-    ...[['igiciro cyo kugurisha'], ['s p']],
-    ['unit price', 'price per unit', 'quoted unit price', 'prix unitaire', 'pu', 'p u', 'igiciro kuri kimwe'],
-    ['price', 'igiciro'],
-    ['unit cost'],
+    [
+      ...['price', 'unit price', 'price per unit', 'quoted unit price', 'unit cost'],
+      ...['prix', 'prix unitaire', 'pu', 'p u', 'igiciro', 'igiciro kuri kimwe'],
+      ...['selling price', 'unit selling price', 'selling price per unit', 'prix de vente', 'prix de vente unitaire'],
+      ...['sale price', 'unit sale price', 'sales price', 'unit sales price', 'retail price', 'price to customers'],
+      ...['customer price', 'igiciro cyo kugurisha', 'sp', 's p', 'pv', 'p v'],
+    ],
   ],
   sku: [['sku', 'stock keeping unit', 'product code', 'item code', 'reference sku']],
 }
@@ -66,8 +51,6 @@ export const headingKeys = Object.keys(headings) as readonly HeadingKey[]
 /** The words that count, in one order. */
 function meaningOf(cell: string): string {
   return normalised(cell)
-    .replace(/\b(qty|quantities)\b/, 'quantity')
-    .replace(/\b(qte|quantites)\b/, 'quantite')
     .split(' ')
     .filter((word) => !/^(of|the|to|a|de|des|du|l|ry|y)$/.test(word))
     .sort()
@@ -91,7 +74,21 @@ export function normalised(cell: string): string {
     .trim()
 }
 
-const headingOf = (cell: string) => known.get(meaningOf(cell))
+/** As in "P.U. (Frw)" and "Unit price in RWF". */
+const currencyBehind = /[\s(/.-]+(?:(?:in|en|mu)\s+)?([a-z]{3}|[$€£])[\s)]*$/i
+const currencies = new Set(['FRW', '$', '€', '£', ...Intl.supportedValuesOf('currency')])
+
+/** A heading without the currency behind it, and that currency if there is one. */
+export function withoutCurrency(cell: string): readonly [heading: string, currency?: string] {
+  const name = currencyBehind.exec(cell)?.[1]?.toUpperCase() ?? ''
+  return currencies.has(name) ? [cell.replace(currencyBehind, ''), name.replace('FRW', 'RWF')] : [cell]
+}
+
+function headingOf(cell: string) {
+  if (namesQuantity(cell)) return { key: 'quantity', group: 0, isDoubtful: false } as const
+  const price = known.get(meaningOf(withoutCurrency(cell)[0]))
+  return price?.key === 'unitPrice' ? price : known.get(meaningOf(cell))
+}
 export const headingKeyOf = (cell: string): HeadingKey | undefined => headingOf(cell)?.key
 
 /** The columns whose heading may mean a field, by groups, the surest first. */
@@ -102,33 +99,6 @@ export function candidatesFor(key: HeadingKey, cells: readonly string[]): number
       [...found.keys()].filter((column) => found[column]?.key === key && found[column].group === group),
     )
     .filter((columns) => columns.length > 0)
-}
-
-/** Behind a column for the stock, the "Quantity" is no longer what the buyer has, but what is still wanted. */
-export function quantityColumns(cells: readonly string[]): readonly number[] {
-  const names = cells.map(meaningOf)
-  const stock = names.findIndex((name) => /\b(stock|hand|balance)\b/.test(name))
-  const isRest = stock >= 0 && names.slice(stock).some((name) => /^(quantity|quantite)$/.test(name))
-  const open = isRest ? cells.map((cell) => (/requi|demand/i.test(cell) ? '' : cell)) : cells
-  return candidatesFor('quantity', open)[0] ?? []
-}
-
-/**
- * The headings without the currency behind the price, as in "P.U. (Frw)" and "Unit price in RWF". Where two columns would
- * then have an equal claim, one may be the cost or the line's sum: all stay as they are.
- */
-export function withoutCurrency(cells: readonly string[], currency: string): readonly string[] {
-  const names = currency === 'RWF' ? ['rwf', 'frw'] : [currency.toLowerCase()]
-  const plain = cells.map((cell) => {
-    const words = normalised(cell).match(/[\p{L}\d]+/gu) ?? []
-    const heading = words
-      .slice(0, -1)
-      .join(' ')
-      .replace(/ (in|en|mu)$/, '')
-    return names.includes(words.at(-1) ?? '') && headingKeyOf(heading) === 'unitPrice' ? heading : cell
-  })
-  const [surest = []] = candidatesFor('unitPrice', plain)
-  return surest.length > 1 ? cells : plain
 }
 
 export const isDoubtful = (cell: string): boolean => headingOf(cell)?.isDoubtful === true
@@ -158,18 +128,6 @@ export function isTableHeading(cells: readonly string[]): boolean {
   return keys.includes('description') && (keys.includes('quantity') || (isWide && isHeadingRow(cells)))
 }
 
-/** These two may each be the price that is asked, the firm's cost or the sum. */
-export const isBarePrice = (cell: string): boolean => /^(price|igiciro)$/.test(meaningOf(cell))
-export const isUnitCost = (cell: string): boolean => meaningOf(cell) === 'cost unit'
+export const says = (words: RegExp) => (cell: string) => words.test(normalised(cell))
 
-export const namesPrice = (cell: string): boolean => /\b(price|prix|igiciro)\b/.test(normalised(cell))
-
-/** Of a line, or its VAT. */
-export const namesSum = (cell: string): boolean => /total|extended|cyose|^(vat|tva)\P{L}*$/u.test(normalised(cell))
-
-export const namesQuantity = (cell: string): boolean =>
-  /\b(quantit|qty|qte|umubare|ingano|stock|balance)/.test(normalised(cell))
-
-/** Also where the rest of the heading isn't known. */
-export const speaksOfSelling = (cell: string): boolean =>
-  /\b(sell|sales?\b|retail|customer|client|vente|kugurisha|mukiriya|s p\b|p v\b|pvu?\b)/.test(normalised(cell))
+export const namesQuantity = says(/\b(quantit|qty|qte)|^(umubare|ingano)\b/)

@@ -1,26 +1,21 @@
 /** From a pasted or read table to rows for review. Nothing is guessed: what is missing or unknown is said. */
 
+import { FALLBACK_CURRENCY } from '../money.ts'
+import { type Columns, readRows, type SourceList, type TenderImportParse } from './columns.ts'
 import { describingColumns } from './descriptions.ts'
+import { isFigure, priceColumn, quantityColumns } from './figures.ts'
 import { refuseLongText } from './files.ts'
 import {
   candidatesFor,
   type HeadingKey,
+  headingKeyOf,
   headingKeys,
   isHeadingRow,
   isTableHeading,
   namesQuantity,
-  quantityColumns,
-  withoutCurrency,
 } from './headings.ts'
-import { priceColumns } from './prices.ts'
 import { readQuoted, recordsOf, type TextRecord } from './records.ts'
-import { MOST_REQUIREMENTS, type RowSource, type TenderImportRow } from './rows.ts'
-
-export interface TenderImportParse {
-  readonly rows: TenderImportRow[]
-  readonly messages: string[]
-  readonly columns: HeadingKey[]
-}
+import { emptyIntakeRow, MOST_REQUIREMENTS, type RowSource } from './rows.ts'
 
 /** A table that the back end found in a document. */
 export interface ExtractedTable {
@@ -40,13 +35,6 @@ export interface ExtractionResult {
   readonly warnings: readonly string[]
 }
 
-/** How a text is to be read: the column of each field, and the headings if it has any. */
-interface Layout {
-  readonly columns: ReadonlyMap<HeadingKey, number>
-  readonly headings?: readonly string[]
-  readonly message?: string
-}
-
 const usualOrders: readonly (readonly HeadingKey[])[] = [
   ['description', 'quantity'],
   ['description', 'unit', 'quantity'],
@@ -54,24 +42,21 @@ const usualOrders: readonly (readonly HeadingKey[])[] = [
   ['description', 'specification', 'unit', 'quantity', 'unitPrice'],
 ]
 
-const whenMissing: readonly (readonly [HeadingKey, string])[] = [
-  ['description', 'No description column identified. Enter descriptions manually.'],
-  ['quantity', 'No quantity column: enter quantities manually.'],
-  ['unit', 'No unit column: enter units manually.'],
-  ['unitPrice', 'No unit-price column: prices remain missing until supplied.'],
-]
-
 /**
  * `sourceType` is "paste" or the extension of a text file. Prices may be headed by the `currency` of what the rows are
- * for; in any other they are none.
+ * for; in any other they are none. An empty one takes no prices at all.
  */
-export function parseTenderImportTextV24(source: string, sourceType = 'paste', currency = ''): TenderImportParse {
+export function parseTenderImportTextV24(
+  source: string,
+  sourceType = 'paste',
+  currency = FALLBACK_CURRENCY,
+): TenderImportParse {
   const { records, delimited } = recordsOf(readable(source), sourceType)
   return parse(records, delimited, sourceType, currency, ({ line }) => ({ sourceRow: line }))
 }
 
 /** Its rows are numbered as in the document, where the reviewer will look them up. */
-export function parseExtractedTable(table: ExtractedTable, currency = ''): TenderImportParse {
+export function parseExtractedTable(table: ExtractedTable, currency = FALLBACK_CURRENCY): TenderImportParse {
   const sourceOf = ({ line, place }: TextRecord) => {
     const sourcePage = table.sourcePages?.[place]
     return {
@@ -101,41 +86,64 @@ function parse(
   currency: string,
   sourceOf: (record: TextRecord) => RowSource,
 ): TenderImportParse {
-  // Lists often have a title above their table. Outside a document, a first line of several cells may hold goods.
-  const mayHaveTitle = sourceType === 'table' || records[0]?.cells.filter((cell) => cell.trim()).length === 1
-  const heading = mayHaveTitle ? records.findIndex(({ cells }) => isTableHeading(withoutCurrency(cells, currency))) : 0
-  const above = records.slice(0, Math.max(0, heading)).map((record) => sourceOf(record).sourceRow)
+  const above = titlesAbove(records, sourceType).map((record) => sourceOf(record).sourceRow)
   const table = records.slice(above.length)
-  const layout = layoutOf(table, delimited, sourceType, currency)
-  const data = layout.headings ? table.slice(1) : table
+  const [first = [], ...others] = table.map(({ cells }) => cells)
+  const hasHeadings = isHeadingRow(first)
+  const data = hasHeadings ? table.slice(1) : table
+  const { find, note } = hasHeadings
+    ? { find: (currency: string) => columnsUnder(first, others, currency) }
+    : withoutHeadings(table, delimited, sourceType)
   if (data.length === 0) throw new Error('No requirement rows found')
   if (data.length > MOST_REQUIREMENTS) throw new Error('Import at most 500 requested items at a time')
-  const rows = data.map((record) => rowOf(record.cells, layout, sourceOf(record)))
-  const titles = above.length > 0 ? [`Text above the column headings left out: source rows ${above.join(', ')}.`] : []
-  return { rows, messages: [...titles, ...messagesFor(rows, layout)], columns: [...layout.columns.keys()] }
+  const titles = `Text above the column headings left out: source rows ${above.join(', ')}.`
+  const rows = data.map((record) => ({ ...emptyIntakeRow(0), ...sourceOf(record), cells: record.cells }))
+  return readRows(rows, {
+    names: table
+      .reduce<readonly string[]>((names, { cells }) => (cells.length > names.length ? cells : names), [])
+      .map((_, column) => (hasHeadings && first[column]) || `Column ${column + 1}`),
+    find,
+    found: find(currency),
+    chosen: new Map(),
+    columns: new Map(),
+    notes: [...(above.length > 0 ? [titles] : []), ...(note ? [note] : [])],
+  })
 }
 
-function layoutOf(records: readonly TextRecord[], delimited: boolean, sourceType: string, currency: string): Layout {
-  const [first = [], ...data] = records.map(({ cells }) => cells)
-  const headings = withoutCurrency(first, currency)
-  const isFile = ['csv', 'tsv', 'table'].includes(sourceType)
-  const order = isFile ? undefined : usualOrders.find(({ length }) => length === first.length)
-  if (isHeadingRow(headings)) return { columns: columnsUnder(headings, data), headings: first }
+/** Lists often have a title above their table. Outside a document, the lines there may hold goods. */
+function titlesAbove(records: readonly TextRecord[], sourceType: string): readonly TextRecord[] {
+  const at = records.findIndex(({ cells }) => isTableHeading(cells))
+  const above = records.slice(0, Math.max(0, at))
+  const quantity = records[at]?.cells.findIndex((cell) => headingKeyOf(cell) === 'quantity') ?? -1
+  return sourceType !== 'table' && above.some(({ cells }) => isFigure(cells[quantity])) ? [] : above
+}
+
+function withoutHeadings(
+  table: readonly TextRecord[],
+  delimited: boolean,
+  sourceType: string,
+): { find: SourceList['find']; note: string } {
   if (!delimited) {
-    const message = 'Plain text retained by line. Enter unit and quantity manually; no values were inferred.'
-    return { columns: new Map([['description', 0]]), message }
+    const note = 'Plain text retained by line. Enter unit and quantity manually; no values were inferred.'
+    return { find: () => new Map([['description', 0]]), note }
   }
-  if (isFile) throw new Error('Use recognizable Description and Quantity column headings, or paste the table manually')
+  if (['csv', 'tsv', 'table'].includes(sourceType))
+    throw new Error('Use recognizable Description and Quantity column headings, or paste the table manually')
+  const order = usualOrders.find(({ length }) => length === table[0]?.cells.length)
   if (!order) throw new Error('Paste 2–5 columns or add Description and Quantity headings')
-  const message = 'Headerless table: verify the displayed column mapping before importing.'
-  return { columns: columnsInOrder(order, records), message }
+  const columns = columnsInOrder(order, table)
+  return {
+    find: (currency) => new Map([...columns].filter(([key]) => currency || key !== 'unitPrice')),
+    note: 'Headerless table: verify the displayed column mapping before importing.',
+  }
 }
 
 /** Where no heading is known, the columns have their usual order, or only the first is sure. */
-function columnsInOrder(order: readonly HeadingKey[], records: readonly TextRecord[]): Layout['columns'] {
+function columnsInOrder(order: readonly HeadingKey[], records: readonly TextRecord[]): Columns {
   const columns = new Map(order.map((key, column) => [key, column]))
   const textsIn = (column: number) => records.map(({ cells }) => cells[column]?.trim() ?? '')
-  const isFigure = (text = '') => /^\d[\d\s.,]*$/.test(text)
+  // Numbers of the lines, or the quantities.
+  if (textsIn(0).every(isFigure)) return new Map()
   const quantities = textsIn(order.indexOf('quantity'))
   // "Paper | 10 | 5500 | 55000" would be quoted at 55,000 each.
   const hasUnits = !isFigure(textsIn(order.indexOf('unit'))[quantities.findIndex(isFigure)])
@@ -147,65 +155,17 @@ function columnsInOrder(order: readonly HeadingKey[], records: readonly TextReco
   return columns
 }
 
-/** For these, the headings' order of trust isn't enough. */
-const choosers: Partial<Record<HeadingKey, typeof priceColumns>> = {
-  description: describingColumns,
-  quantity: quantityColumns,
-  unitPrice: priceColumns,
-}
-
-function columnsUnder(headings: readonly string[], data: readonly (readonly string[])[]): Layout['columns'] {
+function columnsUnder(headings: readonly string[], data: readonly (readonly string[])[], currency: string): Columns {
+  const candidates = (key: HeadingKey) => {
+    if (key === 'description') return describingColumns(headings, data)
+    return key === 'quantity' ? quantityColumns(headings, data) : (candidatesFor(key, headings)[0] ?? [])
+  }
   const columns = new Map<HeadingKey, number>()
-  for (const key of headingKeys) {
-    const candidates = choosers[key]?.(headings, data) ?? candidatesFor(key, headings)[0]
-    const [column, other] = candidates ?? []
+  for (const key of headingKeys.filter((key) => key !== 'unitPrice')) {
+    const [column, other] = candidates(key)
     if (other !== undefined) throw new Error(`Duplicate column heading: ${key}`)
     if (column !== undefined) columns.set(key, column)
   }
-  return columns
-}
-
-function rowOf(cells: readonly string[], { columns, headings }: Layout, source: RowSource): TenderImportRow {
-  const cell = (key: HeadingKey) => cells[columns.get(key) ?? -1] ?? ''
-  // A field of one line drops line breaks: "5" above "10" would read 510 there.
-  const inOneLine = (key: HeadingKey) =>
-    cell(key)
-      .trim()
-      .replace(/\s*\n\s*/g, ' ')
-  const claimed = [...columns.values()]
-  return {
-    ...source,
-    description: cell('description'),
-    specification: cell('specification'),
-    unit: inOneLine('unit'),
-    quantity: inOneLine('quantity'),
-    unitPrice: inOneLine('unitPrice'),
-    sku: cell('sku'),
-    extraColumns: cells.flatMap((value, column) =>
-      claimed.includes(column) ? [] : [{ heading: headings?.[column] || `Column ${column + 1}`, value }],
-    ),
-    fulfilmentMode: 'physical',
-  }
-}
-
-function messagesFor(rows: readonly TenderImportRow[], { columns, message }: Layout): string[] {
-  const extra = [...new Set(rows.flatMap((row) => row.extraColumns.map(({ heading }) => heading)))]
-  const repeated = repeatsAmong(rows).map((row) => row.sourceRow)
-  return [
-    message,
-    ...whenMissing.map(([key, missing]) => !columns.has(key) && missing),
-    extra.length > 0 && `Additional columns preserved for review: ${extra.join(', ')}`,
-    repeated.length > 0 &&
-      `Repeated requirements retained at source rows ${repeated.join(', ')}. Review legitimate repeats.`,
-  ].filter((text) => typeof text === 'string')
-}
-
-function repeatsAmong(rows: readonly TenderImportRow[]): TenderImportRow[] {
-  const seen = new Set<string>()
-  return rows.filter(({ description, specification, unit, quantity, unitPrice }) => {
-    const texts = JSON.stringify([description, specification, unit, quantity, unitPrice])
-    const isRepeat = seen.has(texts)
-    seen.add(texts)
-    return isRepeat
-  })
+  const price = currency && priceColumn(headings, data, currency)
+  return typeof price === 'number' ? columns.set('unitPrice', price) : columns
 }

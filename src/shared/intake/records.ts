@@ -1,4 +1,4 @@
-import { headingKeyOf } from './headings.ts'
+import { headingKeyOf, isTableHeading } from './headings.ts'
 
 export interface TextRecord {
   readonly cells: readonly string[]
@@ -18,7 +18,8 @@ export function recordsOf(text: string, sourceType: string): { records: TextReco
 }
 
 function delimiterOf(text: string, sourceType: string): string | undefined {
-  if (sourceType === 'tsv') return '\t'
+  // A greeting may stand above a table that was copied from a sheet.
+  if (sourceType === 'tsv' || text.split(lineBreak).some((line) => isTableHeading(line.split('\t')))) return '\t'
   const delimiter = mostFrequentInFirstRecord(text)
   if (sourceType !== 'txt' || !delimiter || delimiter === '\t') return delimiter
   // Sentences have commas too.

@@ -27,6 +27,10 @@ export interface TenderImportRow extends RowSource {
   readonly unitPrice: string
   /** What the list has there, where that is no price. */
   readonly leftOutPrice?: string
+  /** All that the list has in this row; a row typed by hand has none. */
+  readonly cells?: readonly string[]
+  /** What somebody typed, which outlasts another choice of the list's columns. */
+  readonly typed?: Partial<TenderImportRow>
   readonly sku?: string
   readonly extraColumns: readonly SourceColumn[]
   readonly fulfilmentMode: IntakeFulfilment
@@ -126,6 +130,7 @@ export function priceAdvice(text: string, precision: number): string | undefined
  * is left out as francs, and comes back once the currency is the dollar.
  */
 export function withUsablePrice({ leftOutPrice = '', ...row }: TenderImportRow, precision: number): TenderImportRow {
+  if (row.typed?.unitPrice?.trim()) return { ...row, leftOutPrice }
   const unitPrice = row.unitPrice.trim() || leftOutPrice
   if (!unitPrice || (!priceProblem(unitPrice, precision) && Number(unitPrice) > 0)) return { ...row, unitPrice }
   return { ...row, unitPrice: '', leftOutPrice: unitPrice }

@@ -58,6 +58,8 @@ export function TableToolbar({ search, onSearch, placeholder, children }: TableT
 
 export interface Column<Row> {
   readonly title?: string
+  /** What can be chosen for the whole column, under its title. */
+  readonly choice?: ReactNode
   readonly cell: (row: Row) => ReactNode
   /** Figures stand at the right, digit under digit. */
   readonly number?: boolean
@@ -104,6 +106,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
             {shown.map((column, index) => (
               <th key={column.title ?? index} scope="col" className={className(column)}>
                 {column.title}
+                {column.choice}
               </th>
             ))}
           </tr>

@@ -1,3 +1,4 @@
+import type { HeadingKey } from '../../../shared/intake/headings.ts'
 import {
   MOST_REQUIREMENTS,
   priceAdvice,
@@ -33,7 +34,12 @@ export function IntakeReview({ intake, rows }: { readonly intake: Intake; readon
             {l(
               'Missing prices stay unpriced. Blank units or quantities must be corrected. Choose service only for actual service/non-stock work. Repeated rows remain separate.',
               'Ibiciro bitariho biguma bitarashyirwamo. Uzuza igipimo n’ingano bibura. Hitamo serivisi ku mirimo ya serivisi gusa. Imirongo isa iguma itandukanye.',
-            )}
+            )}{' '}
+            {mayChoose(intake) &&
+              l(
+                'Under each title stands the list’s column that was read: choose another there for all rows.',
+                'Munsi ya buri mutwe hari inkingi y’urutonde yasomwe: hitamo indi aho, ku mirongo yose.',
+              )}
           </p>
         </header>
       )}
@@ -82,8 +88,15 @@ export function ReviewPager({ page, pages, onPage }: PagerProps) {
   )
 }
 
-function useColumns({ editRow, removeRow, precision }: Intake): Column<CheckedRow>[] {
+function useColumns(intake: Intake): Column<CheckedRow>[] {
+  const { editRow, removeRow, precision } = intake
   const { l } = useText()
+  const from = (field: HeadingKey, title: string) => ({
+    title,
+    choice: mayChoose(intake) && (field !== 'unitPrice' || intake.currency) && (
+      <ColumnChoice intake={intake} field={field} title={title} />
+    ),
+  })
   const names = {
     description: l('Description row ', 'Ibisobanuro umurongo '),
     specification: l('Specification row ', 'Ibisabwa umurongo '),
@@ -98,14 +111,14 @@ function useColumns({ editRow, removeRow, precision }: Intake): Column<CheckedRo
     'aria-invalid': problems.some((problem) => problem.field === name) || undefined,
     autoComplete: 'off',
     value: row[name],
-    onChange: (event: { target: { value: string } }) => editRow(index, { ...row, [name]: event.target.value }),
+    onChange: (event: { target: { value: string } }) => editRow(index, { [name]: event.target.value }),
   })
   // A number field would hide the "12:5" that a scan was read as.
   const figure = (checked: CheckedRow, name: TextField) => ({ inputMode: 'decimal', ...field(checked, name) }) as const
   return [
     { title: l('Source', 'Inkomoko'), cell: ({ row }) => <span className="source">{row.sourceRow}</span> },
     {
-      title: l('Description / specification', 'Ibisobanuro / ibisabwa'),
+      ...from('description', l('Description / specification', 'Ibisobanuro / ibisabwa')),
       cell: (checked) => (
         <div className="intake-texts">
           <textarea rows={2} {...field(checked, 'description')} />
@@ -114,14 +127,14 @@ function useColumns({ editRow, removeRow, precision }: Intake): Column<CheckedRo
         </div>
       ),
     },
-    { title: l('Unit', 'Igipimo'), cell: (checked) => <input {...field(checked, 'unit')} /> },
+    { ...from('unit', l('Unit', 'Igipimo')), cell: (checked) => <input {...field(checked, 'unit')} /> },
     {
-      title: l('Quantity', 'Ingano'),
+      ...from('quantity', l('Quantity', 'Ingano')),
       number: true,
       cell: (checked) => <input {...figure(checked, 'quantity')} />,
     },
     {
-      title: l('Unit price', 'Igiciro'),
+      ...from('unitPrice', l('Unit price', 'Igiciro')),
       number: true,
       cell: (checked) => <input placeholder={l('Unpriced', 'Nta giciro')} {...figure(checked, 'unitPrice')} />,
     },
@@ -131,7 +144,7 @@ function useColumns({ editRow, removeRow, precision }: Intake): Column<CheckedRo
         <Select
           aria-label={`${l('Kind row ', 'Ubwoko umurongo ')}${index + 1}`}
           value={row.fulfilmentMode}
-          onChange={(fulfilmentMode) => editRow(index, { ...row, fulfilmentMode })}
+          onChange={(fulfilmentMode) => editRow(index, { fulfilmentMode })}
           options={[
             ['physical', l('Physical item', 'Igikoresho')],
             ['service_non_stock', l('Service / non-stock', 'Serivisi / bitari stock')],
@@ -162,6 +175,36 @@ function useColumns({ editRow, removeRow, precision }: Intake): Column<CheckedRo
       ),
     },
   ]
+}
+
+/** Plain text has one column, and rows that are typed by hand have none. */
+const mayChoose = ({ list, rows }: Intake) => list.names.length > 1 && rows.some(({ cells }) => cells)
+
+interface ColumnChoiceProps {
+  readonly intake: Intake
+  readonly field: HeadingKey
+  readonly title: string
+}
+
+/** The column of the buyer's list that a field was read from, for all rows. */
+function ColumnChoice({ intake: { list, rows, chooseColumn }, field, title }: ColumnChoiceProps) {
+  const { l } = useText()
+  const options = list.names.flatMap((name, column) => {
+    const sample = rows.map(({ cells }) => cells?.[column]?.trim()).find(Boolean)
+    const isClear = list.names.indexOf(name) === list.names.lastIndexOf(name)
+    return [[String(column), isClear || !sample ? name : `${name}: ${sample}`] as const]
+  })
+  const column = list.columns.get(field)
+  return (
+    <Select
+      className="source-column"
+      title={column === undefined ? undefined : list.names[column]}
+      aria-label={`${title}: ${l('source column', 'inkingi y’inkomoko')}`}
+      value={String(column ?? '')}
+      onChange={(column) => chooseColumn(field, column ? Number(column) : undefined)}
+      options={[['', l('No column', 'Nta nkingi')], ...options]}
+    />
+  )
 }
 
 function ExtraColumns({ columns }: { readonly columns: readonly SourceColumn[] }) {

@@ -1,44 +1,39 @@
 import { useState } from 'react'
+import { inCurrency, nothingParsed, type TenderImportParse, withColumn } from '../../../shared/intake/columns.ts'
 import {
   decodeTenderDocumentTextV24,
   type OriginalSource,
   TENDER_DOCUMENT_LIMIT_V24,
 } from '../../../shared/intake/files.ts'
-import {
-  type ExtractionResult,
-  parseExtractedTable,
-  parseTenderImportTextV24,
-  type TenderImportParse,
-} from '../../../shared/intake/parse.ts'
+import type { HeadingKey } from '../../../shared/intake/headings.ts'
+import { type ExtractionResult, parseExtractedTable, parseTenderImportTextV24 } from '../../../shared/intake/parse.ts'
 import { emptyIntakeRow, type TenderImportRow, withUsablePrice } from '../../../shared/intake/rows.ts'
 import { useAction, useApi, usePageError, useText } from '../../kit/index.ts'
 import { readChosenFile } from './chosenFile.ts'
 
 export const INTAKE_REVIEW_PAGE_SIZE = 25
 
-interface Draft {
+interface Draft extends TenderImportParse {
   readonly mode: 'upload' | 'manual'
   readonly original: OriginalSource | undefined
   readonly extraction: ExtractionResult
   readonly tableIndex: number
   /** What the paste box holds. */
   readonly text: string
-  readonly rows: readonly TenderImportRow[]
-  /** The decimals of the currency for which the rows' prices were looked at. */
+  /** The currency for which the rows' prices were looked at, and its decimals. */
+  readonly currency: string
   readonly precision: number
-  readonly messages: readonly string[]
   /** From 0. */
   readonly page: number
   readonly confirmed: boolean
 }
 
-const nothingRead: Omit<Draft, 'mode' | 'precision'> = {
+const nothingRead: Omit<Draft, 'mode' | 'currency' | 'precision'> = {
+  ...nothingParsed,
   original: undefined,
   extraction: { tables: [], warnings: [] },
   tableIndex: 0,
   text: '',
-  rows: [],
-  messages: [],
   page: 0,
   confirmed: false,
 }
@@ -51,14 +46,19 @@ export function useIntake(currency: string, precision: number) {
   const { l } = useText()
   const { setError, clearError } = usePageError()
   const [read, reading] = useAction()
-  const [draft, setDraft] = useState<Draft>({ ...nothingRead, mode: 'upload', precision })
+  const [draft, setDraft] = useState<Draft>({ ...nothingRead, mode: 'upload', currency, precision })
   const { rows } = draft
 
   const set = (changes: Partial<Draft>) => setDraft((old) => ({ ...old, ...changes }))
 
+  const usable = (parsed: TenderImportParse) => ({
+    ...parsed,
+    rows: parsed.rows.map((row) => withUsablePrice(row, precision)),
+  })
+
   // Many choose the currency after the list, or while it is read.
-  if (draft.precision !== precision)
-    set({ precision, rows: rows.map((row) => withUsablePrice(row, precision)), confirmed: false })
+  if (draft.currency !== currency || draft.precision !== precision)
+    set({ ...usable(inCurrency(draft, currency)), currency, precision, confirmed: false })
 
   /** The review is confirmed after the last change, never before it. */
   function change(changes: Partial<Draft>): void {
@@ -69,9 +69,16 @@ export function useIntake(currency: string, precision: number) {
   /** A text that gives no rows opens in the paste box, to be corrected there. */
   function review(parse: () => TenderImportParse, warnings: readonly string[] = [], otherwise = warnings): void {
     try {
-      const parsed = parse()
-      const rows = parsed.rows.map((row) => withUsablePrice(row, precision))
-      change({ rows, precision, messages: [...warnings, ...parsed.messages], page: 0 })
+      const { messages, list, ...parsed } = usable(parse())
+      const notes = [...warnings, ...list.notes]
+      change({
+        ...parsed,
+        list: { ...list, notes },
+        messages: [...warnings, ...messages],
+        currency,
+        precision,
+        page: 0,
+      })
     } catch (error) {
       change({ rows: [], messages: otherwise, mode: 'manual' })
       setError(error)
@@ -139,7 +146,12 @@ export function useIntake(currency: string, precision: number) {
         rows: [...rows, emptyIntakeRow(rows.length + 1)],
         page: Math.floor(rows.length / INTAKE_REVIEW_PAGE_SIZE),
       }),
-    editRow: (index: number, row: TenderImportRow) => change({ rows: rows.with(index, row) }),
+    /** Under the title of this field: undefined for "No column". */
+    chooseColumn: (field: HeadingKey, column: number | undefined) => change(usable(withColumn(draft, field, column))),
+    editRow: (index: number, typed: Partial<TenderImportRow>) =>
+      change({
+        rows: rows.map((row, at) => (at === index ? { ...row, ...typed, typed: { ...row.typed, ...typed } } : row)),
+      }),
     removeRow: (index: number) => change({ rows: rows.toSpliced(index, 1) }),
   }
 }

@@ -1,0 +1,116 @@
+/**
+ * Which columns hold the quantity and the price that go out. The stock, the firm's cost and a line's sum are figures, too,
+ * and may have any name. So a column is taken only where no other can be meant: an empty field is asked for, and filled
+ * at one press, while a wrong figure looks right.
+ */
+import { isSumRow } from './descriptions.ts'
+import { headingKeyOf, namesQuantity, says, withoutCurrency } from './headings.ts'
+
+type Rows = readonly (readonly string[])[]
+
+const isMoney = says(/\b(price|prix|igiciro|cost|amount|montant|budget)/)
+const isStock = says(/\b(stock|store|hand|balance|availab|disponib|uhari|sold\b)/)
+const isContent = says(/\b(per|par)\b/)
+/** Four tents for two days are no four tents. */
+const multiplies = says(
+  /\b(days?|jours?|iminsi|nights?|nuits?|weeks?|months?|mois|amezi|hours?|duration|duree|times|frequency|inshuro|persons?|people|pax|guests|participants?|personnes|abantu|pcs|pieces|needed|required|requested|approved|remaining|reste|to (buy|order|purchase|supply))\b/,
+)
+const isTerm = says(/deliver|livraison|warrant|garantie/)
+/** What is still to come. "Kugurisha", to sell, is another word. */
+const isWanted = says(
+  /\b(to (be )?(buy|bought|order|purchase|suppl)|approved|a (acheter|commander|fournir|livrer)|approuve|accorde|(kugura|kugurwa|[wy]emejwe)\b)/,
+)
+const isPlainQuantity = says(/^(quantity|qty|quantite|qte)$/)
+const isCount = (cell: string) => namesQuantity(cell) || (multiplies(cell) && !isMoney(cell) && !isTerm(cell))
+
+const isSelling = says(/\b(sell|sales?\b|retail|customer|client|vente|kugurisha|mukiriya|s ?p\b|p ?v\b|pvu\b)/)
+const isCost = says(/\b(cost|purchase|buying|supplier|achat|revient|fournisseur|kurangura|twaranguyeho|ikiranguzo)\b/)
+const isUnitCost = says(/^unit cost$/)
+const isPerUnit = says(/\b(unit|unitaire|per|p ?u|u ?p|kimwe)\b/)
+/** Of a line, or its VAT. */
+const isSum = says(/total|extended|amount|montant|value|valeur|[cy]ose\b|igiteranyo|\b(p ?t|t ?p)\b|^(vat|tva)[^a-z]*$/)
+const isCode = says(/\b(code|barcode|ref|reference|no|number|nombre)\b/)
+const isNoPrice = (cell: string) =>
+  isSum(cell) || isCost(cell) || (!isMoney(cell) && [isCount, isStock, isTerm, isCode].some((is) => is(cell)))
+
+/** None, or several of the same name. */
+export function quantityColumns(headings: readonly string[], data: Rows): readonly number[] {
+  const lines = linesOf(data)
+  const counts = [...headings.keys()].filter((column) => {
+    const cell = headings[column] ?? ''
+    return isCount(cell) && !isStock(cell) && !isContent(cell)
+  })
+  const filled = counts.filter((column) => lines.some((line) => line[column]))
+  const open = filled.length > 0 ? filled : counts
+  const wanted = open.filter((column) => isWanted(headings[column] ?? ''))
+  const [column, ...others] = wanted.length > 0 ? wanted : open
+  if (column !== undefined && others.length === 0 && namesQuantity(headings[column] ?? '')) return [column]
+  const alike = open.filter((column) => isPlainQuantity(headings[column] ?? ''))
+  return alike.length > 1 ? alike : []
+}
+
+/** None is sure beside another that may be the price. */
+export function priceColumn(headings: readonly string[], data: Rows, currency: string): number | undefined {
+  const lines = linesOf(data)
+  const columns = headings.map((heading, at) => {
+    const [cell, named = currency] = withoutCurrency(heading)
+    const isFilled = lines.some((line) => line[at])
+    return { at, cell, key: headingKeyOf(heading), isForeign: named !== currency, isFilled }
+  })
+  type Column = (typeof columns)[number]
+  const counts = columns.filter(({ cell }) => isCount(cell))
+  // What stands before the goods tells them apart.
+  const behind = columns.slice(columns.findIndex(({ key }) => key === 'description') + 1)
+  const figures = behind.filter((column) => column.isFilled && !counts.includes(column))
+
+  /** Where every line has a quantity times another figure there, perhaps with VAT: these lines, for each such pair. */
+  const productsIn = ({ at, cell }: Column) => {
+    if (isPerUnit(cell) || isSelling(cell)) return []
+    const pairs = counts.flatMap((count) =>
+      figures.filter((other) => other.at !== at).map((other) => [count.at, other.at]),
+    )
+    return pairs
+      .map(([count = 0, other = 0]) =>
+        lines
+          .filter((line) => line[at] && line[count] && line[other])
+          .map((line) => ({
+            count: line[count] ?? 0,
+            share: (line[at] ?? 0) / (line[count] ?? 0) / (line[other] ?? 0),
+          })),
+      )
+      .filter((found) => found.length > 0 && found.every(({ share }) => share > 0.99 && share < 1.2))
+  }
+  const isSurelySum = (column: Column) =>
+    productsIn(column).some(
+      // Two lamps at twice their cost prove nothing.
+      (found) => found.every(({ share }) => Math.abs(share - 1) < 0.001) && found.some(({ count }) => count !== 2),
+    )
+
+  const known = columns.filter(({ key }) => key === 'unitPrice')
+  const mayBePrice = (column: Column) => {
+    const { cell, key } = column
+    // A form's cost is its price, but not beside one.
+    if (isUnitCost(cell)) return !known.some((other) => isPerUnit(other.cell) && !isUnitCost(other.cell))
+    return (known.includes(column) || (!key && figures.includes(column) && !isNoPrice(cell))) && !isSurelySum(column)
+  }
+  // Where anything is said of selling, all else is what the firm pays.
+  const sells = columns.some(({ cell, isFilled }) => isFilled && isSelling(cell))
+  const open = columns.filter((column) => mayBePrice(column) && (!sells || isSelling(column.cell)) && !column.isForeign)
+  const [only, other] = open
+  if (!only || other || !known.includes(only)) return undefined
+  const mayBeElse = isUnitCost(only.cell)
+    ? known.length > 1
+    : productsIn(only).some((found) => found.some(({ count }) => count > 1))
+  return mayBeElse ? undefined : only.at
+}
+
+const linesOf = (data: Rows) => data.filter((cells) => !isSumRow(cells)).map((cells) => cells.map(figureOf))
+
+export const isFigure = (text = ''): boolean => /^\d[\d\s.,]*$/.test(text.trim())
+
+/** Of "12,000 Frw", "Frw 12000,00" and "30%", too, but not of "25 kg". */
+function figureOf(text: string): number {
+  const figure =
+    /^(?:\p{L}{3}|\p{Sc})?\s*(\d[\d\s.,]*)(?:\p{L}{3}|frs?|f|%)?(?:\/(?:=|\p{L}+))?$/iu.exec(text.trim())?.[1] ?? ''
+  return Number(figure.replace(/[\s.,](?=\d{3}(?!\d))/g, '').replace(',', '.'))
+}
