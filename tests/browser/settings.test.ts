@@ -165,6 +165,49 @@ test('the expense policy and the tax profiles save on their own, also in the cla
   assert.equal((await stored()).contactPhone, null)
 })
 
+test('the default tax is handed over to an active profile, never dropped', async () => {
+  const [active, isDefault] = [page.getByLabel('Active for new work'), page.getByLabel('Default for new work')]
+  const vat = 'Standard-rated VAT'
+  const edit = async (name: string, status = 'Active') => {
+    const row = section('taxes').getByRole('row', { name })
+    await row.getByRole('button').click()
+    await row.getByText(status, { exact: true }).waitFor()
+    await page.locator(`input[value="${name}"]`).waitFor()
+  }
+  const save = async () => {
+    await button('Save tax profile').click()
+    await page.getByText('Tax profile saved for new work.').waitFor()
+    const profiles = await shop.asOwner('tenders', 'taxProfiles')
+    return profiles.map((profile: { name: string; isActive: number; isDefault: number }) =>
+      [profile.name, profile.isActive, profile.isDefault].join(' '),
+    )
+  }
+  await edit(vat)
+  for (const tick of [active, isDefault]) assert.ok((await tick.isChecked()) && (await tick.isDisabled()))
+  await edit('No tax')
+  await active.uncheck()
+  assert.ok(await isDefault.isDisabled())
+  // Another window makes it the default meanwhile.
+  const [{ id }] = shop.sql("SELECT id FROM tender_tax_profiles WHERE name = 'No tax'")
+  await shop.asOwner('tenders', 'saveTaxProfile', { id, name: 'No tax', ratePercent: 0, isDefault: true })
+  assert.deepEqual(await save(), ['No tax 1 1', `${vat} 1 0`])
+
+  await edit(vat)
+  await isDefault.check()
+  await save()
+  await edit('No tax')
+  await active.uncheck()
+  assert.deepEqual(await save(), [`${vat} 1 1`, 'No tax 0 0'])
+
+  // Another desktop has retired its default.
+  shop.sql('UPDATE tender_tax_profiles SET is_active = 0')
+  await edit(vat, 'Inactive')
+  assert.ok(!(await isDefault.isChecked()))
+  await active.check()
+  await isDefault.check()
+  assert.deepEqual(await save(), [`${vat} 1 1`, 'No tax 1 0', 'No tax 0 0'])
+})
+
 test('a currency, a logo and Kinyarwanda hold as soon as they are saved', async () => {
   const chooseLogo = (mimeType: string, buffer: Buffer) =>
     page.locator('input[type="file"]').setInputFiles({ name: 'logo', mimeType, buffer })

@@ -1,13 +1,15 @@
+import { joined } from '../../../../shared/format/joined.ts'
 import { Checkbox, DateField, Field, NumberField, SelectField, type useEdits, useText } from '../../../kit/index.ts'
-import type { emptyTaxProfile } from './taxProfileForm.ts'
+import { type TaxProfileForm, withTicks } from './taxProfileForm.ts'
 
-type Editor = ReturnType<typeof useEdits<ReturnType<typeof emptyTaxProfile>>>
+type Editor = ReturnType<typeof useEdits<TaxProfileForm>>
 
 /** The one treatment whose rate the law sets and the owner must look up. */
 const STANDARD = 'Standard-rated VAT'
 
 export function TaxProfileFields({ editor: { values, field, set } }: { readonly editor: Editor }) {
   const { l } = useText()
+  const { isHeld, isActive, isDefault } = withTicks(values)
   return (
     <div className="fields">
       <SelectField
@@ -38,8 +40,33 @@ export function TaxProfileFields({ editor: { values, field, set } }: { readonly 
         min={values.effectiveFrom}
         {...field('effectiveTo')}
       />
-      <Checkbox label={l('Active for new work', 'Ikoreshwe ku bikorwa bishya')} {...field('isActive')} />
-      <Checkbox label={l('Default for new work', 'Ibanze ku bikorwa bishya')} {...field('isDefault')} />
+      <Checkbox
+        label={l('Active for new work', 'Ikoreshwe ku bikorwa bishya')}
+        {...field('isActive')}
+        value={isActive}
+        disabled={isHeld}
+      />
+      <Checkbox
+        label={l('Default for new work', 'Ibanze ku bikorwa bishya')}
+        help={
+          isHeld &&
+          joined(
+            ' ',
+            l(
+              'Both stay ticked until “Default for new work” is ticked in another profile.',
+              'Byombi bigumaho kugeza “Ibanze ku bikorwa bishya” ishyizwe ku bundi buryo.',
+            ),
+            Number(values.rate) > 0 &&
+              l(
+                'To charge no tax, tick it in “No tax”, or add that profile.',
+                'Niba utaka umusoro, yishyire kuri “No tax”, cyangwa wongeremo ubwo buryo.',
+              ),
+          )
+        }
+        {...field('isDefault')}
+        value={isDefault}
+        disabled={isHeld || !isActive}
+      />
     </div>
   )
 }

@@ -1,6 +1,5 @@
 import { useRef, useState } from 'react'
 import { lacksDefaultTax } from '../../../../shared/tax/flat.ts'
-import type { Answer } from '../../../bridge.ts'
 import { formatDay, utcTodayIsoDate } from '../../../kit/format/dates.ts'
 import {
   Badge,
@@ -16,9 +15,7 @@ import {
   useText,
 } from '../../../kit/index.ts'
 import { TaxProfileFields } from './TaxProfileFields.tsx'
-import { taxProfileForm } from './taxProfileForm.ts'
-
-type Profile = Answer<'tenders', 'taxProfiles'>[number]
+import { isDefaultProfile, type Profile, taxProfileForm, withTicks } from './taxProfileForm.ts'
 
 /** The single rates that sales, quotations and tenders use where no tax group applies. */
 export function TaxProfilesPanel() {
@@ -48,7 +45,8 @@ export function TaxProfilesPanel() {
   const save = () =>
     run(async () => {
       setSaved(false)
-      const { id, rate, effectiveTo, ...profile } = editor.typedOver(formOf(await api.tenders.taxProfiles()))
+      const typed = editor.typedOver(formOf(await api.tenders.taxProfiles()))
+      const { id, rate, effectiveTo, isHeld: _, ...profile } = withTicks(typed)
       if (!rate.trim()) throw new Error(l('Enter the applicable tax rate.', 'Shyiramo igipimo cy’umusoro gikwiye.'))
       const rest = { ...(id > 0 && { id }), ratePercent: Number(rate), effectiveTo: effectiveTo || null }
       await api.tenders.saveTaxProfile({ ...profile, ...rest })
@@ -149,7 +147,10 @@ function ProfileTable({ profiles, edited, onEdit }: TableProps) {
       cell: ({ isActive }) =>
         isActive ? <Badge tone="good">{l('Active', 'Irakora')}</Badge> : <Badge>{l('Inactive', 'Ntikora')}</Badge>,
     },
-    { title: l('Default', 'Ibanza'), cell: ({ isDefault }) => (isDefault ? l('Yes', 'Yego') : l('No', 'Oya')) },
+    {
+      title: l('Default', 'Ibanza'),
+      cell: (profile) => (isDefaultProfile(profile) ? l('Yes', 'Yego') : l('No', 'Oya')),
+    },
     {
       title: l('Effective dates', 'Igihe ikora'),
       cell: ({ effectiveFrom, effectiveTo }) =>
