@@ -255,8 +255,11 @@ test('an entry whose page or session ends before its answer waits in its form if
   ])
 })
 
-test('a refused cash movement stays named when its till is closed', async () => {
+test('a deposit by Enter says which way the cash went, and a refused movement stays named when its till is closed', async () => {
   await open(cashMovement)
+  // The type goes back to "Cash out" after each.
+  await enter(cashMovement, ['Cash in', '2000', 'Deposit'])
+  await page.getByText('Till cash movement recorded · Cash in · 2,000 RWF').first().waitFor()
   window.fail(...cashMovement.operation, 'The disk is full')
   await enter(cashMovement, ['Cash out', '100', 'Taxi'])
   const told = page.getByText('Not recorded: Cash out · Taxi · 100 RWF. The disk is full', { exact: true })

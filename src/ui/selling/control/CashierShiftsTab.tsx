@@ -116,12 +116,13 @@ function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
   const record = (event: FormEvent<HTMLFormElement>) => {
     const { movementType, reason } = values
     const amount = Number(values.amount)
+    const direction = t(movementType === 'IN' ? 'cashIn' : 'cashOut')
     send(event, {
       values,
-      name: [dotted(t(movementType === 'IN' ? 'cashIn' : 'cashOut'), reason), money(amount)],
+      name: [dotted(direction, reason), money(amount)],
       record: () => api.control.cashMovement({ movementType, amount, reason }),
       recorded() {
-        toast.success(t('cashMovementRecorded'))
+        toast.success(dotted(t('cashMovementRecorded'), direction, money(amount)))
         return reload()
       },
     })
