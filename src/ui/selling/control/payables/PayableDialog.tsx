@@ -129,6 +129,14 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
             />
             <SelectField
               label={l('Payment currency', 'Ifaranga ryo kwishyura')}
+              help={
+                invoiced &&
+                !isForeign &&
+                l(
+                  `Counts at the invoice's rate. If you pay at another one, choose ${invoiceCode} and enter it.`,
+                  `Abarirwa ku ivunjisha rya fagitire. Niba wishyura ku rindi, hitamo ${invoiceCode} maze uryandike.`,
+                )
+              }
               options={currencyOptions(currencies)}
               value={currency.code}
               onChange={(code) => set({ ...restIn(payable, currencyOf(code), base), ...noTill })}
