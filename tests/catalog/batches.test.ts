@@ -180,3 +180,22 @@ test('a count holds for its moment: what is made, ordered, split or paid after i
   await submit()
   assert.equal(await carriedIn(), 9)
 })
+
+test('what was chosen for leftovers is proposed at the next count, and nothing is before the first', async () => {
+  const ask = (method: string, input: object) => shop.call('preparedMenu', method, owner, input)
+  for (const [businessDate, disposition] of [
+    ['2026-04-01', 'carry_forward'],
+    ['2026-04-05', 'manual'],
+    ['2026-04-03', 'expires_today'],
+  ])
+    await ask('save', { businessDate, lines: [{ menuItemId: ids.samosa, disposition }] })
+  const days = ['2026-03-01', '2026-04-01', '2026-04-02', '2026-04-04', '2026-04-09']
+  const proposed = days.map(async (date) => (await ask('get', { date })).lines[0].disposition)
+  assert.deepEqual(await Promise.all(proposed), [
+    'expires_today',
+    'carry_forward',
+    'carry_forward',
+    'expires_today',
+    'manual',
+  ])
+})

@@ -67,19 +67,27 @@ function systemFigures({ carried, prepared, sold, available }: BatchFigures) {
   return { carriedInQuantity: carried, preparedQuantity: prepared, soldQuantity: sold, expectedRemaining: available }
 }
 
-/** A line for every item that is prepared in batches: the day's figures as they are now, and what its count has left. */
+/**
+ * A line for every item that is prepared in batches: the day's figures as they are now, and what its count has left. Until
+ * it is counted, its leftovers get what was chosen for them at the last count.
+ */
 function getDay({ db }: Request, input: Untrusted<{ date?: string }>) {
   const businessDate = readBusinessDate(input.date)
   const report = reportOf(db, businessDate)
   const saved = new Map(report && savedLines(db, report.id).map((line) => [line.menuItemId, line]))
   const figuresOf = batchFigures(db, businessDate, 'ordered')
-  const items = all<{ id: number; name: string; unit: string }>(
+  const items = all<{ id: number; name: string; unit: string; lastDisposition: PreparedMenuDisposition | null }>(
     db,
-    `SELECT id, name, unit FROM products
-     WHERE item_type = 'menu' AND is_active = 1 AND menu_production_mode = 'batch_prepared'
+    `SELECT id, name, unit, (
+       SELECT l.disposition FROM prepared_menu_reports r
+       JOIN prepared_menu_report_lines l ON l.report_id = r.id AND l.menu_item_id = products.id
+       WHERE r.business_date < ? ORDER BY r.business_date DESC LIMIT 1
+     ) AS lastDisposition
+     FROM products WHERE item_type = 'menu' AND is_active = 1 AND menu_production_mode = 'batch_prepared'
      ORDER BY name COLLATE NOCASE`,
+    businessDate,
   )
-  const lines = items.map(({ id, name, unit }) => {
+  const lines = items.map(({ id, name, unit, lastDisposition }) => {
     const counted = saved.get(id)
     const figures = figuresOf(id)
     return {
@@ -91,7 +99,7 @@ function getDay({ db }: Request, input: Untrusted<{ date?: string }>) {
       physicalRemaining: counted ? remainingSince(counted, figures) : 0,
       wasteQuantity: counted?.wasteQuantity ?? 0,
       varianceQuantity: counted?.varianceQuantity ?? 0,
-      disposition: counted?.disposition ?? 'expires_today',
+      disposition: counted?.disposition ?? lastDisposition ?? 'expires_today',
       wasteReason: counted?.wasteReason ?? '',
       note: counted?.note ?? '',
     }
