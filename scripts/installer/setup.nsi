@@ -90,8 +90,8 @@ Function .onInit
   ${EndIf}
   IntOp $0 ${KILOBYTES} - $0
   IntOp $0 $0 / 1024
-  ; Files also take what is left of their last blocks.
-  IntOp $0 $0 + 10
+  ; Other programs write meanwhile, and nobody can sell with half a program.
+  IntOp $0 $0 + 100
   StrCpy $1 $INSTDIR 2
   System::Call 'kernel32::GetDiskFreeSpaceEx(t "$1\", *l .r2, p 0, p 0) i .r3'
   System::Int64Op $2 / 1048576
