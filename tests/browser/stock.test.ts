@@ -84,21 +84,29 @@ test('figures are booked in the unit for which they were typed, also where their
   for (const [displayUnit, factorToBase] of [
     ['box', 10],
     ['pcs', 2],
+    ['sack', 25],
   ] as const)
     await shop.asOwner('products', 'saveUnitConversion', { productId: shop.sugar, displayUnit, factorToBase })
   // The tab learns of the new units when it is opened again.
   await openTab('Supplier payables')
   await openTab('Supplier deliveries')
   const type = async (...entries: string[]) => {
-    for (const entry of entries) await page.keyboard[/^(Tab|Enter)$/.test(entry) ? 'press' : 'type'](entry)
+    for (const entry of entries) await page.keyboard[/^(Tab|Enter|Backspace)$/.test(entry) ? 'press' : 'type'](entry)
   }
   await button('Add line').click()
-  await type('oil', 'Enter', 'sugar', 'Enter', 'Tab', '7', 'Tab', '650')
-  for (const unit of ['pcs · 1 = 1 pcs', 'box · 1 = 6 pcs']) {
-    await type('Tab', 'Enter', 'oil', 'Enter', 'Tab', '5', 'Tab', '9700')
+  await type('oil', 'Enter', 'Tab', '5', 'Backspace')
+  await page.locator('.picker input').last().click()
+  await type('sugar', 'Enter', 'Tab', '7', 'Tab', '650')
+  for (const [first, unit] of [
+    ['oil', 'pcs · 1 = 1 pcs'],
+    ['oil', 'box · 1 = 6 pcs'],
+    ['sugar', 'sack · 1 = 25 kg'],
+  ] as const) {
+    await type('Tab', 'Enter', first, 'Enter', 'Tab', '5', 'Tab', '9700')
     await field('Unit').last().selectOption(unit)
     await page.locator('.picker input').last().click()
-    await type('sugar', 'Enter', 'Tab', 'Tab')
+    // Oil comes in no sacks.
+    await type('oil', 'Enter', 'sugar', 'Enter', 'Tab', 'Tab')
   }
   await sound()
   await button('Receive delivery').click()
@@ -108,6 +116,7 @@ test('figures are booked in the unit for which they were typed, also where their
     [7, 'kg', 7, 650],
     [5, 'pcs', 10, 9700],
     [5, 'box', 50, 9700],
+    [5, 'sack', 125, 9700],
   ])
 })
 

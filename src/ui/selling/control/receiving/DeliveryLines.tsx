@@ -27,16 +27,32 @@ type Unit = Product['unitOptions'][number]
 export interface DeliveryLine extends PricedLine, GoodsLine {
   /** What the quantity counts, and the cost is for. */
   readonly unit: Unit | undefined
+  /** The names of the unit for which the figures were typed, and of the one that was chosen. */
+  readonly typedFor: string | undefined
+  readonly chosenUnit: string | undefined
   readonly tenderRequirementId: string
 }
 
-const blankLine = { productId: '', sought: '', unit: undefined, quantity: '', unitCost: '', tenderRequirementId: '' }
+const blankLine = {
+  productId: '',
+  sought: '',
+  unit: undefined,
+  typedFor: undefined,
+  chosenUnit: undefined,
+  quantity: '',
+  unitCost: '',
+  tenderRequirementId: '',
+}
 
-/** Where the product is corrected, 50 crates stay 50 crates, if it comes in crates too. */
-function unitOf({ unitOptions }: Product, { unit, quantity }: DeliveryLine): Unit | undefined {
-  const isMeant = quantity !== '' || unit?.isBase === false
-  const same = unitOptions.find(({ displayUnit }) => displayUnit === unit?.displayUnit)
-  return (isMeant && same) || unitOptions[0]
+/**
+ * Where the product is corrected, 50 crates stay 50 crates, if it comes in crates too. Sugar may have stood there
+ * meanwhile, which has none.
+ */
+function unitsFor(product: Product, { quantity, typedFor, chosenUnit }: DeliveryLine) {
+  const meant = quantity ? typedFor : chosenUnit
+  const unit = product.unitOptions.find(({ displayUnit }) => displayUnit === meant) ?? product.unitOptions[0]
+  // Figures that were typed before any product count for the first one.
+  return { unit, typedFor: typedFor ?? unit?.displayUnit }
 }
 
 interface Props {
@@ -54,6 +70,8 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
   const byId = useMemo(() => new Map(offered.map((product) => [String(product.id), product])), [offered])
   const change = (line: DeliveryLine, changes: Partial<DeliveryLine>) =>
     onChange((now) => now.map((other) => (other.key === line.key ? { ...other, ...changes } : other)))
+  const type = (line: DeliveryLine, figure: Partial<PricedLine>) =>
+    change(line, { ...figure, typedFor: line.unit?.displayUnit })
   const newLine = (): DeliveryLine => ({ ...blankLine, key: crypto.randomUUID() })
   const inForm = useLineScans(products ?? [], lines, onChange, newLine)
   const costTitle = `${t('purchaseUnitCost')} · ${currency.code}`
@@ -76,11 +94,15 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
                 productId,
                 sought,
                 tenderRequirementId: '',
-                ...(product && { unit: unitOf(product, line) }),
+                ...(product && unitsFor(product, line)),
               })
             }
           />
-          <UnitSelect product={byId.get(line.productId)} unit={line.unit} onChange={(unit) => change(line, { unit })} />
+          <UnitSelect
+            product={byId.get(line.productId)}
+            unit={line.unit}
+            onChange={(unit) => change(line, { unit, typedFor: unit?.displayUnit, chosenUnit: unit?.displayUnit })}
+          />
           <TenderRequirementSelect
             form={form}
             productId={line.productId}
@@ -94,7 +116,6 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
       title: t('quantity'),
       cell: (line) => {
         const step = isCountUnit(line.unit?.displayUnit ?? '') ? 1 : 0.001
-        const onQuantity = (quantity: string) => change(line, { quantity })
         return (
           <NumberField
             label={t('quantity')}
@@ -102,7 +123,7 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
             min={step}
             step={step}
             value={line.quantity}
-            onChange={onQuantity}
+            onChange={(quantity) => type(line, { quantity })}
           />
         )
       },
@@ -116,7 +137,7 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
           min={0}
           step={smallestAmount(currency.decimalPrecision)}
           value={line.unitCost}
-          onChange={(unitCost) => change(line, { unitCost })}
+          onChange={(unitCost) => type(line, { unitCost })}
         />
       ),
     },
