@@ -573,6 +573,24 @@ test('the next delivery and the next supplier option say what they are for, and 
   await sees('Fill this in.')
 })
 
+test('goods for which a tender waits are typed into their delivery by keyboard', async () => {
+  await shop.won([{ quantity: 7, fulfilmentMode: 'buy_for_tender' }], { title: 'Reams' })
+  await enter('owner')
+  await visit('Control')
+  await page.getByRole('tab', { name: 'Supplier deliveries' }).press('Enter')
+  await button('Add line').click()
+  await page.keyboard.type('Paper')
+  await page.keyboard.press('Enter')
+  await field('Tender sourcing requirement').waitFor()
+  for (const figure of ['7', '4200']) {
+    await page.keyboard.press('Tab')
+    await page.keyboard.type(figure)
+  }
+  await button('Receive delivery').click()
+  await sees('29,400 RWF')
+  assert.equal(shop.sql('SELECT quantity FROM stock_receipt_items ORDER BY id DESC')[0]?.quantity, 7)
+})
+
 test('what another window has billed is not billed again from the old picture', async () => {
   const { id: tenderId } = await shop.won([{ quantity: 10 }], { title: 'Envelopes' })
   await enter('owner', 'rw')

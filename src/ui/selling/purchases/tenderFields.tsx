@@ -62,7 +62,7 @@ export function TenderSourcingField(props: Props) {
   )
 }
 
-/** For one line of a delivery, under its product. */
+/** For one line of a delivery, under its product. Tab goes past it to the quantity, as it does past the unit. */
 export function TenderRequirementSelect(props: Props) {
   const { l } = useText()
   const open = waitingFor(props)
@@ -76,6 +76,7 @@ export function TenderRequirementSelect(props: Props) {
     <Select
       aria-label={title}
       title={title}
+      tabIndex={-1}
       options={[['', l('Normal stock', 'Stock isanzwe')], ...open.map(option)]}
       value={props.value}
       onChange={props.onChange}
