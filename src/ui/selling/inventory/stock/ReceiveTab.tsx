@@ -74,6 +74,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
       },
     })
 
+  const severalGoods = `${t('control')} → ${t('supplierDeliveries')}`
   const count = toNumber(quantity)
   const perUnit = unit && count > 0 && (preview.baseValue + preview.acquisitionCosts) / count
   return (
@@ -82,7 +83,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
       description={`${t('receivingSupplierHelp')} ${l(
         'Enter an invoice of several products under',
         'Fagitire iriho ibicuruzwa byinshi yandikwe muri',
-      )} ${t('control')} → ${t('supplierDeliveries')}.`}
+      )} ${severalGoods}.`}
       preview={preview}
       perUnit={perUnit && unitCost ? `${money(perUnit)} / ${unit.displayUnit}` : undefined}
       unvalued={!unitCost}
@@ -107,8 +108,8 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
         <SupplierFields
           form={delivery}
           help={l(
-            'Choose a supplier so Orvanta can default its usual currency and preserve the settlement.',
-            'Hitamo supplier kugira ngo Orvanta ifate ifaranga asanzwe akoresha kandi ibike uko yishyuwe.',
+            `Without one, no payment is recorded. ${severalGoods} takes it from a till, also without a supplier.`,
+            `Iyo nta supplier, ubwishyu ntibwandikwa. Muri ${severalGoods} buva muri till, na supplier atari ngombwa.`,
           )}
           withoutSupplier={arrangement('paid')}
         />
