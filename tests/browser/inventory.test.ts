@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { openShop, type TestShop } from '../support/business.ts'
 import { faultsInSight } from '../support/look.ts'
 import { signIn } from '../support/signIn.ts'
@@ -96,12 +96,12 @@ test('the owner keeps products from the first one to the archive', async () => {
     await page.keyboard.press('Enter')
     const newUnit = dialog.locator('.new-unit')
     await newUnit.getByLabel('Unit').fill('crate')
-    await newUnit.getByLabel('1 =').fill('24')
+    await newUnit.getByLabel('= …').fill('24')
     // The form's own save would drop the unit.
     const save = dialog.getByRole('button', { name: 'Save changes' })
     await dialog.getByRole('button', { name: 'Save changes', disabled: true }).waitFor()
     await sound('a unit that is not yet saved')
-    await newUnit.getByLabel('1 =').press('Enter')
+    await newUnit.getByLabel('= …').press('Enter')
     await dialog.getByText('1 crate = 24 pcs · 13,200 RWF').waitFor()
     await sound('edit')
     assert.equal(
@@ -151,29 +151,52 @@ test('the owner keeps products from the first one to the archive', async () => {
   await shop.stop()
 })
 
-test('a new unit is no part of a piece, and has a price of its own where rounding would change it', async () => {
+test('a new unit is saved only the right way round, and with a price of its own where rounding would change it', async () => {
   const shop = await openShop()
-  await shop.asOwner('products', 'create', { name: 'Sugar', unit: 'kg', sellingPrice: 1400 })
-  await shop.asOwner('products', 'create', { name: 'Vitamin C', unit: 'box', sellingPrice: 2000 })
+  for (const product of [
+    { name: 'Biscuits', unit: 'carton', sellingPrice: 10_800 },
+    { name: 'Sugar', unit: 'kg', sellingPrice: 1400 },
+    { name: 'Flour', unit: 'kg' },
+  ])
+    await shop.asOwner('products', 'create', product)
   await inInventory(shop, 'owner', async (page) => {
     const dialog = page.getByRole('dialog')
-    for (const [name, unit, factor, outcome] of [
-      ['Vitamin C', 'strip', '0.1', 'At least 1.'],
-      ['Sugar', 'g', '0.001', 'Fill this in.'],
-      ['Sugar', 'half', '0.5', '1 half = 0.5 kg · 700 RWF'],
-    ] as const) {
+    const [unit, factor, price] = ['Unit', '= …', 'Selling price'].map((label) =>
+      dialog.locator('.new-unit').getByLabel(label),
+    ) as [Locator, Locator, Locator]
+    const cases: [product: string, unit: string, factor: string, price: string, outcome: string][] = [
+      [
+        'Biscuits',
+        'pcs',
+        '24',
+        '450',
+        '24 carton can’t cost 450 RWF, as 1 carton costs 10,800 RWF. 1 carton is sold whole.',
+      ],
+      ['Biscuits', 'pcs', '0.0417', '', '1 carton is sold whole. To sell less, empty the barcode'],
+      ['Sugar', 'bag', '0.02', '47000', '0.02 kg can’t cost 47,000 RWF, as 1 kg costs 1,400 RWF.'],
+      ['Sugar', 'g', '0.001', '', 'Fill this in.'],
+      ['Sugar', 'g', '0.001', '2', '1 g = 0.001 kg · 2 RWF'],
+      ['Sugar', 'half', '0.5', '750', '1 half = 0.5 kg · 750 RWF'],
+      ['Flour', 'sack', '25', '330', '1 sack = 25 kg · 330 RWF'],
+    ]
+    for (const [name, ...typed] of cases) {
+      const outcome = typed.pop() as string
       await page.getByRole('row', { name }).getByRole('button', { name: 'Edit' }).click()
-      const newUnit = dialog.locator('.new-unit')
-      await newUnit.getByLabel('Unit').fill(unit)
-      await newUnit.getByLabel('1 =').fill(factor)
-      await newUnit.getByRole('button', { name: 'Save' }).click()
+      for (const [at, field] of [unit, factor, price].entries()) await field.fill(typed[at] as string)
+      await price.press('Enter')
       await dialog.getByText(outcome).waitFor()
-      if (unit === 'g') {
-        await newUnit.getByLabel('1 =').fill('0.01')
-        await dialog.getByText(outcome).waitFor({ state: 'hidden' })
-      }
       await dialog.getByRole('button', { name: 'Cancel' }).click()
     }
+
+    // What counts is the price in the form, also before it is saved.
+    await page.getByRole('row', { name: 'Biscuits' }).getByRole('button', { name: 'Edit' }).click()
+    await unit.fill('box')
+    await factor.fill('24')
+    assert.equal(await price.getAttribute('placeholder'), '259200')
+    await price.fill('10500')
+    await dialog.getByLabel('Selling price').first().fill('450')
+    await price.press('Enter')
+    await dialog.getByText('1 box = 24 carton · 10,500 RWF').waitFor()
   })
   await shop.stop()
 })

@@ -115,7 +115,15 @@ export function AddProductDrawer({ products, categories, suppliers, onClose, onA
           <SelectField
             label={t('itemType')}
             options={itemTypeOptions(t)}
-            help={settings.businessType === 'cafe' && !isStock && t('cafeSellsMenu')}
+            help={
+              isStock
+                ? settings.businessType === 'retail' &&
+                  l(
+                    'For recipes, the owner chooses “Mixed retail + food service” in the settings.',
+                    'Kuri recipe, nyir’ubucuruzi ahitamo “Ubucuruzi buvanze + serivisi y’ibiribwa” mu Igenamiterere.',
+                  )
+                : settings.businessType === 'cafe' && t('cafeSellsMenu')
+            }
             {...field('itemType')}
           />
           <SelectField label={t('category')} options={offered} {...field('category')} value={category} />
@@ -143,12 +151,17 @@ export function AddProductDrawer({ products, categories, suppliers, onClose, onA
             label={t('unit')}
             options={unitOptions()}
             help={
-              isStock &&
               isCounted &&
-              l(
-                'Recipes take whole ones only. For a part of one, such as a tot, choose litre, ml, kg or g.',
-                'Recipe zifata ibyuzuye gusa. Ku gice cyacyo, nka tot, hitamo litre, ml, kg cyangwa g.',
-              )
+              (isStock
+                ? l(
+                    'Recipes take whole ones only. For a part of one, such as a tot, choose litre, ml, kg or g.',
+                    'Recipe zifata ibyuzuye gusa. Ku gice cyacyo, nka tot, hitamo litre, ml, kg cyangwa g.',
+                  )
+                : values.unit !== 'pcs' &&
+                  l(
+                    `Sold whole only. If you sell less too, choose the smaller unit, and add the ${values.unit} later under “Edit”.`,
+                    `Igurishwa yuzuye gusa. Niba ugurisha n’ibiri munsi yayo, hitamo igipimo gito, ${values.unit} uzayongere nyuma muri “Hindura”.`,
+                  ))
             }
             {...field('unit')}
           />

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { toNumber } from '../../../shared/format/numbers.ts'
 import { isCountUnit } from '../../kit/format/units.ts'
 import {
   Dialog,
@@ -132,7 +133,12 @@ export function EditProductDialog({ product, categories, suppliers, onClose, rel
           </div>
         </div>
         <div className="product-records">
-          <ProductUnits product={product} reload={reload} onUnsaved={setUnsavedUnit} />
+          <ProductUnits
+            product={product}
+            sellingPrice={isStock ? 0 : toNumber(values.sellingPrice) || product.sellingPrice}
+            reload={reload}
+            onUnsaved={setUnsavedUnit}
+          />
           <PurchaseHistory productId={product.id} />
         </div>
       </div>

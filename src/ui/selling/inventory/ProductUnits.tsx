@@ -21,13 +21,15 @@ const emptyUnit = { displayUnit: '', factorToBase: '', sellingPrice: '' }
 
 interface Props {
   readonly product: Product
+  /** As it stands in the form around, maybe not yet saved. */
+  readonly sellingPrice: number
   readonly reload: (id: number) => Promise<void>
   /** Hears whether a whole unit stands in the fields that is not yet saved. */
   readonly onUnsaved: (isUnsaved: boolean) => void
 }
 
 /** The other units in which a product is sold. They are saved at once, apart from the form around them. */
-export function ProductUnits({ product, reload, onUnsaved }: Props) {
+export function ProductUnits({ product, sellingPrice, reload, onUnsaved }: Props) {
   const api = useApi()
   const { t, l, money } = useSession()
   const [run, busy] = useAction()
@@ -39,15 +41,40 @@ export function ProductUnits({ product, reload, onUnsaved }: Props) {
   )
   const units = stored ?? product.unitOptions
   const fields = useRef<HTMLDivElement>(null)
-  const complete = values.displayUnit.trim() !== '' && Number(values.factorToBase) !== 0
+  const factor = Number(values.factorToBase)
+  const complete = values.displayUnit.trim() !== '' && factor !== 0
   useEffect(() => onUnsaved(complete), [onUnsaved, complete])
+  const derivedPrice = sellingPrice * factor
+  const wholePrice = Math.round(derivedPrice)
   // Prices are whole: a gram of sugar at 1,400 a kilogram would be sold for 1, and half a kilogram for 500.
-  const derivedPrice = product.sellingPrice * Number(values.factorToBase)
-  const needsPrice = complete && Math.abs(Math.round(derivedPrice) - derivedPrice) > derivedPrice * 0.02
+  const needsPrice = complete && Math.abs(wholePrice - derivedPrice) > derivedPrice * 0.02
+
+  /**
+   * Who keeps biscuits by the carton and wants to sell pieces thinks of the 24 in a carton. Each piece would then take 24
+   * cartons from the stock. The prices tell it: what holds more can't cost less.
+   */
+  const refuseWrongWayRound = () => {
+    const { unit } = product
+    const price = Number(values.sellingPrice)
+    const isWhole = countsWholePieces(unit)
+    const contradicts = values.sellingPrice !== '' && sellingPrice > 0 && (factor - 1) * (price - sellingPrice) < 0
+    if (!contradicts && !(isWhole && factor < 1)) return
+    const [amount, cost, own] = [formatQuantity(factor), money(price), money(sellingPrice)]
+    const prices = l(
+      `${amount} ${unit} can’t cost ${cost}, as 1 ${unit} costs ${own}.`,
+      `Ntibishoboka ko ${unit} ${amount} zigura ${cost}: ${unit} 1 igura ${own}.`,
+    )
+    const wayOut = l(
+      `1 ${unit} is sold whole. To sell less, empty the barcode and the SKU, save, and archive the item. Then add it anew with its stock in the smallest unit that you sell.`,
+      `Hagurishwa ${unit} yuzuye gusa. Niba ugurisha n’ibiri munsi yayo, siba barcode na SKU, ubike. Hanyuma ubike igicuruzwa hanze y’ibikoreshwa, ucyongere bundi bushya hamwe na stock yacyo mu gipimo gito ugurishamo.`,
+    )
+    throw new Error([contradicts && prices, isWhole && wayOut].filter(Boolean).join(' '))
+  }
 
   const save = () =>
-    !showRefused(fields.current) &&
     run(async () => {
+      refuseWrongWayRound()
+      if (showRefused(fields.current)) return
       show(await api.products.saveUnitConversion({ productId: product.id, ...values }))
       set(emptyUnit)
       await reload(product.id)
@@ -87,13 +114,18 @@ export function ProductUnits({ product, reload, onUnsaved }: Props) {
       <div ref={fields} className="new-unit" onKeyDown={saveOnEnter}>
         <Field label={t('unit')} placeholder="carton" maxLength={30} {...field('displayUnit')} />
         <NumberField
-          label={`1 = … ${product.unit}`}
+          label={`${`1 ${values.displayUnit}`.trim()} = … ${product.unit}`}
           placeholder="24"
-          // Part of a piece can't be sold.
-          min={countsWholePieces(product.unit) ? 1 : 0.000001}
+          min={0.000001}
           {...field('factorToBase')}
         />
-        <NumberField label={t('sellingPrice')} step={1} required={needsPrice} {...field('sellingPrice')} />
+        <NumberField
+          label={t('sellingPrice')}
+          placeholder={wholePrice > 0 && !needsPrice ? String(wholePrice) : undefined}
+          step={1}
+          required={needsPrice}
+          {...field('sellingPrice')}
+        />
         <Button disabled={!complete} busy={busy} onClick={save}>
           {t('save')}
         </Button>
