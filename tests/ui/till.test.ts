@@ -84,6 +84,8 @@ test('quantities move in steps of what can be sold, and never beyond the stock',
   assert.equal(quantity(withProduct(trays, eggs)), 2, 'another tray, not a tenth of one')
   assert.equal(quantity(withProduct(withQuantity(trays, 1, 3), eggs)), 3, 'the last ten eggs are no tray')
   assert.equal(quantity(withQuantity(trays, 1, 0.5)), 0.5, 'half a tray was typed')
+  const maize = product({ unit: 'kg', stockQuantity: 1264.2 })
+  assert.equal(sellableLimit(maize, { displayUnit: 'tonne', factorToBase: 1000 }), 1.264, 'tonnes are weighed')
 
   const [cut, reason] = settingUnit(1, 7)(withQuantity(soap, 1, 3))
   assert.deepEqual([quantity(cut), reason?.[0]], [2, 'Quantity cannot exceed the available limit (2).'])
