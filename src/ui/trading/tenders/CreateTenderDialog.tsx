@@ -140,6 +140,13 @@ export function CreateTenderDialog({ form: { values, field, set }, choices, onCr
           label={l('Tax profile', 'Uburyo bw’umusoro')}
           wide
           options={profiles.map((profile): Option => [String(profile.id), taxProfileName(profile)])}
+          help={
+            profiles.every(({ rateBps }) => rateBps === 0) &&
+            l(
+              'To bid with VAT, the Owner enters it in Settings → Taxes & VAT. Tax groups don’t count for tenders.',
+              'Kugira ngo isoko ribarweho TVA, nyir’ubucuruzi ayishyira muri Igenamiterere → Imisoro na TVA. Amatsinda y’imisoro ntakoreshwa ku masoko.',
+            )
+          }
           {...field('taxProfileId')}
           value={String(profile?.id ?? '')}
         />
