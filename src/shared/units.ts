@@ -1,4 +1,5 @@
 import { formatQuantity } from './format/numbers.ts'
+import { folded } from './textSearch.ts'
 
 interface Unit {
   /** Pieces are whole in the books, servings on the page only. What is measured has decimals. */
@@ -50,19 +51,21 @@ export const countsWholePieces = (unit: string): boolean => knownUnit(unit)?.kin
 /** Whether people buy any part of it, as they do of a kilogram; of trays and sacks they buy another one. */
 export const isMeasured = (unit: string): boolean => knownUnit(unit)?.kind === 'measure'
 
-/** How customers write some units in their papers. */
-export const unitSpellings: ReadonlyMap<string, string> = new Map([
-  ...['piece', 'pieces', 'pc', 'unit', 'units', 'each'].map((spelling) => [spelling, 'pcs'] as const),
-  ['reams', 'ream'],
-  ['boxes', 'box'],
-  ['kilograms', 'kg'],
-])
+/** What "CRATES", "crate." and "Crate(s)" have in common. A French "tas" is no "tasse". */
+const bare = (word: string) => folded(word.trim()).replace(/e?(\(e?s\)|(?<!s)s)?\.?$/, '')
 
-/** "CRATES" and "crate" come out alike. */
-function stemOf(unit: string): string {
-  const name = unit.trim().toLowerCase()
-  return (unitSpellings.get(name) ?? name).replace(/[es]+$/, '')
+/** What people also call some units. */
+const otherWords = {
+  pcs: ['piece', 'unit', 'each'],
+  kg: ['kilo', 'kilogram', 'kilogramme'],
+  g: ['gram', 'gramme'],
+  tonne: ['t', 'ton', 'toni'],
+  litre: ['l', 'liter'],
 }
+const meanings = new Map(
+  Object.entries(otherWords).flatMap(([unit, words]) => words.map((word) => [bare(word), bare(unit)])),
+)
+const stemOf = (word: string) => meanings.get(bare(word)) ?? bare(word)
 
 export interface ProductInUnits {
   readonly name: string
@@ -72,14 +75,38 @@ export interface ProductInUnits {
 }
 
 /**
- * Why a line can't ask for this product in this unit: it is another one of the product, and 15 crates would leave the
- * stock as 15 bottles. Nothing for any other word. They aren't converted, since a crate's price may give no whole one
- * for a bottle, and the line must match the customer's paper.
+ * Which of a product's units a customer's word means: its own, or another one, which says how many of its own it holds.
+ * Nothing for any other word: "Cartons" may be one of the stock's pieces or many, and only a person can tell.
  */
-export function otherUnitRefusal({ name, unit, unitOptions }: ProductInUnits, asked: string): string | undefined {
-  const stem = stemOf(asked)
-  const other = unitOptions.find(({ displayUnit, factorToBase }) => factorToBase !== 1 && stemOf(displayUnit) === stem)
-  if (!other || stem === stemOf(unit)) return undefined
-  const ratio = `1 ${other.displayUnit} = ${formatQuantity(other.factorToBase)} ${unit}`
-  return `${name} is counted in ${unit}, and ${ratio}. Enter the quantity and the price in ${unit}`
+export function unitMeant({ unit, unitOptions }: Omit<ProductInUnits, 'name'>, word: string) {
+  const stem = stemOf(word)
+  return [{ displayUnit: unit, factorToBase: 1 }, ...unitOptions].find(
+    ({ displayUnit }) => stemOf(displayUnit) === stem,
+  )
+}
+
+/** "1 crate = 24 bottle", where the word means another unit than the product's own. */
+function contentText(product: ProductInUnits, word: string): string | undefined {
+  const { displayUnit, factorToBase = 1 } = unitMeant(product, word) ?? {}
+  return factorToBase === 1 ? undefined : `1 ${displayUnit} = ${formatQuantity(factorToBase)} ${product.unit}`
+}
+
+const refusalOf = ({ name, unit }: ProductInUnits, content?: string) =>
+  `${name} is counted in ${unit}${content ? `, and ${content}` : ''}. Enter the quantity and the price in ${unit}`
+
+/**
+ * Why a tender's line can't ask for this product in this unit: 15 crates would leave the stock as 15 bottles. Any other
+ * word of the buyer stays. They aren't converted, since a crate's price may give no whole one for a bottle, and the line
+ * must match the buyer's paper.
+ */
+export function otherUnitRefusal(product: ProductInUnits, word: string): string | undefined {
+  const content = contentText(product, word)
+  return content && refusalOf(product, content)
+}
+
+/** Why an order's can't: the warehouse delivers in the product's own unit alone. The hint stands beside the word. */
+export function orderUnitProblem(product: ProductInUnits, word: string) {
+  if (unitMeant(product, word)?.factorToBase === 1) return undefined
+  const content = contentText(product, word)
+  return { hint: content ?? `Stock: ${product.unit}`, refusal: refusalOf(product, content) }
 }

@@ -93,8 +93,8 @@ async function fill(within: Locator, values: Record<string, string | number | tr
 
 async function deliver(quantity: string, reference: string, route: object = { 'Goods delivery route': 'warehouse' }) {
   await fill(await task('Record accepted delivery'), {
-    ...route,
     'PO requirement': 1,
+    ...route,
     'Accepted quantity': quantity,
     'Receiving person': 'Alice',
     'Acceptance document reference': reference,
@@ -271,6 +271,33 @@ test('an order read from the customer’s file is sourced, amended and cancelled
   assert.deepEqual(readFileSync(copy), list)
   await press('All customer POs')
   await row(/Cancelled Umucyo School PO-18/)
+  await sound()
+})
+
+test('goods of a pasted order are tied to the stock, and each unit that it isn’t kept in is marked', async () => {
+  const soda = await product('Soda', { costPrice: 300, sellingPrice: 500, unit: 'bottle', openingStock: 240 })
+  await shop.asOwner('products', 'saveUnitConversion', { productId: soda, displayUnit: 'crate', factorToBase: 24 })
+  await enter('owner')
+  await press('Capture customer PO')
+  await fill(main, { Customer: 1, 'Customer PO reference': 'PO-27' })
+  await press('Upload / paste order lines')
+  await press('Enter manually / paste table')
+  const list = ['Product,Unit,Quantity,Unit price', 'paper,Cartons,3,60000', 'Soda,Crate,2,12000', 'Flags,pcs,1,900']
+  await field('Paste a table or source text').fill(list.join('\n').replaceAll(',', '\t'))
+  await press('Build editable preview')
+  await page.getByLabel('I reviewed the descriptions').check()
+  await press('Import reviewed requirements')
+  await sees('Goods without a product')
+  assert.deepEqual(await main.locator('.field-error').allInnerTexts(), ['Stock: pcs', '1 crate = 24 bottle'])
+  await press('Save customer PO locally')
+  await sees('Paper is counted in pcs. Enter the quantity and the price in pcs')
+  await sound()
+  await fill(main, { 'Unit line 1': 'Pieces', 'Actual quantity line 1': '30', 'Unit price line 1': '6000' })
+  await fill(main, { 'Unit line 2': 'Bottles', 'Actual quantity line 2': '48', 'Unit price line 2': '500' })
+  await press('Save customer PO locally')
+  await row(/Soda 48 bottle 500 RWF/)
+  await deliver('1', 'DN-27', { 'PO requirement': 3, 'Goods delivery route': 'warehouse' })
+  await sees('Enter the goods in a new “Direct customer PO”')
   await sound()
 })
 

@@ -46,7 +46,7 @@ test('a salesperson makes a draft of the customer’s own list, types on while i
   await page.locator('input[type=file]').setInputFiles({ name: 'request.csv', mimeType: 'text/csv', buffer: list })
   await page.getByLabel('I reviewed the descriptions').check()
   await press('Continue to product matching')
-  assert.equal(await field('pieces → pcs').isChecked(), true)
+  assert.equal(await field('10 pieces → 10 pcs').isChecked(), true)
   assert.equal(await button('Create draft').isDisabled(), true)
   await sound()
   await press('Add reviewed lines to draft')
@@ -259,19 +259,56 @@ test('a draft that another window has saved is read anew when it opens, and repl
   assert.deepEqual([payload.notes, payload.lines.length], ['Paid within 30 days', 2])
 })
 
+const newest = () => saved(shop.sql('SELECT max(id) AS id FROM quotations_v24')[0].id)
+
+async function paste(lines: string[]): Promise<void> {
+  await press('Upload / paste quote lines')
+  await press('Enter manually / paste table')
+  await field('Paste a table or source text').fill(
+    ['Product\tUnit\tQuantity required\tUnit price in RWF', ...lines].join('\n'),
+  )
+  await press('Build editable preview')
+  await page.getByLabel('I reviewed the descriptions').check()
+  await press('Continue to product matching')
+}
+
+test('a list’s crates are quoted in bottles, a word that may mean anything waits, and no price is quoted that isn’t whole', async () => {
+  const units = [
+    ['Fanta', 'bottle', 500, 'crate', 24],
+    ['Cinnamon', 'g', 2, 'kg', 1000],
+  ] as const
+  for (const [name, unit, sellingPrice, displayUnit, factorToBase] of units) {
+    const productId = await product(name, { costPrice: 1, sellingPrice, unit })
+    await shop.asOwner('products', 'saveUnitConversion', { productId, displayUnit, factorToBase })
+  }
+  await enter('owner')
+  await press('New quotation')
+  await paste(['Fanta\tCrates\t10\t12000', 'Cinnamon\tkg\t5\t1400', 'Paper\tCartons\t3\t'])
+  await sees('these prices are no whole amounts')
+  await sound()
+  assert.equal(await button('Add reviewed lines to draft').isDisabled(), true)
+  await press('No price')
+  await press('Add reviewed lines to draft')
+  await sees('Row 3: confirm the requested unit')
+  assert.equal(await field('10 Crates → 240 bottle').isChecked(), true)
+  await field('3 Cartons → 3 pcs').check()
+  await press('Add reviewed lines to draft')
+  await press('Create draft')
+  await sees('Quotation created')
+  const { lines } = (await newest()).payload
+  assert.deepEqual(
+    lines.map((line: Record<string, unknown>) => [line.quantity, line.unit, line.quoted_unit_price_base_minor]),
+    [
+      [240, 'bottle', 500],
+      [5000, 'g', 2],
+      [3, 'pcs', 5000],
+    ],
+  )
+})
+
 test('a pasted list names the products that stay at the catalogue’s price, or marks every price that wants a reason', async () => {
   const products = ['Ink', 'Ruler']
   for (const name of products) await product(name, { costPrice: 100, sellingPrice: 3500 })
-  const paste = async (lines: string[]) => {
-    await press('Upload / paste quote lines')
-    await press('Enter manually / paste table')
-    await field('Paste a table or source text').fill(
-      ['Product\tUnit\tQuantity required\tUnit price in RWF', ...lines].join('\n'),
-    )
-    await press('Build editable preview')
-    await page.getByLabel('I reviewed the descriptions').check()
-    await press('Continue to product matching')
-  }
   const list = products.map((name) => `${name}\tpcs\t2\t3000`)
   const marked = async () => {
     await sees('Fill this in.')
@@ -291,7 +328,6 @@ test('a pasted list names the products that stay at the catalogue’s price, or 
   for (const place of [2, 3]) await field('Unit price (RWF)').nth(place).fill('500')
   await press('Create draft')
   await sees('Quotation created')
-  const newest = () => saved(shop.sql('SELECT max(id) AS id FROM quotations_v24')[0].id)
   assert.equal(amountsOf((await newest()).payload)[0], 15_000)
 
   await enter('owner')

@@ -106,6 +106,8 @@ test('a customer’s word is known as another unit of the product, however it is
     ['Kilograms', 'g', 'kg', 1000, true],
     ['Bottles', 'bottle', 'crate', 24, false],
     ['piece', 'pcs', 'piece', 1, false],
+    ['Pièce(s)', 'kg', 'pcs', 1.8, true],
+    ['Tas', 'pcs', 'tasse', 3, false],
     ['sack', 'kg', 'pcs', 1.8, false],
     ['', 'bottle', 'crate', 24, false],
   ]

@@ -43,6 +43,7 @@ test('a direct order is checked whole, and captured once', async () => {
     [line({ productId: null }), 'Line description is required'],
     [line({ sourceLineId: '1' }), 'Direct Customer PO cannot mix source lines'],
     [line({ unit: 'Boxes' }), 'Paper is counted in pcs, and 1 box = 10 pcs. Enter the quantity and the price in pcs'],
+    [line({ unit: 'Reams' }), 'Paper is counted in pcs. Enter the quantity and the price in pcs'],
     [line({ unitPriceMinor: 0.5 }), 'Customer PO price must be safe nonnegative integer minor units'],
     [line({ unitPriceMinor: 6161100123456 }), 'Amount is too large'],
     [line({ unitPriceMinor: 2 ** 52 }), 'Customer PO line amount exceeds safe monetary precision'],

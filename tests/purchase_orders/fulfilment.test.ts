@@ -90,8 +90,10 @@ test('a sale at the till stands as an order’s billing, and nobody takes its st
 test('a signed line proves one delivery, and the slack of a millionth serves once', async () => {
   const { shop, ordered, paperLine, supplierId, eric } = await openOrderingFirm()
   const training = { kind: 'service', description: 'Training', unit: 'day', quantity: 2, unitPriceMinor: 100 }
-  const po = await ordered({ lines: [paperLine, training, { ...paperLine, unit: 'ream' }] })
+  const po = await ordered({ lines: [{ ...paperLine, unit: 'Pièces' }, training, paperLine] })
   const [, service, reams] = po.order.lines.map(({ id }) => ({ lineId: id }))
+  // As orders were stored when any unit was taken.
+  shop.sql("UPDATE customer_order_lines_v24 SET unit = 'ream' WHERE id = ?", reams?.lineId)
   await po.dispatch(4, { proofReference: 'OURS' })
   const accepted = await po.accept(6, { proofReference: 'Theirs' })
   assert.deepEqual(await po.accept(6, { proofReference: 'THEIRS' }), accepted)

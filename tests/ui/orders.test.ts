@@ -5,6 +5,7 @@ import {
   type CustomerOrderDraft,
   type CustomerOrderDraftLine,
   emptyOrderLine,
+  linesFromImport,
   newOrderDraft,
   validateCustomerOrderDraft,
   withCurrency,
@@ -56,18 +57,33 @@ test('what is missing from a draft is refused before anything is sent', () => {
     [withLine({ unitPrice: '1.005' }), 'Unit price has too many decimal places'],
     [withLine({ unitPrice: '90071992547409.92' }), 'Unit price is too large'],
     [withLine({ productId: soda.id, unit: 'Crates' }), IN_BOTTLES],
+    [withLine({ productId: soda.id, unit: 'Cartons' }), IN_BOTTLES.replace(', and 1 crate = 24 bottle', '')],
     [{ exchangeRate: '' }, 'Enter a valid exchange rate'],
     [{ exchangeRate: '0' }, 'Enter a valid exchange rate'],
   ]
   for (const [changes, message] of cases) assert.throws(() => checked(changes), { message }, JSON.stringify(changes))
 })
 
-test('the unit of the customer’s paper stays where the product is sold in it, and else gives way to the product’s', () => {
-  const inUnit = (unit: string) => withProduct({ ...inDollars.lines[0], ...withLine({ unit }).lines[0] }, soda)
-  assert.deepEqual(
-    ['CRATES', 'Bottles', 'btl', ''].map((unit) => inUnit(unit).unit),
-    ['CRATES', 'bottle', 'bottle', 'bottle'],
-  )
+test('the customer’s unit stays whatever product is chosen, and only the product’s own can be saved', () => {
+  const rice: typeof soda = { id: 6, name: 'Rice', unit: 'kg', unitOptions: [] }
+  const withUnit = (unit: string, ...products: (typeof rice)[]) => {
+    let line: CustomerOrderDraftLine = { ...emptyOrderLine(), unit }
+    for (const product of products) line = { ...line, ...withProduct(line, product) }
+    return line.unit
+  }
+  assert.deepEqual([withUnit('Cartons', soda), withUnit('pcs', soda, rice)], ['Cartons', 'pcs'])
+  assert.equal(withUnit('', soda, rice), 'kg')
+  for (const unit of ['bottle', 'Bottles']) checked(withLine({ productId: soda.id, unit }))
+})
+
+test('imported goods are tied to the only product of their name, in the customer’s unit', () => {
+  const row = { specification: '', unit: 'Sacs', quantity: 3, quotedUnitPriceMinor: 30_000, productId: null }
+  const source = { sourceRow: 1, sourceColumns: [], sourceSku: 'SODA' }
+  const imported = (description: string, fulfilmentMode: 'physical' | 'service_non_stock' = 'physical') =>
+    linesFromImport([{ ...row, ...source, description, fulfilmentMode }], 0, [soda, { ...soda, id: 6, name: 'Thé' }])[0]
+  assert.partialDeepStrictEqual(imported('  the '), { productId: 6, unit: 'Sacs', quantity: '3', unitPrice: '30000' })
+  assert.equal(imported('Fizzy drink')?.productId, undefined)
+  assert.equal(imported('Soda', 'service_non_stock')?.productId, undefined)
 })
 
 test('a line is named after the product that leaves the stock, unless the customer’s own words stand there', () => {

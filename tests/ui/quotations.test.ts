@@ -6,10 +6,10 @@ import { toQuotationLines, validateMatchedRows } from '../../src/ui/trading/quot
 import { openQuotingFirm } from '../support/quotations.ts'
 
 const products = [
-  { id: 1, name: 'Copy  Paper', sku: 'P-1', unit: 'pcs', sellingPrice: 5000 },
-  { id: 2, name: 'Rope', sku: 'twin', unit: 'kg', sellingPrice: 900 },
-  { id: 3, name: 'Pen', sku: 'TWIN', unit: 'pcs', sellingPrice: 200 },
-  { id: 4, name: 'Pen', sku: null, unit: 'box', sellingPrice: 2000 },
+  { id: 1, name: 'Copy  Paper', sku: 'P-1', unit: 'pcs', sellingPrice: 5000, unitOptions: [] },
+  { id: 2, name: 'Rope', sku: 'twin', unit: 'kg', sellingPrice: 900, unitOptions: [] },
+  { id: 3, name: 'Pen', sku: 'TWIN', unit: 'pcs', sellingPrice: 200, unitOptions: [] },
+  { id: 4, name: 'Pen', sku: null, unit: 'box', sellingPrice: 2000, unitOptions: [] },
 ]
 
 const asked = (fields: Partial<TenderImportLine>): TenderImportLine => ({
@@ -31,7 +31,8 @@ test('a requested item is matched only where exactly one product fits', () => {
     [{}, 'catalog', 1, true],
     [{ sourceSku: 'unknown' }, 'catalog', 1, true],
     [{ description: 'Rope', sourceSku: ' p-1' }, 'catalog', 1, true],
-    [{ description: 'Rope', unit: 'kilogram' }, 'catalog', 2, false],
+    [{ description: 'Rope', unit: 'Kgs.' }, 'catalog', 2, true],
+    [{ description: 'rôpe', unit: 'roll' }, 'catalog', 2, false],
     [{ description: 'Rope', sourceSku: 'Twin' }, 'non_catalog_good', undefined, false],
     [{ description: 'Pen' }, 'non_catalog_good', undefined, false],
     [{ fulfilmentMode: 'service_non_stock' }, 'service', undefined, false],
@@ -71,6 +72,49 @@ test('a price read under another currency stays the figure that was written', ()
     })
 })
 
+test('another unit of the product is quoted in its own one, where that comes out whole', () => {
+  const goods = (
+    id: number,
+    name: string,
+    unit: string,
+    sellingPrice: number,
+    displayUnit: string,
+    factorToBase: number,
+  ) => ({
+    ...{ id, name, sku: null, unit, sellingPrice },
+    unitOptions: [{ displayUnit, factorToBase }],
+  })
+  const kept = [
+    goods(1, 'Fanta', 'bottle', 500, 'crate', 24),
+    goods(2, 'Maize', 'kg', 470, 'tonne', 1000),
+    goods(3, 'Cinnamon', 'g', 2, 'kg', 1000),
+    goods(4, 'Water', 'bottle', 300, 'crate', 25),
+  ]
+  const quoted = (fields: Partial<TenderImportLine>, mayQuote = true) => {
+    const [row] = validateMatchedRows([asked(fields)], kept, 0)
+    assert.ok(row)
+    const [line] = toQuotationLines([{ ...row, unitConfirmed: true }], { isBase: true, precision: 0 }, () => mayQuote)
+    return [row.unitConfirmed, Number(line?.quantity), line?.unitPrice, line?.unit]
+  }
+  const cases: [string, number, string, number | null, ReturnType<typeof quoted>][] = [
+    ['Fanta', 10, 'Crates', 12_000, [true, 240, '500', 'bottle']],
+    ['Fanta', 10, 'crate', 10_000, [true, 240, '417', 'bottle']],
+    ['Fanta', 0.5, 'crate', null, [true, 12, '', 'bottle']],
+    ['Fanta', 3, 'Cartons', 9000, [false, 3, '9000', 'bottle']],
+    ['Maize', 1.2, 'Tonnes', 455_000, [true, 1200, '455', 'kg']],
+    ['Cinnamon', 5, 'kg', null, [true, 5000, '', 'g']],
+  ]
+  for (const [description, quantity, unit, quotedUnitPriceMinor, expected] of cases)
+    assert.deepEqual(quoted({ description, quantity, unit, quotedUnitPriceMinor }), expected, `${quantity} ${unit}`)
+
+  const cinnamon = { description: 'Cinnamon', unit: 'kg', quotedUnitPriceMinor: 1400 }
+  assert.throws(() => quoted(cinnamon), { message: 'Row 1: invalid price' })
+  // The catalogue's price is quoted in its place.
+  assert.deepEqual(quoted(cinnamon, false), [true, 2000, '', 'g'])
+  const halfCrate = { description: 'Water', unit: 'crate', quantity: 0.5 }
+  assert.throws(() => quoted(halfCrate), { message: 'Row 1: valid quantity required' })
+})
+
 test('a list’s price is quoted for a product only by whoever may, and for other goods by anybody', () => {
   const rows = validateMatchedRows(
     [{}, { description: 'Stool' }].map((fields) => asked({ ...fields, quotedUnitPriceMinor: 4500 })),
@@ -91,12 +135,12 @@ test('a list’s price is quoted for a product only by whoever may, and for othe
 test('a price goes with the product that brought it, and stays where a person typed it', () => {
   const [paper, rope] = products
   const [line] = withLineAdded([], 'catalog')
-  assert.ok(line)
+  assert.ok(line && rope)
   const chosen = withProduct(line, paper)
   assert.deepEqual([chosen.unitPrice, withProduct(chosen, rope).unitPrice], ['5000', '900'])
   assert.equal(withProduct(withProduct(chosen, undefined), rope).unitPrice, '900')
   assert.equal(withProduct({ ...chosen, unitPrice: '4500' }, rope).unitPrice, '4500')
-  const unpriced = withProduct(chosen, { id: 5, name: 'Tent', sku: null, unit: 'pcs', sellingPrice: 0 })
+  const unpriced = withProduct(chosen, { ...rope, id: 5, name: 'Tent', sellingPrice: 0 })
   assert.deepEqual([unpriced.unitPrice, withProduct(unpriced, rope).unitPrice], ['', '900'])
 })
 
@@ -105,7 +149,7 @@ test('a draft that is opened again changes neither its product nor its tax unsee
   const [taxed, untaxed] = [await draft(), await draft({ taxProfileId: 0 })]
   const vat = await setVat(10)
   // Dearer by now.
-  const own = { id: paper, name: 'Paper', sku: null, unit: 'pcs', sellingPrice: 5500 }
+  const own = { id: paper, name: 'Paper', sku: null, unit: 'pcs', sellingPrice: 5500, unitOptions: [] }
   const taxProfiles = await shop.asOwner('tenders', 'taxProfiles')
   const taxes = { taxProfiles, hasTaxGroups: false }
   const choices: DraftChoices = { customers: [], products: [own], currencies: [], baseCurrency: 'RWF', ...taxes }

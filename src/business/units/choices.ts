@@ -96,7 +96,7 @@ export function resolveProductUnitV3(db: Db, product: ProductWithUnit, unitId: u
   return choice
 }
 
-/** For a line that names its unit by a word, as those of tenders and customers' orders do. */
+/** For a line that names its unit by a word, as a tender's does. */
 export function refuseOtherUnit(db: Db, product: ProductWithUnit & Omit<ProductInUnits, 'unitOptions'>, asked: string) {
   const refusal = otherUnitRefusal({ ...product, unitOptions: productUnitChoicesV3(db, product) }, asked)
   if (refusal) throw new Error(refusal)

@@ -1,7 +1,7 @@
 /** The lines of a new order, with the amounts that they keep for good. */
 import { shareHalfUp } from '../../business/money/exact.ts'
 import { calculateTaxLineV24 } from '../../business/tax/taxLine.ts'
-import { refuseOtherUnit } from '../../business/units/choices.ts'
+import { productUnitChoicesV3 } from '../../business/units/choices.ts'
 import { ensureEntityGlobalIdV24 } from '../../db/globalIds.ts'
 import { type Db, get } from '../../db/sql.ts'
 import { asText, isAbsent, isAmong, isGiven, isRecord, plausibleAmount } from '../../gateway/input.ts'
@@ -9,6 +9,7 @@ import type { Untrusted } from '../../gateway/operation.ts'
 import { isMinorAmount } from '../../shared/money.ts'
 import { taxPartsV24 } from '../../shared/tax/flat.ts'
 import type { AssignedTaxPolicy } from '../../shared/tax/policy.ts'
+import { orderUnitProblem } from '../../shared/units.ts'
 import { ALLOWED_EXCESS, type Amounts, exceeds, MILLION, millionths, type Portion, shareOf } from '../amounts.ts'
 import { namedId, readQuantity, readText } from '../input.ts'
 import type { CustomerOrderTerms } from '../orders.ts'
@@ -72,6 +73,13 @@ function retailProduct(db: Db, productId: unknown) {
   return product
 }
 
+/** The product's own, however the customer writes it: by this text its stock is found later. */
+function stockUnit(db: Db, product: ReturnType<typeof retailProduct>, word: string): string {
+  const problem = orderUnitProblem({ ...product, unitOptions: productUnitChoicesV3(db, product) }, word)
+  if (problem) throw new Error(problem.refusal)
+  return product.unit
+}
+
 interface Pricing {
   readonly db: Db
   readonly origin: Origin
@@ -91,7 +99,7 @@ function directLine({ db, origin }: Pricing, draft: Untrusted<LineDraft>, quanti
     unit: readText(draft.unit || product?.unit, 'Line unit', 40),
     unitPriceMinor: money(draft.unitPriceMinor),
   }
-  if (product) refuseOtherUnit(db, product, described.unit)
+  const unit = product ? stockUnit(db, product, described.unit) : described.unit
   const total = lineTotal(described.unitPriceMinor, quantity)
   // No amendment changes a price, and a delivery ends the chance to cancel.
   plausibleAmount(described.unitPriceMinor)
@@ -104,6 +112,7 @@ function directLine({ db, origin }: Pricing, draft: Untrusted<LineDraft>, quanti
     productEntityId: product ? ensureEntityGlobalIdV24(db, 'product', product.id) : null,
     kind,
     ...described,
+    unit,
     quantity,
     ...taxed(total, origin.terms, policy),
     sourceMoney: policy ? { taxPolicy: { policy } } : { taxRateBps, taxPriceMode },

@@ -77,7 +77,7 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
   }
   const setImporting = (open: boolean) => setIntake({ ...intake, open })
   const takeImport = (rows: readonly TenderImportLine[], sourceDocument: OriginalSource | undefined) => {
-    set({ lines: linesFromImport(rows, precision), sourceDocument })
+    set({ lines: linesFromImport(rows, precision, sources.products), sourceDocument })
     setIntake({ open: false, imports: intake.imports + 1 })
     toast.success(
       l(

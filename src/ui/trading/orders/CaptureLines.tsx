@@ -1,5 +1,6 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useMemo } from 'react'
 import { longestTexts } from '../../../shared/intake/rows.ts'
+import { orderUnitProblem } from '../../../shared/units.ts'
 import { smallestAmount } from '../../kit/format/numbers.ts'
 import {
   AddLine,
@@ -40,6 +41,7 @@ type Row = LineRow<CustomerOrderDraftLine>
 export function CaptureLines({ form, products, precision, onImport, children }: Props) {
   const { l, say } = useOrderText()
   const { lines, originKind, sourceDocument } = form.values
+  const isUntied = (line: CustomerOrderDraftLine) => line.kind === 'goods' && !line.productId && !isBlank(line)
   const columns = useColumns({ form, products, precision })
   return (
     <FormLines
@@ -78,6 +80,14 @@ export function CaptureLines({ form, products, precision, onImport, children }: 
           )}
         </p>
       )}
+      {originKind === 'direct' && lines.some(isUntied) && (
+        <p className="order-help">
+          {l(
+            'Goods without a product can’t be delivered from our warehouse, and no tax group of a product applies to them. Once the order is saved, no product can be chosen any more.',
+            'Ibicuruzwa bidahujwe n’igicuruzwa cyo muri stock ntibishobora kuva mu bubiko bwacu, kandi nta tsinda ry’umusoro ry’igicuruzwa ribireba. Iyo komande imaze kubikwa, nta gicuruzwa kiba kigihitamo.',
+          )}
+        </p>
+      )}
       {children}
       {sourceDocument && (
         <Notice
@@ -102,7 +112,7 @@ function useColumns({
     set({ lines: lines.with(index, { ...line, ...changes }) })
   const field = (
     row: Row,
-    name: Exclude<keyof Row['line'], 'kind' | 'productName' | `${string}Id`>,
+    name: Exclude<keyof Row['line'], 'kind' | `product${string}` | `${string}Id`>,
     label: string,
   ) => ({
     label: `${label}${row.index + 1}`,
@@ -111,6 +121,12 @@ function useColumns({
     value: row.line[name],
     onChange: (value: string) => change(row, { [name]: value }),
   })
+  const byId = useMemo(() => new Map(products.map((product) => [product.id, product])), [products])
+  /** Of all lines at once: one refusal after the other would take long. */
+  const unitHint = ({ productId, unit }: CustomerOrderDraftLine) => {
+    const product = fixed || !productId ? undefined : byId.get(productId)
+    return product && orderUnitProblem(product, unit)?.hint
+  }
   const unmapped = l('Non-catalog / no stock mapping', 'Kitari muri kataloge / nta stock ihujwe')
   const item = (row: Row) => (
     <div className="line-item order-item">
@@ -162,7 +178,11 @@ function useColumns({
     {
       title: l('Unit', 'Igipimo'),
       cell: (row) => (
-        <Field maxLength={longestTexts.unit} {...field(row, 'unit', l('Unit line ', 'Igipimo umurongo '))} />
+        <Field
+          maxLength={longestTexts.unit}
+          error={unitHint(row.line)}
+          {...field(row, 'unit', l('Unit line ', 'Igipimo umurongo '))}
+        />
       ),
     },
     {

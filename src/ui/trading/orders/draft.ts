@@ -4,9 +4,10 @@ import { isCalendarDay } from '../../../shared/format/dates.ts'
 import type { OriginalSource } from '../../../shared/intake/files.ts'
 import type { TenderImportLine } from '../../../shared/intake/rows.ts'
 import { FX_RATE_SCALE_V24, minorToDecimalStringV24, RATE_DECIMALS } from '../../../shared/money.ts'
-import { otherUnitRefusal } from '../../../shared/units.ts'
+import { orderUnitProblem } from '../../../shared/units.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
 import { precisionOf } from '../precision.ts'
+import { productFinder } from '../productFinder.ts'
 import { parseOrderUnitPriceMinor } from './amounts.ts'
 import type { OrderSources, OwnOrder } from './records.ts'
 
@@ -21,8 +22,9 @@ export interface CustomerOrderDraftLine {
   readonly unitPrice: string
   readonly kind: 'goods' | 'service'
   readonly productId?: number | undefined
-  /** What the last choice of a product wrote as the description, which the next one may replace. */
+  /** What the last choice of a product wrote as the description and the unit, which the next one may replace. */
   readonly productName?: string
+  readonly productUnit?: string
   readonly sourceLineId?: string | number
 }
 
@@ -47,6 +49,7 @@ export interface CustomerOrderDraft {
 
 type Changes = Partial<CustomerOrderDraft>
 type Offer = OrderSources['tenders' | 'quotations'][number]
+type Product = OrderSources['products'][number]
 
 export function emptyOrderLine(): CustomerOrderDraftLine {
   return { description: '', specification: '', unit: '', quantity: '', unitPrice: '', kind: 'goods' }
@@ -100,24 +103,23 @@ export function withCurrency({ lines }: CustomerOrderDraft, currencyCode: string
 }
 
 /**
- * The customer's words stay, but not the name of the product before. So does the unit where it is another one of the
- * product: 15 crates must not turn into 15 bottles unseen. Words that found no product describe goods outside the
- * catalogue; a scanned barcode describes nothing.
+ * The customer's words stay, but not what the product before has written: three cartons must not turn into three pieces
+ * unseen. Words that found no product describe goods outside the catalogue; a scanned barcode describes nothing.
  */
 export function withProduct(
-  { unit, description, productName }: CustomerOrderDraftLine,
-  product: OrderSources['products'][number] | undefined,
+  { unit, description, productName, productUnit }: CustomerOrderDraftLine,
+  product: Product | undefined,
   sought = '',
 ): Partial<CustomerOrderDraftLine> {
   if (!product) {
     const words = /\p{L}/u.test(sought) ? sought : ''
     return { productId: undefined, ...(!description && { description: words, productName: words }) }
   }
+  const replaces = (text: string, written: string | undefined) => !text || text === written
   return {
     productId: product.id,
-    productName: product.name,
-    unit: otherUnitRefusal(product, unit) ? unit : product.unit,
-    description: !description || description === productName ? product.name : description,
+    ...(replaces(description, productName) && { description: product.name, productName: product.name }),
+    ...(replaces(unit, productUnit) && { unit: product.unit, productUnit: product.unit }),
   }
 }
 
@@ -140,22 +142,32 @@ function linesFromOrigin(offer: Offer, precision: number): CustomerOrderDraftLin
   })
 }
 
-export function linesFromImport(rows: readonly TenderImportLine[], precision: number): CustomerOrderDraftLine[] {
-  return rows.map(({ description, specification, unit, quantity, quotedUnitPriceMinor: price, fulfilmentMode }) => ({
-    description,
-    specification,
-    unit,
-    quantity: String(quantity),
-    unitPrice: price === null ? '' : minorToDecimalStringV24(price, precision),
-    kind: fulfilmentMode === 'service_non_stock' ? 'service' : 'goods',
-  }))
+/** A product is found by its name alone: the customer's own codes may be the same as ours. */
+export function linesFromImport(
+  rows: readonly TenderImportLine[],
+  precision: number,
+  products: readonly Product[],
+): CustomerOrderDraftLine[] {
+  const find = productFinder(products)
+  return rows.map(({ description, specification, unit, quantity, quotedUnitPriceMinor: price, fulfilmentMode }) => {
+    const kind = fulfilmentMode === 'service_non_stock' ? 'service' : 'goods'
+    return {
+      description,
+      specification,
+      unit,
+      quantity: String(quantity),
+      unitPrice: price === null ? '' : minorToDecimalStringV24(price, precision),
+      kind,
+      productId: kind === 'goods' ? find(description)?.id : undefined,
+    }
+  })
 }
 
 export function validateCustomerOrderDraft(
   draft: CustomerOrderDraft,
   precision: number,
   baseCurrency: string,
-  products: OrderSources['products'],
+  products: readonly Product[],
 ) {
   const { requestId, originKind, originId, expectedOriginRevision, orderDate, deliveryDeadline, currencyCode } = draft
   const direct = originKind === 'direct'
@@ -171,8 +183,8 @@ export function validateCustomerOrderDraft(
   // What an offer says stands.
   for (const { productId, unit } of direct ? lines : []) {
     const product = products.find(({ id }) => id === productId)
-    const refusal = product && otherUnitRefusal(product, unit)
-    if (refusal) throw new Error(refusal)
+    const problem = product && orderUnitProblem(product, unit)
+    if (problem) throw new Error(problem.refusal)
   }
   return {
     requestId,
@@ -204,7 +216,7 @@ function checkedRate(text: string): number {
 }
 
 function checkedLine(
-  { unitPrice, productName: _, ...line }: CustomerOrderDraftLine,
+  { unitPrice, productName: _name, productUnit: _unit, ...line }: CustomerOrderDraftLine,
   position: number,
   precision: number,
 ) {

@@ -21,10 +21,13 @@ import { ReviewPager } from '../intake/IntakeReview.tsx'
 import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
 import type { CatalogItem, QuotationDraftLine } from './draft.ts'
 import {
+  contentOf,
   hasForeignPrices,
   keepsCatalogPrice,
+  listPrice,
   type MatchCurrency,
   type MatchedRequirementRow,
+  quotedQuantity,
   toQuotationLines,
   validateMatchedRows,
   withMatch,
@@ -81,7 +84,12 @@ function Review(props: Props & { readonly proposal: Proposal; readonly onBack: (
   const mayQuote = useMayQuote()
   const isForeign = hasForeignPrices(rows, currency)
   const atCatalogPrice = isForeign ? [] : rows.filter((row) => keepsCatalogPrice(row, currency, mayQuote))
-  const columns = useColumns(products, atCatalogPrice, (old, row) => {
+  const otherPrice = (row: MatchedRequirementRow) => {
+    if (atCatalogPrice.includes(row)) return row.product?.sellingPrice
+    return isForeign || contentOf(row) === 1 ? undefined : listPrice(row, currency)
+  }
+  const withoutWholePrice = rows.filter((row) => !isWholePrice(otherPrice(row)))
+  const columns = useColumns(products, otherPrice, (old, row) => {
     setRows(rows.with(rows.indexOf(old), row))
     setError(undefined)
   })
@@ -131,6 +139,14 @@ function Review(props: Props & { readonly proposal: Proposal; readonly onBack: (
               )}${atCatalogPrice.map(({ sourceRow }) => sourceRow).join(', ')}.`}
             />
           )}
+          {withoutWholePrice.length > 0 && (
+            <Notice
+              message={`${l(
+                'Counted in the product’s own unit, these prices are no whole amounts. Choose “Non-catalog goods” or “No price”: source rows ',
+                'Mu gipimo cy’igicuruzwa cyacu, ibi biciro si imibare yuzuye. Hitamo “Ibicuruzwa bitari muri kataloge” cyangwa “Nta giciro”: imirongo y’inkomoko ',
+              )}${withoutWholePrice.map(({ sourceRow }) => sourceRow).join(', ')}.`}
+            />
+          )}
           <Notice message={error} />
         </div>
         <DataTable
@@ -149,7 +165,12 @@ function Review(props: Props & { readonly proposal: Proposal; readonly onBack: (
             )}
           </p>
           <div className="row wrap">
-            <Button look="primary" className="last" disabled={isForeign} onClick={apply}>
+            <Button
+              look="primary"
+              className="last"
+              disabled={isForeign || withoutWholePrice.length > 0}
+              onClick={apply}
+            >
               {l('Add reviewed lines to draft', 'Ongeraho imirongo yasuzumwe')}
             </Button>
             <Button onClick={onCancel}>{l('Cancel', 'Hagarika')}</Button>
@@ -160,9 +181,15 @@ function Review(props: Props & { readonly proposal: Proposal; readonly onBack: (
   )
 }
 
+/** In a small window, the line breaks before the arrow. */
+const counted = (quantity: string | number, unit: string) => `${formatQuantity(quantity)}\u00a0${unit}`
+
+const isWholePrice = (price = 0) => Number.isInteger(price)
+
 function useColumns(
   products: readonly CatalogItem[],
-  atCatalogPrice: readonly MatchedRequirementRow[],
+  /** What is quoted in place of the list's price, if anything. */
+  otherPrice: (row: MatchedRequirementRow) => number | undefined,
   change: (old: MatchedRequirementRow, row: MatchedRequirementRow) => void,
 ): Column<MatchedRequirementRow>[] {
   const { l } = useText()
@@ -223,7 +250,7 @@ function useColumns(
       cell: (row) =>
         row.product ? (
           <Checkbox
-            label={`${row.unit} → ${row.product.unit || 'pcs'}`}
+            label={`${counted(row.quantity, row.unit)} →\u00a0${counted(quotedQuantity(row), row.product.unit || 'pcs')}`}
             value={row.unitConfirmed}
             onChange={(unitConfirmed) => change(row, { ...row, unitConfirmed })}
           />
@@ -235,13 +262,18 @@ function useColumns(
       title: l('Source unit price', 'Igiciro cyo mu nyandiko'),
       number: true,
       cell: (row) => {
-        const { product, sourcePrice } = row
+        const { sourcePrice } = row
         if (!sourcePrice) return said(l('Unpriced', 'Nta giciro'))
-        const catalogPrice = product?.sellingPrice ? formatQuantity(product.sellingPrice) : '—'
+        const price = otherPrice(row)
         return (
           <span className="quotation-beside">
             {formatQuantity(sourcePrice)}
-            {atCatalogPrice.includes(row) && ` → ${catalogPrice}`}
+            {price !== undefined && ` →\u00a0${price ? formatQuantity(price) : '—'}`}
+            {!isWholePrice(price) && (
+              <Button size="small" onClick={() => change(row, { ...row, sourcePrice: '' })}>
+                {l('No price', 'Nta giciro')}
+              </Button>
+            )}
           </span>
         )
       },

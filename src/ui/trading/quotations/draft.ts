@@ -7,13 +7,16 @@ import type { QuotationDraftInput } from '../../../quotations/payload.ts'
 import type { OriginalSource } from '../../../shared/intake/files.ts'
 import { frozenRate, type QuotationLineKind } from '../../../shared/quotations.ts'
 import type { CommercialTaxProfile } from '../../../shared/tax/flat.ts'
+import type { ProductInUnits } from '../../../shared/units.ts'
 import type { useFields } from '../../kit/index.ts'
+import { theOnly } from '../productFinder.ts'
 
 export interface CatalogItem {
   readonly id: number
   readonly name: string
   readonly sku: string | null
   readonly unit: string
+  readonly unitOptions: ProductInUnits['unitOptions']
   readonly sellingPrice: number
   readonly minSellPrice?: number | null
   readonly maxSellPrice?: number | null
@@ -136,11 +139,6 @@ function savedLine(line: QuotationLine, ofThatName: readonly CatalogItem[] | und
     catalogPrice: String(line.standard_unit_price_base_minor ?? ''),
     priceOverrideReason: line.price_override_reason ?? '',
   }
-}
-
-/** Between several that fit, a person must choose. */
-export function theOnly<Item>(items: readonly Item[] | undefined): Item | undefined {
-  return items?.length === 1 ? items[0] : undefined
 }
 
 export function isBlank(line: QuotationDraftLine): boolean {

@@ -2,8 +2,9 @@
 import { MOST_REQUIREMENTS, type TenderImportLine } from '../../../shared/intake/rows.ts'
 import { decimalToMinorV24, minorToDecimalStringV24 } from '../../../shared/money.ts'
 import type { QuotationLineKind } from '../../../shared/quotations.ts'
-import { unitSpellings } from '../../../shared/units.ts'
-import { type CatalogItem, type QuotationDraftLine, theOnly } from './draft.ts'
+import { countsWholePieces, unitMeant } from '../../../shared/units.ts'
+import { productFinder } from '../productFinder.ts'
+import type { CatalogItem, QuotationDraftLine } from './draft.ts'
 import type { MayQuote } from './useMayQuote.ts'
 
 export interface MatchedRequirementRow {
@@ -19,16 +20,9 @@ export interface MatchedRequirementRow {
   readonly unitConfirmed: boolean
 }
 
-const normalizeMatchText = (text: string | null) => (text ?? '').trim().toLowerCase().replace(/\s+/g, ' ')
-
-function canonicalUnit(unit: string): string {
-  const text = normalizeMatchText(unit)
-  return unitSpellings.get(text) ?? text
-}
-
+/** A word that means none of the product's units is its own only once a person has ticked it. */
 export function withMatch(row: MatchedRequirementRow, product: CatalogItem | undefined): MatchedRequirementRow {
-  const unitConfirmed = product !== undefined && canonicalUnit(row.unit) === canonicalUnit(product.unit)
-  return { ...row, product, unitConfirmed }
+  return { ...row, product, unitConfirmed: product !== undefined && unitMeant(product, row.unit) !== undefined }
 }
 
 export function withRowKind(row: MatchedRequirementRow, kind: QuotationLineKind): MatchedRequirementRow {
@@ -44,9 +38,7 @@ export function validateMatchedRows(
   precision: number,
 ): MatchedRequirementRow[] {
   if (lines.length === 0 || lines.length > MOST_REQUIREMENTS) throw new Error('Review between 1 and 500 requirements')
-  const bySku = Map.groupBy(products, ({ sku }) => normalizeMatchText(sku))
-  bySku.delete('')
-  const byName = Map.groupBy(products, ({ name }) => normalizeMatchText(name))
+  const find = productFinder(products)
   return lines.map((line, at) => {
     const { description, specification, unit, quantity, quotedUnitPriceMinor: price } = line
     if (!description.trim() || !isQuantity(quantity))
@@ -63,9 +55,7 @@ export function validateMatchedRows(
       unitConfirmed: false,
     }
     if (line.fulfilmentMode === 'service_non_stock') return { ...row, kind: 'service' }
-    const product = theOnly(
-      bySku.get(normalizeMatchText(line.sourceSku)) ?? byName.get(normalizeMatchText(description)),
-    )
+    const product = find(description, line.sourceSku)
     return product ? withMatch({ ...row, kind: 'catalog' }, product) : row
   })
 }
@@ -80,14 +70,31 @@ export function hasForeignPrices(rows: readonly MatchedRequirementRow[], currenc
   return !currency.isBase && rows.some(({ sourcePrice }) => sourcePrice)
 }
 
+/** How much of the unit in which the row is quoted one of the customer's holds. */
+export const contentOf = ({ product, unit }: MatchedRequirementRow) =>
+  (product && unitMeant(product, unit)?.factorToBase) ?? 1
+
+/** With the decimals that are kept. */
+export const quotedQuantity = (row: MatchedRequirementRow) =>
+  Math.round(Number(row.quantity) * contentOf(row) * 1_000_000) / 1_000_000
+
+/**
+ * The list's price for one of the product's own unit, in minor units: a crate at 10,000 gives 417 a bottle. Where no whole
+ * one comes within 1 % it stays a fraction, which nobody can quote. Nothing where the list has no price that fits the
+ * currency.
+ */
+export function listPrice(row: MatchedRequirementRow, { precision }: MatchCurrency): number | undefined {
+  const minor = minorOf(row.sourcePrice, precision)
+  if (minor === undefined) return undefined
+  const exact = minor / contentOf(row)
+  const whole = Math.round(exact)
+  return Math.abs(whole - exact) <= exact / 100 ? whole : exact
+}
+
 /** Whether a product is quoted at the catalogue's price, because this person may not quote the list's. */
-export function keepsCatalogPrice(
-  { product, sourcePrice }: MatchedRequirementRow,
-  { precision }: MatchCurrency,
-  mayQuote: MayQuote,
-): boolean {
-  const price = minorText(sourcePrice, precision)
-  return product !== undefined && price !== undefined && !mayQuote(product, Number(price))
+export function keepsCatalogPrice(row: MatchedRequirementRow, currency: MatchCurrency, mayQuote: MayQuote): boolean {
+  const price = listPrice(row, currency)
+  return row.product !== undefined && price !== undefined && !mayQuote(row.product, price)
 }
 
 export function toQuotationLines(
@@ -103,17 +110,17 @@ export function toQuotationLines(
   return rows.map((row, at) => {
     const { kind, product, description, specification, unit } = row
     const hasPrice = row.sourcePrice && !keepsCatalogPrice(row, currency, mayQuote)
-    const unitPrice = hasPrice ? minorText(row.sourcePrice, currency.precision) : ''
-    const problem = problemOf(row)
-    if (problem || unitPrice === undefined) throw new Error(`Row ${at + 1}: ${problem ?? 'invalid price'}`)
+    const price = hasPrice ? listPrice(row, currency) : ''
+    const problem = problemOf(row) ?? (price === '' || Number.isInteger(price) ? undefined : 'invalid price')
+    if (problem) throw new Error(`Row ${at + 1}: ${problem}`)
     return {
       kind,
       productId: product ? String(product.id) : '',
       description,
       specification,
-      unit,
-      quantity: String(Number(row.quantity)),
-      unitPrice,
+      unit: product?.unit ?? unit,
+      quantity: String(quotedQuantity(row)),
+      unitPrice: String(price),
       priceOverrideReason: '',
     }
   })
@@ -124,13 +131,16 @@ function problemOf(row: MatchedRequirementRow): string | undefined {
     if (!row.product) return 'choose a catalog item'
     if (!row.unitConfirmed) return 'confirm the requested unit matches the selected catalog product'
   } else if (!row.description.trim() || !row.unit.trim()) return 'enter the description and unit'
-  return isQuantity(Number(row.quantity)) ? undefined : 'valid quantity required'
+  const quantity = quotedQuantity(row)
+  // Half a crate of 25 could never be sold.
+  const isBroken = contentOf(row) !== 1 && countsWholePieces(row.product?.unit ?? '') && !Number.isInteger(quantity)
+  return isQuantity(quantity) && !isBroken ? undefined : 'valid quantity required'
 }
 
 /** Nothing for a figure with more decimals than the currency has. */
-function minorText(price: string, precision: number): string | undefined {
+function minorOf(price: string, precision: number): number | undefined {
   try {
-    return String(decimalToMinorV24(price, precision))
+    return decimalToMinorV24(price, precision)
   } catch {
     return undefined
   }

@@ -1,0 +1,20 @@
+import { folded } from '../../shared/textSearch.ts'
+
+interface Named {
+  readonly name: string
+  readonly sku?: string | null
+}
+
+/** Between several that fit, a person must choose. */
+export function theOnly<Item>(items: readonly Item[] | undefined): Item | undefined {
+  return items?.length === 1 ? items[0] : undefined
+}
+
+/** Finds what a customer's list asks for: the only product with the row's SKU, or else with its name. */
+export function productFinder<Product extends Named>(products: readonly Product[]) {
+  const keyed = (text: string | null | undefined) => folded((text ?? '').trim())
+  const bySku = Map.groupBy(products, ({ sku }) => keyed(sku))
+  bySku.delete('')
+  const byName = Map.groupBy(products, ({ name }) => keyed(name))
+  return (name: string, sku?: string | null) => theOnly(bySku.get(keyed(sku)) ?? byName.get(keyed(name)))
+}
