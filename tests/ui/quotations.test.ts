@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { TenderImportLine } from '../../src/shared/intake/rows.ts'
-import { type DraftChoices, savedDraftForm, withLineAdded, withProduct } from '../../src/ui/trading/quotations/draft.ts'
+import {
+  type DraftChoices,
+  newDraftForm,
+  savedDraftForm,
+  withLineAdded,
+  withProduct,
+} from '../../src/ui/trading/quotations/draft.ts'
 import { toQuotationLines, validateMatchedRows } from '../../src/ui/trading/quotations/matching.ts'
 import { openQuotingFirm } from '../support/quotations.ts'
 
@@ -164,4 +170,19 @@ test('a draft that is opened again changes neither its product nor its tax unsee
     taxProfileId: '',
     lines: [{ productId: '' }],
   })
+})
+
+test('a business quotes without tax until its first one begins, and never loses one unseen', () => {
+  const chosen = (...periods: (readonly [string, string | null])[]) => {
+    const taxProfiles = periods.map(([effectiveFrom, effectiveTo], at) => ({
+      ...{ id: at + 1, name: 'VAT', rateBps: 1800, priceMode: 'exclusive', effectiveFrom, effectiveTo },
+      ...{ isDefault: at === 0 ? 1 : 0, isActive: 1 },
+    })) as DraftChoices['taxProfiles']
+    const none = { customers: [], products: [], currencies: [], hasTaxGroups: false }
+    return newDraftForm({ ...none, baseCurrency: 'RWF', taxProfiles }).taxProfileId
+  }
+  assert.equal(chosen(['2999-01-15', null]), '')
+  assert.equal(chosen(['2020-01-01', null]), '1')
+  assert.equal(chosen(['2020-01-01', '2020-12-31']), '1')
+  assert.equal(chosen(['2999-01-15', null], ['2020-01-01', '2020-12-31']), '1')
 })

@@ -6,8 +6,10 @@ import type { NamedCustomer } from '../../../quotations/customers.ts'
 import type { QuotationDraftInput } from '../../../quotations/payload.ts'
 import type { OriginalSource } from '../../../shared/intake/files.ts'
 import { frozenRate, type QuotationLineKind } from '../../../shared/quotations.ts'
-import type { CommercialTaxProfile } from '../../../shared/tax/flat.ts'
+import { type CommercialTaxProfile, lacksDefaultTax } from '../../../shared/tax/flat.ts'
+import { isInForce } from '../../../shared/tax/policy.ts'
 import type { ProductInUnits } from '../../../shared/units.ts'
+import { todayIsoDate } from '../../kit/format/dates.ts'
 import type { useFields } from '../../kit/index.ts'
 import { theOnly } from '../productFinder.ts'
 
@@ -76,6 +78,13 @@ const idText = (record: { readonly id: number } | undefined) => (record ? String
 const usualProfile = (profiles: DraftChoices['taxProfiles']) =>
   profiles.find(({ isDefault }) => isDefault === 1) ?? profiles[0]
 
+/** None before the first tax begins. One that has run out stays, and is refused: its quotations would lose it unseen. */
+function startingProfile(profiles: DraftChoices['taxProfiles']): CommercialTaxProfile | undefined {
+  const usual = usualProfile(profiles)
+  const today = todayIsoDate()
+  return usual && (isInForce(usual, today) || lacksDefaultTax(profiles, today)) ? usual : undefined
+}
+
 export function newDraftForm({ baseCurrency, taxProfiles }: DraftChoices): QuotationDraftForm {
   return {
     customerMode: 'none',
@@ -83,7 +92,7 @@ export function newDraftForm({ baseCurrency, taxProfiles }: DraftChoices): Quota
     customerCurrency: baseCurrency,
     exchangeRate: '1',
     rateSource: 'MANUAL',
-    taxProfileId: idText(usualProfile(taxProfiles)),
+    taxProfileId: idText(startingProfile(taxProfiles)),
     validUntil: '',
     notes: '',
     lines: [emptyQuotationLine()],
