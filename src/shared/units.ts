@@ -58,9 +58,9 @@ const bare = (word: string) => folded(word.trim()).replace(/e?(\(e?s\)|(?<!s)s)?
 const otherWords = {
   pcs: ['piece', 'unit', 'each'],
   kg: ['kilo', 'kilogram', 'kilogramme'],
-  g: ['gram', 'gramme'],
+  g: ['gr', 'gram', 'gramme'],
   tonne: ['t', 'ton', 'toni'],
-  litre: ['l', 'liter'],
+  litre: ['l', 'lt', 'ltr', 'liter'],
 }
 const meanings = new Map(
   Object.entries(otherWords).flatMap(([unit, words]) => words.map((word) => [bare(word), bare(unit)])),
