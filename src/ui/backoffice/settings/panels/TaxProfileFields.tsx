@@ -58,8 +58,8 @@ export function TaxProfileFields({ editor: { values, field, set } }: { readonly 
             ),
             Number(values.rate) > 0 &&
               l(
-                'To charge no tax, tick it in “No tax”, or add that profile.',
-                'Niba utaka umusoro, yishyire kuri “No tax”, cyangwa wongeremo ubwo buryo.',
+                'To charge no tax, tick it in “No tax”. If that profile is missing, add it first.',
+                'Niba utaka umusoro, yishyire kuri “No tax”. Niba ubwo buryo budahari, banza ubwongeremo.',
               ),
           )
         }
