@@ -52,7 +52,7 @@ export const countsWholePieces = (unit: string): boolean => knownUnit(unit)?.kin
 export const isMeasured = (unit: string): boolean => knownUnit(unit)?.kind === 'measure'
 
 /** What "CRATES", "crate." and "Crate(s)" have in common. A French "tas" is no "tasse". */
-const bare = (word: string) => folded(word.trim()).replace(/e?(\(e?s\)|(?<!s)s)?\.?$/, '')
+const bare = (word: string) => folded(word).replace(/e?(\(e?s\)|(?<!s)s)?\.?$/, '')
 
 /** What people also call some units. */
 const otherWords = {

@@ -35,7 +35,7 @@ const asked = (fields: Partial<TenderImportLine>): TenderImportLine => ({
 test('a requested item is matched only where exactly one product fits', () => {
   const cases: [Partial<TenderImportLine>, kind: string, productId: number | undefined, confirmed: boolean][] = [
     [{}, 'catalog', 1, true],
-    [{ sourceSku: 'unknown' }, 'catalog', 1, true],
+    [{ description: 'Copy\nPaper', sourceSku: 'unknown' }, 'catalog', 1, true],
     [{ description: 'Rope', sourceSku: ' p-1' }, 'catalog', 1, true],
     [{ description: 'Rope', unit: 'Kgs.' }, 'catalog', 2, true],
     [{ description: 'rôpe', unit: 'roll' }, 'catalog', 2, false],

@@ -1,3 +1,4 @@
+import { asTyped } from '../../shared/asTyped.ts'
 import { folded } from '../../shared/textSearch.ts'
 
 interface Named {
@@ -12,7 +13,8 @@ export function theOnly<Item>(items: readonly Item[] | undefined): Item | undefi
 
 /** Finds what a customer's list asks for: the only product with the row's SKU, or else with its name. */
 export function productFinder<Product extends Named>(products: readonly Product[]) {
-  const keyed = (text: string | null | undefined) => folded((text ?? '').trim())
+  // A long name stands in two lines of its cell.
+  const keyed = (text: string | null | undefined) => folded(asTyped(text ?? ''))
   const bySku = Map.groupBy(products, ({ sku }) => keyed(sku))
   bySku.delete('')
   const byName = Map.groupBy(products, ({ name }) => keyed(name))
