@@ -72,8 +72,9 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
   }
 })
 
-test('a price is asked for where the list has no plain figure and the catalogue none', async () => {
+test('the price’s column is chosen for all rows, and a price that is no plain figure is asked for', async () => {
   const shop = await openShop({ setup: { businessSubcategory: 'Quotations' } })
+  await shop.asOwner('trading', 'configureCurrencies', { baseCurrency: 'RWF', enabledCurrencies: [{ code: 'USD' }] })
   await shop.asOwner('products', 'create', { name: 'Tent', category: 'Camping', costPrice: 30_000, sellingPrice: 0 })
   const { page, close } = await openWindow(shop, { width: 1100, height: 700 })
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
@@ -84,16 +85,26 @@ test('a price is asked for where the list has no plain figure and the catalogue 
     await page.getByRole('button', { name: 'New quotation' }).first().click()
     await press('Upload / paste quote lines')
     await press('Enter manually / paste table')
-    await page
-      .getByLabel('Paste a table')
-      .fill('Product\tUnit\tQty\tUnit cost\tSales price\nTent\tpcs\t2\t30000\t45,000')
+    await page.getByLabel('Paste a table').fill('Product\tUnit\tQty\tUnit price\tOffer\nTent\tpcs\t2\t30000\t45,000')
     await press('Build editable preview')
+    const source = page.getByLabel('Unit price: source column')
+    const reviewed = page.getByLabel('I reviewed the descriptions')
+    await reviewed.check()
+    await source.selectOption('Offer')
+    await leftOut.waitFor()
+    assert.equal(await reviewed.isChecked(), false)
+    assert.deepEqual(await faultsInSight(page), [])
+    // In another currency, the list's prices would only block the quotation.
+    await page.getByLabel('Customer currency').selectOption('USD')
+    await source.waitFor({ state: 'detached' })
+    await page.getByLabel('Customer currency').selectOption('RWF')
+    await source.selectOption('Offer')
     await leftOut.waitFor()
     await page.getByLabel('Unit price row 1').fill('45000')
     await leftOut.waitFor({ state: 'detached' })
     await page.getByLabel('Unit price row 1').fill('')
     await leftOut.waitFor()
-    await page.getByLabel('I reviewed the descriptions').check()
+    await reviewed.check()
     await press('Continue to product matching')
     await press('Add reviewed lines to draft')
     await press('Create draft')

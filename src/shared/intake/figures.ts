@@ -4,18 +4,17 @@
  * at one press, while a wrong figure looks right.
  */
 import { isSumRow } from './descriptions.ts'
-import { headingKeyOf, namesQuantity, says, withoutCurrency } from './headings.ts'
+import { headingKeyOf, isMoney, namesQuantity, says, withoutCurrency } from './headings.ts'
 
 type Rows = readonly (readonly string[])[]
 
-const isMoney = says(/\b(price|prix|igiciro|cost|amount|montant|budget)/)
-const isStock = says(/\b(stock|store|hand|balance|availab|disponib|uhari|sold\b)/)
+const isStock = says(/\b(stock|store|hand\b|balance|availab|disponib|sold\b|(u|ibi)(hari|sigaye))/)
 const isContent = says(/\b(per|par)\b/)
 /** Four tents for two days are no four tents. */
 const multiplies = says(
   /\b(days?|jours?|iminsi|nights?|nuits?|weeks?|months?|mois|amezi|hours?|duration|duree|times|frequency|inshuro|persons?|people|pax|guests|participants?|personnes|abantu|pcs|pieces|needed|required|requested|approved|remaining|reste|to (buy|order|purchase|supply))\b/,
 )
-const isTerm = says(/deliver|livraison|warrant|garantie/)
+const isTerm = says(/\b(delivery (days|time|period)|delai|warrant|garantie)/)
 /** What is still to come. "Kugurisha", to sell, is another word. */
 const isWanted = says(
   /\b(to (be )?(buy|bought|order|purchase|suppl)|approved|a (acheter|commander|fournir|livrer)|approuve|accorde|(kugura|kugurwa|[wy]emejwe)\b)/,
@@ -24,14 +23,18 @@ const isPlainQuantity = says(/^(quantity|qty|quantite|qte)$/)
 const isCount = (cell: string) => namesQuantity(cell) || (multiplies(cell) && !isMoney(cell) && !isTerm(cell))
 
 const isSelling = says(/\b(sell|sales?\b|retail|customer|client|vente|kugurisha|mukiriya|s ?p\b|p ?v\b|pvu\b)/)
-const isCost = says(/\b(cost|purchase|buying|supplier|achat|revient|fournisseur|kurangura|twaranguyeho|ikiranguzo)\b/)
+const isCost = says(
+  /^(unit |our )?cost\b|\b(cost price|purchase|buying|supplier|achat|revient|fournisseur|kurangura|twaranguyeho|ikiranguzo)\b/,
+)
 const isUnitCost = says(/^unit cost$/)
 const isPerUnit = says(/\b(unit|unitaire|per|p ?u|u ?p|kimwe)\b/)
 /** Of a line, or its VAT. */
 const isSum = says(/total|extended|amount|montant|value|valeur|[cy]ose\b|igiteranyo|\b(p ?t|t ?p)\b|^(vat|tva)[^a-z]*$/)
 const isCode = says(/\b(code|barcode|ref|reference|no|number|nombre)\b/)
 const isNoPrice = (cell: string) =>
-  isSum(cell) || isCost(cell) || (!isMoney(cell) && [isCount, isStock, isTerm, isCode].some((is) => is(cell)))
+  (isSum(cell) && !isPerUnit(cell)) ||
+  isCost(cell) ||
+  (!isMoney(cell) && [isCount, isStock, isTerm, isCode].some((is) => is(cell)))
 
 /** None, or several of the same name. */
 export function quantityColumns(headings: readonly string[], data: Rows): readonly number[] {
@@ -49,13 +52,14 @@ export function quantityColumns(headings: readonly string[], data: Rows): readon
   return alike.length > 1 ? alike : []
 }
 
-/** None is sure beside another that may be the price. */
-export function priceColumn(headings: readonly string[], data: Rows, currency: string): number | undefined {
+/** The only one that may be the price, or none. */
+export function priceColumns(headings: readonly string[], data: Rows, currency: string): readonly number[] {
   const lines = linesOf(data)
   const columns = headings.map((heading, at) => {
     const [cell, named = currency] = withoutCurrency(heading)
     const isFilled = lines.some((line) => line[at])
-    return { at, cell, key: headingKeyOf(heading), isForeign: named !== currency, isFilled }
+    const key = headingKeyOf(heading)
+    return { at, cell, key, isFilled, isForeign: key === 'unitPrice' && named !== currency }
   })
   type Column = (typeof columns)[number]
   const counts = columns.filter(({ cell }) => isCount(cell))
@@ -63,11 +67,11 @@ export function priceColumn(headings: readonly string[], data: Rows, currency: s
   const behind = columns.slice(columns.findIndex(({ key }) => key === 'description') + 1)
   const figures = behind.filter((column) => column.isFilled && !counts.includes(column))
 
-  /** Where every line has a quantity times another figure there, perhaps with VAT: these lines, for each such pair. */
+  /** Where every line has a quantity times a figure before it, perhaps with VAT: these lines, for each such pair. */
   const productsIn = ({ at, cell }: Column) => {
     if (isPerUnit(cell) || isSelling(cell)) return []
     const pairs = counts.flatMap((count) =>
-      figures.filter((other) => other.at !== at).map((other) => [count.at, other.at]),
+      figures.filter((other) => other.at < at).map((other) => [count.at, other.at]),
     )
     return pairs
       .map(([count = 0, other = 0]) =>
@@ -97,11 +101,11 @@ export function priceColumn(headings: readonly string[], data: Rows, currency: s
   const sells = columns.some(({ cell, isFilled }) => isFilled && isSelling(cell))
   const open = columns.filter((column) => mayBePrice(column) && (!sells || isSelling(column.cell)) && !column.isForeign)
   const [only, other] = open
-  if (!only || other || !known.includes(only)) return undefined
+  if (!only || other || !known.includes(only)) return []
   const mayBeElse = isUnitCost(only.cell)
     ? known.length > 1
     : productsIn(only).some((found) => found.some(({ count }) => count > 1))
-  return mayBeElse ? undefined : only.at
+  return mayBeElse ? [] : [only.at]
 }
 
 const linesOf = (data: Rows) => data.filter((cells) => !isSumRow(cells)).map((cells) => cells.map(figureOf))

@@ -130,4 +130,6 @@ export function isTableHeading(cells: readonly string[]): boolean {
 
 export const says = (words: RegExp) => (cell: string) => words.test(normalised(cell))
 
-export const namesQuantity = says(/\b(quantit|qty|qte)|^(umubare|ingano)\b/)
+export const isMoney = says(/\b(price|prix|igiciro|cost|amount|montant|budget)/)
+const speaksOfQuantity = says(/\b(quantit|qty|qte)|^(umubare|ingano)\b/)
+export const namesQuantity = (cell: string): boolean => speaksOfQuantity(cell) && !isMoney(cell)

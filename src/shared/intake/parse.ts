@@ -1,9 +1,9 @@
 /** From a pasted or read table to rows for review. Nothing is guessed: what is missing or unknown is said. */
 
 import { FALLBACK_CURRENCY } from '../money.ts'
-import { type Columns, readRows, type SourceList, type TenderImportParse } from './columns.ts'
+import { type Columns, readRows, type TenderImportParse } from './columns.ts'
 import { describingColumns } from './descriptions.ts'
-import { isFigure, priceColumn, quantityColumns } from './figures.ts'
+import { isFigure, priceColumns, quantityColumns } from './figures.ts'
 import { refuseLongText } from './files.ts'
 import {
   candidatesFor,
@@ -87,27 +87,30 @@ function parse(
   sourceOf: (record: TextRecord) => RowSource,
 ): TenderImportParse {
   const above = titlesAbove(records, sourceType).map((record) => sourceOf(record).sourceRow)
+  const titles = above.length > 0 && `Text above the column headings left out: source rows ${above.join(', ')}.`
   const table = records.slice(above.length)
   const [first = [], ...others] = table.map(({ cells }) => cells)
   const hasHeadings = isHeadingRow(first)
-  const data = hasHeadings ? table.slice(1) : table
-  const { find, note } = hasHeadings
-    ? { find: (currency: string) => columnsUnder(first, others, currency) }
+  const [columnsIn, note] = hasHeadings
+    ? [(currency: string) => columnsUnder(first, others, currency)]
     : withoutHeadings(table, delimited, sourceType)
+  const find = (currency: string) =>
+    new Map([...columnsIn(currency)].filter(([key]) => currency || key !== 'unitPrice'))
+  const data = hasHeadings ? table.slice(1) : table
   if (data.length === 0) throw new Error('No requirement rows found')
   if (data.length > MOST_REQUIREMENTS) throw new Error('Import at most 500 requested items at a time')
-  const titles = `Text above the column headings left out: source rows ${above.join(', ')}.`
-  const rows = data.map((record) => ({ ...emptyIntakeRow(0), ...sourceOf(record), cells: record.cells }))
-  return readRows(rows, {
-    names: table
-      .reduce<readonly string[]>((names, { cells }) => (cells.length > names.length ? cells : names), [])
-      .map((_, column) => (hasHeadings && first[column]) || `Column ${column + 1}`),
-    find,
-    found: find(currency),
-    chosen: new Map(),
-    columns: new Map(),
-    notes: [...(above.length > 0 ? [titles] : []), ...(note ? [note] : [])],
-  })
+  const width = Math.max(...table.map(({ cells }) => cells.length))
+  return readRows(
+    data.map((record) => ({ ...emptyIntakeRow(0), ...sourceOf(record), cells: record.cells })),
+    {
+      names: Array.from({ length: width }, (_, column) => (hasHeadings && first[column]) || `Column ${column + 1}`),
+      find,
+      found: find(currency),
+      chosen: new Map(),
+      columns: new Map(),
+      notes: [titles, note].filter((text) => typeof text === 'string'),
+    },
+  )
 }
 
 /** Lists often have a title above their table. Outside a document, the lines there may hold goods. */
@@ -122,28 +125,30 @@ function withoutHeadings(
   table: readonly TextRecord[],
   delimited: boolean,
   sourceType: string,
-): { find: SourceList['find']; note: string } {
+): readonly [columnsIn: () => Columns, note: string] {
   if (!delimited) {
     const note = 'Plain text retained by line. Enter unit and quantity manually; no values were inferred.'
-    return { find: () => new Map([['description', 0]]), note }
+    return [() => new Map([['description', 0]]), note]
   }
   if (['csv', 'tsv', 'table'].includes(sourceType))
     throw new Error('Use recognizable Description and Quantity column headings, or paste the table manually')
   const order = usualOrders.find(({ length }) => length === table[0]?.cells.length)
   if (!order) throw new Error('Paste 2–5 columns or add Description and Quantity headings')
-  const columns = columnsInOrder(order, table)
-  return {
-    find: (currency) => new Map([...columns].filter(([key]) => currency || key !== 'unitPrice')),
-    note: 'Headerless table: verify the displayed column mapping before importing.',
-  }
+  const note = 'Headerless table: verify the displayed column mapping before importing.'
+  return [() => columnsInOrder(order, table), note]
 }
 
 /** Where no heading is known, the columns have their usual order, or only the first is sure. */
 function columnsInOrder(order: readonly HeadingKey[], records: readonly TextRecord[]): Columns {
   const columns = new Map(order.map((key, column) => [key, column]))
   const textsIn = (column: number) => records.map(({ cells }) => cells[column]?.trim() ?? '')
-  // Numbers of the lines, or the quantities.
-  if (textsIn(0).every(isFigure)) return new Map()
+  // Numbers of the lines, perhaps below a "No", or the quantities.
+  if (
+    textsIn(0)
+      .slice(records.length > 1 ? 1 : 0)
+      .every(isFigure)
+  )
+    return new Map()
   const quantities = textsIn(order.indexOf('quantity'))
   // "Paper | 10 | 5500 | 55000" would be quoted at 55,000 each.
   const hasUnits = !isFigure(textsIn(order.indexOf('unit'))[quantities.findIndex(isFigure)])
@@ -155,17 +160,20 @@ function columnsInOrder(order: readonly HeadingKey[], records: readonly TextReco
   return columns
 }
 
+/** For these, the headings' order of trust isn't enough. */
+const choosers: Partial<Record<HeadingKey, typeof priceColumns>> = {
+  description: describingColumns,
+  quantity: quantityColumns,
+  unitPrice: priceColumns,
+}
+
 function columnsUnder(headings: readonly string[], data: readonly (readonly string[])[], currency: string): Columns {
-  const candidates = (key: HeadingKey) => {
-    if (key === 'description') return describingColumns(headings, data)
-    return key === 'quantity' ? quantityColumns(headings, data) : (candidatesFor(key, headings)[0] ?? [])
-  }
   const columns = new Map<HeadingKey, number>()
-  for (const key of headingKeys.filter((key) => key !== 'unitPrice')) {
-    const [column, other] = candidates(key)
+  for (const key of headingKeys) {
+    const candidates = choosers[key]?.(headings, data, currency) ?? candidatesFor(key, headings)[0]
+    const [column, other] = candidates ?? []
     if (other !== undefined) throw new Error(`Duplicate column heading: ${key}`)
     if (column !== undefined) columns.set(key, column)
   }
-  const price = currency && priceColumn(headings, data, currency)
-  return typeof price === 'number' ? columns.set('unitPrice', price) : columns
+  return columns
 }

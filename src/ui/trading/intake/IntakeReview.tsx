@@ -189,18 +189,22 @@ interface ColumnChoiceProps {
 /** The column of the buyer's list that a field was read from, for all rows. */
 function ColumnChoice({ intake: { list, rows, chooseColumn }, field, title }: ColumnChoiceProps) {
   const { l } = useText()
-  const options = list.names.flatMap((name, column) => {
+  const chosen = list.columns.get(field)
+  const choices = list.names.map((name, column) => {
     const sample = rows.map(({ cells }) => cells?.[column]?.trim()).find(Boolean)
-    const isClear = list.names.indexOf(name) === list.names.lastIndexOf(name)
-    return [[String(column), isClear || !sample ? name : `${name}: ${sample}`] as const]
+    // The second of two "Price", or "Column 4", is known by what it holds.
+    const isClear = list.names.every((other, at) => at === column || other !== name) && !/^Column \d+$/.test(name)
+    return { column, isEmpty: !sample, label: isClear || !sample ? name : `${name}: ${sample}` }
   })
-  const column = list.columns.get(field)
+  const options = choices
+    .filter(({ column, isEmpty }) => !isEmpty || column === chosen)
+    .map(({ column, label }) => [String(column), label] as const)
   return (
     <Select
       className="source-column"
-      title={column === undefined ? undefined : list.names[column]}
+      title={chosen === undefined ? undefined : choices[chosen]?.label}
       aria-label={`${title}: ${l('source column', 'inkingi y’inkomoko')}`}
-      value={String(column ?? '')}
+      value={String(chosen ?? '')}
       onChange={(column) => chooseColumn(field, column ? Number(column) : undefined)}
       options={[['', l('No column', 'Nta nkingi')], ...options]}
     />
