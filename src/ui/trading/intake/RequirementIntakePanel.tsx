@@ -28,7 +28,7 @@ import { useIntake } from './useIntake.ts'
 interface Props {
   /** Changes words only. A customer's order uses the tender's. */
   readonly context?: keyof typeof wording
-  /** The currency that the lines' prices are in, and its decimals. */
+  /** The currency that the lines' prices are in, and its decimals. Empty where the list's prices can't be used. */
   readonly currency: string
   readonly currencyPrecision: number
   readonly busy?: boolean
