@@ -227,8 +227,8 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
     /^(Warehouse delivery requires an existing mapped goods product|PO unit must match an active retail inventory base unit)$/,
     [
-      'No stock can leave for this line: it has no product that is counted in its unit, and none can be chosen any more. Enter the goods in a new “Direct customer PO”, with their product and another reference. Then the Owner sets this line’s quantity to what was delivered of it, or 0, under “Owner: amend PO terms”.',
-      'Nta stock ishobora gusohokera uyu murongo: nta gicuruzwa kibarwa mu gipimo cyawo ufite, kandi nta kigishobora guhitwamo. Andika ibicuruzwa muri “Komande iturutse ku mukiriya” nshya, uhitemo igicuruzwa cyabyo n’indi nimero. Hanyuma nyir’ubucuruzi ashyire ingano y’uyu murongo ku yatanzwe, cyangwa 0, ahanditse “Nyir’ubucuruzi: vugurura komande”.',
+      'No stock can leave for this line. If its product is archived, reactivate it. Otherwise it has none that is counted in its unit, and none can be chosen any more. Enter the goods in a new “Direct customer PO”, with their product and another reference. Then the Owner sets this line’s quantity to what was delivered of it, or 0, under “Owner: amend PO terms”.',
+      'Nta stock ishobora gusohokera uyu murongo. Niba igicuruzwa cyawo cyabitswe hanze, gisubizeho. Bitabaye ibyo, nta gicuruzwa kibarwa mu gipimo cyawo ufite, kandi nta kigishobora guhitwamo. Andika ibicuruzwa muri “Komande iturutse ku mukiriya” nshya, uhitemo igicuruzwa cyabyo n’indi nimero. Hanyuma nyir’ubucuruzi ashyire ingano y’uyu murongo ku yatanzwe, cyangwa 0, ahanditse “Nyir’ubucuruzi: vugurura komande”.',
     ],
   ],
   [
