@@ -60,7 +60,7 @@ export function QuotationItemMatcher(props: Props) {
     <RequirementIntakePanel
       context="quotation"
       // A draft's lines are priced in the base currency. Prices read for a quotation in another one would only block the
-      // import: those whose heading names a currency stay out.
+      // import: they stay out.
       currency={currency.isBase ? settings.currency : ''}
       currencyPrecision={currency.precision}
       busy={busy}
