@@ -174,6 +174,7 @@ test('a new unit is saved only the right way round, and with a price of its own 
       ],
       ['Biscuits', 'pcs', '0.0417', '', '1 carton is sold whole. To sell less, empty the barcode'],
       ['Sugar', 'bag', '0.02', '47000', '0.02 kg can’t cost 47,000 RWF, as 1 kg costs 1,400 RWF.'],
+      ['Sugar', 'sack', '50', '1400', '50 kg can’t cost 1,400 RWF, as 1 kg costs 1,400 RWF.'],
       ['Sugar', 'g', '0.001', '', 'Fill this in.'],
       ['Sugar', 'g', '0.001', '2', '1 g = 0.001 kg · 2 RWF'],
       ['Sugar', 'half', '0.5', '750', '1 half = 0.5 kg · 750 RWF'],

@@ -51,13 +51,14 @@ export function ProductUnits({ product, sellingPrice, reload, onUnsaved }: Props
 
   /**
    * Who keeps biscuits by the carton and wants to sell pieces thinks of the 24 in a carton. Each piece would then take 24
-   * cartons from the stock. The prices tell it: what holds more can't cost less.
+   * cartons from the stock. The prices tell it: what holds more costs more.
    */
   const refuseWrongWayRound = () => {
     const { unit } = product
     const price = Number(values.sellingPrice)
     const isWhole = countsWholePieces(unit)
-    const contradicts = values.sellingPrice !== '' && sellingPrice > 0 && (factor - 1) * (price - sellingPrice) < 0
+    const isPriced = values.sellingPrice !== '' && sellingPrice > 0
+    const contradicts = isPriced && factor !== 1 && (factor - 1) * (price - sellingPrice) <= 0
     if (!contradicts && !(isWhole && factor < 1)) return
     const [amount, cost, own] = [formatQuantity(factor), money(price), money(sellingPrice)]
     const prices = l(
