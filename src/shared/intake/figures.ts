@@ -12,7 +12,11 @@ const isStock = says(/\b(stock|store|hand\b|balance|availab|disponib|sold\b|(u|i
 const isContent = says(/\b(per|par)\b/)
 /** Four tents for two days are no four tents. */
 const multiplies = says(
-  /\b(days?|jours?|iminsi|nights?|nuits?|weeks?|months?|mois|amezi|hours?|duration|duree|times|frequency|inshuro|persons?|people|pax|guests|participants?|personnes|abantu|pcs|pieces|needed|required|requested|approved|remaining|reste|to (buy|order|purchase|supply))\b/,
+  /\b(days?|jours?|iminsi|nights?|nuits?|weeks?|months?|mois|amezi|hours?|duration|duree|times|frequency|inshuro|persons?|people|pax|guests|participants?|personnes|abantu|pcs|pieces)\b/,
+)
+/** Any other, such as the "Qty left" and the "Minimum quantity", may be the firm's own. */
+const isAskedFor = says(
+  /^((total|order) )?(quantity|qty|quantite|qte|umubare|ingano)( \(.*)?$|\b(needed|required|requested|ordered|demande|requis|ukenewe)|^(remaining|reste)$/,
 )
 const isTerm = says(/\b(delivery (days|time|period)|delai|warrant|garantie)/)
 /** What is still to come. "Kugurisha", to sell, is another word. */
@@ -20,7 +24,8 @@ const isWanted = says(
   /\b(to (be )?(buy|bought|order|purchase|suppl)|approved|a (acheter|commander|fournir|livrer)|approuve|accorde|(kugura|kugurwa|[wy]emejwe)\b)/,
 )
 const isPlainQuantity = says(/^(quantity|qty|quantite|qte)$/)
-const isCount = (cell: string) => namesQuantity(cell) || (multiplies(cell) && !isMoney(cell) && !isTerm(cell))
+const isCount = (cell: string) =>
+  namesQuantity(cell) || ([multiplies, isAskedFor, isWanted].some((is) => is(cell)) && !isMoney(cell) && !isTerm(cell))
 
 const isSelling = says(/\b(sell|sales?\b|retail|customer|client|vente|kugurisha|mukiriya|s ?p\b|p ?v\b|pvu\b)/)
 const isCost = says(
@@ -39,17 +44,20 @@ const isNoPrice = (cell: string) =>
 /** None, or several of the same name. */
 export function quantityColumns(headings: readonly string[], data: Rows): readonly number[] {
   const lines = linesOf(data)
-  const counts = [...headings.keys()].filter((column) => {
-    const cell = headings[column] ?? ''
-    return isCount(cell) && !isStock(cell) && !isContent(cell)
-  })
-  const filled = counts.filter((column) => lines.some((line) => line[column]))
-  const open = filled.length > 0 ? filled : counts
-  const wanted = open.filter((column) => isWanted(headings[column] ?? ''))
-  const [column, ...others] = wanted.length > 0 ? wanted : open
-  if (column !== undefined && others.length === 0 && namesQuantity(headings[column] ?? '')) return [column]
-  const alike = open.filter((column) => isPlainQuantity(headings[column] ?? ''))
-  return alike.length > 1 ? alike : []
+  const columns = headings.map((heading, at) => ({
+    at,
+    // Of a heading above several columns, the first has the words.
+    cell: heading || headings[at - 1] || '',
+    isFilled: lines.some((line) => line[at]),
+  }))
+  const counts = columns.filter(({ cell }) => isCount(cell) && !isStock(cell) && !isContent(cell))
+  const filled = counts.filter(({ isFilled }) => isFilled)
+  const open = filled.length > 0 ? filled : counts.filter(({ at }) => headings[at])
+  const isToCome = open.some(({ cell }) => isWanted(cell))
+  const [only, other] = isToCome ? open.filter(({ cell }) => isWanted(cell) || multiplies(cell)) : open
+  if (only && !other && namesQuantity(only.cell) && (isWanted(only.cell) || isAskedFor(only.cell))) return [only.at]
+  const alike = open.filter(({ at }) => isPlainQuantity(headings[at] ?? ''))
+  return alike.length > 1 ? alike.map(({ at }) => at) : []
 }
 
 /** The only one that may be the price, or none. */
