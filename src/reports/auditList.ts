@@ -24,10 +24,11 @@ const userName = "COALESCE((SELECT full_name FROM users WHERE id = a.user_id), '
 const people = "(SELECT full_name AS name FROM users UNION ALL SELECT 'System')"
 /** Each on a line of its own: the words that are sought must stand in one of them. */
 const details = `REPLACE(a.details, ',"', CHAR(10))`
+const mayBeFound = '(a.details LIKE ?4 OR OCTET_LENGTH(a.details) > LENGTH(a.details))'
 /** An action without a label is titled by its code, with blanks. "_" stands for any letter, so it finds those too. */
 const found = `(a.action IN (SELECT value FROM json_each(?2)) OR REPLACE(a.action, '_', ' ') LIKE ?1
   OR a.entity_type LIKE ?1 OR ${userName} IN (SELECT name FROM ${people} WHERE holds_typed(?3, name))
-  OR (a.details LIKE ?4 AND holds_typed(?3, ${details})))`
+  OR (a.details LIKE ?1 OR (${mayBeFound} AND holds_typed(?3, ${details}))))`
 
 const shown = (search: string) => `audit_logs a WHERE NOT ${routineFailure}${search && ` AND ${found}`}`
 const searched = (search: string) =>

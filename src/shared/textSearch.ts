@@ -7,30 +7,35 @@ import { asTyped } from './asTyped.ts'
 import { withoutBlanks } from './productCode.ts'
 
 /** Nearly all texts need no more than small letters, and a shop has tens of thousands of them. */
-const isBare = (text: string) => /^([\n!-~]+( [\n!-~]+)*)?$/.test(text)
+const isClean = (text: string) => /^([\n!-~À-ž’]+( [\n!-~À-ž’]+)*)?$/.test(text)
 
 /** One text a line. */
-const small = (text: string) => (isBare(text) ? text : text.split('\n').map(asTyped).join('\n')).toLowerCase()
+const small = (text: string) => (isClean(text) ? text : text.split('\n').map(asTyped).join('\n')).toLowerCase()
 
-function unaccented(text: string): string {
-  if (isBare(text)) return text
-  const plain = text
-    .replace(/[‘’ʼ´`]/g, "'")
-    .replaceAll('œ', 'oe')
-    .replaceAll('æ', 'ae')
-  return plain.normalize('NFKD').replace(/[\u0300-\u036f]/g, '')
+const plainLetters = new Map([...'‘’ʼ´'].map((mark) => [mark, "'"])).set('œ', 'oe').set('æ', 'ae')
+
+function plainLetter(letter: string): string {
+  const plain = plainLetters.get(letter) ?? letter.normalize('NFKD').replace(/[\u0300-\u036f]/g, '')
+  plainLetters.set(letter, plain)
+  return plain
 }
+
+const unaccented = (text: string) => text.replace(/[^\n -~]/g, plainLetter)
 
 /** Two texts that come out alike are the same to somebody who reads them. */
 export const folded = (text: string): string => unaccented(small(text))
+
+/** The longest word comes first. A piece with a figure stays whole: the code "A-12" is no ampoule of 12 watts. */
+function wordsOf(typed: string): readonly string[] {
+  const words = typed.split(' ').flatMap((piece) => (/\d/.test(piece) ? piece : (piece.match(/\p{L}+/gu) ?? [])))
+  return words.sort((one, other) => other.length - one.length)
+}
 
 /** What somebody typed, ready to be compared. */
 function readTyped(typed: string) {
   const text = small(typed)
   const plain = unaccented(text)
-  // A piece with a figure stays whole: the code "A-12" is no ampoule of 12 watts.
-  const words = plain.split(' ').flatMap((piece) => (/\d/.test(piece) ? piece : (piece.match(/\p{L}+/gu) ?? [])))
-  return { text, plain, code: withoutBlanks(text), words: words.sort((one, other) => other.length - one.length) }
+  return { text, plain, code: `\n${withoutBlanks(text)}\n`, words: wordsOf(text), plainWords: wordsOf(plain) }
 }
 
 type Typed = ReturnType<typeof readTyped>
@@ -46,17 +51,18 @@ function holdsWords(text: string, words: readonly string[]): boolean {
   })
 }
 
-/** How a text was found: 1 as it stands, 2 but for accents, 3 by its words; 0 not at all. */
-function fitOf(text: string, plain: string, typed: Typed): 0 | 1 | 2 | 3 {
+/** How a text was found: 1 as it stands, 2 but for accents, 3 by its words, 4 by those but for accents; 0 not at all. */
+function fitOf(text: string, plain: string, typed: Typed): 0 | 1 | 2 | 3 | 4 {
   if (text.includes(typed.text)) return 1
   if (plain.includes(typed.plain)) return 2
-  const { words } = typed
-  if (words.length < 2 || !words.every((word) => plain.includes(word))) return 0
-  return plain.split('\n').some((line) => holdsWords(line, words)) ? 3 : 0
+  const { words, plainWords } = typed
+  if (plainWords.length < 2 || !plainWords.every((word) => plain.includes(word))) return 0
+  if (!plain.split('\n').some((line) => holdsWords(line, plainWords))) return 0
+  return words.every((word) => text.includes(word)) ? 3 : 4
 }
 
 /** The same for one text after another, as a search in the database asks it. */
-export function fitFor(typed: string): (text: string) => 0 | 1 | 2 | 3 {
+export function fitFor(typed: string): (text: string) => 0 | 1 | 2 | 3 | 4 {
   const sought = readTyped(typed)
   return (text) => {
     const seen = small(text)
@@ -64,18 +70,18 @@ export function fitFor(typed: string): (text: string) => 0 | 1 | 2 | 3 {
   }
 }
 
-/** For SQL's `LIKE`: lets through what `fitFor` may find, and drops most of a long table without a look at each text. */
+/** For SQL's `LIKE`: a text without accents holds this if it is found. That spares most of a long table a closer look. */
 export function roughPattern(typed: string): string {
-  const [longest = ''] = readTyped(typed).words
-  return `%${longest.replace(/oe|ae/g, '%').replace(/[aceinouy']/g, '_')}%`
+  const { plain, plainWords } = readTyped(typed)
+  return `%${plainWords.length > 1 ? plainWords[0] : plain}%`
 }
 
 type Texts = readonly (string | null | undefined)[]
 
 /**
  * Makes the search of a list that the page has. It answers the rows found in parts, the best first: those with this whole
- * code, those that hold the text as it stands, those that do but for accents, and those with all its words. A code is found
- * only as it stands. What is compared is kept with the rows: each key searches tens of thousands.
+ * code, and then as `fitOf` says it. A code is found only as it stands. What is compared is kept with the rows: each key
+ * searches tens of thousands.
  */
 export function searchIn<Row extends object>(namesOf: (row: Row) => Texts, codesOf: (row: Row) => Texts = () => []) {
   const known = new WeakMap<Row, { readonly text: string; readonly plain: string; readonly codes: string }>()
@@ -94,10 +100,10 @@ export function searchIn<Row extends object>(namesOf: (row: Row) => Texts, codes
   return <Found extends Row>(rows: readonly Found[], typed: string): readonly (readonly Found[])[] => {
     const sought = readTyped(typed)
     if (!sought.text) return [rows]
-    const parts: [Found[], Found[], Found[], Found[]] = [[], [], [], []]
+    const parts: [Found[], Found[], Found[], Found[], Found[]] = [[], [], [], [], []]
     for (const row of rows) {
       const { text, plain, codes } = known.get(row) ?? prepare(row)
-      if (codes.includes(`\n${sought.code}\n`)) parts[0].push(row)
+      if (codes.includes(sought.code)) parts[0].push(row)
       else {
         const fit = codes.includes(sought.text) ? 1 : fitOf(text, plain, sought)
         if (fit) parts[fit].push(row)

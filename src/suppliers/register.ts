@@ -72,7 +72,7 @@ function listSuppliers(
        s.updated_at AS updatedAt, c.currency_code AS preferredCurrency,
        (SELECT COUNT(*) FROM inventory_movements m WHERE m.supplier_id = s.id AND m.movement_type = 'RECEIVE')
          AS receiptCount
-     FROM ${withCurrency} ${matching} ORDER BY s.is_active DESC, ${fit}, s.name COLLATE NOCASE LIMIT ?3 OFFSET ?4`,
+     FROM ${withCurrency} ${matching} ORDER BY s.is_active DESC, MAX(1, ${fit}), s.name COLLATE NOCASE LIMIT ?3 OFFSET ?4`,
     ...filter,
     pageSize,
     offset,

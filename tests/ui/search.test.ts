@@ -19,6 +19,7 @@ test('a few words of a name find it, with accents or without, and the likeliest 
     ['robe soiree', 'Robe de soirée'],
     ['SOIRÉE', 'Robe de soirée'],
     ['pâté', 'Pâté de foie', 'Pâte feuilletée'],
+    ['pâté f', 'Pâté de foie', 'Pâte feuilletée'],
     ['oeufs', 'Œufs (30)'],
     ["y'ubururu", 'Izina ry’ubururu'],
     ['hill bakery', 'Big Hill Bakery', 'Hill Street Bakery', 'Bakery on the Hill'],

@@ -6,7 +6,7 @@ import { openBuyingShop } from '../support/purchases.ts'
 test('every list that the back end searches finds a few words, with accents or without', async () => {
   const shop = await openBuyingShop()
   await shop.asOwner('users', 'create', {
-    fullName: 'Éric Habimana Junior',
+    fullName: 'Éric Soleil Junior',
     username: 'eric',
     role: 'salesperson',
     password,
@@ -49,7 +49,9 @@ test('every list that the back end searches finds a few words, with accents or w
     ['credit', 'list', 'hill bakery', 'customerName', 'Hill Bakery Kigali', 'Bakery on the Hill'],
     ['credit', 'accounts', 'cafe soleil', 'customerName', 'Café Soleil'],
     ['credit', 'list', 'SOLEIL cafe', 'customerName', 'Café Soleil'],
-    ['sales', 'list', 'cafe soleil', 'salesperson', 'Éric Habimana Junior'],
+    // The others are found by who sold it to them.
+    ['credit', 'list', 'soleil', 'customerName', 'Café Soleil', 'Hill Bakery Kigali', 'Bakery on the Hill'],
+    ['sales', 'list', 'cafe soleil', 'salesperson', 'Éric Soleil Junior'],
     ['suppliers', 'list', 'societe papier', 'name', 'Société Générale du Papier'],
     ['suppliers', 'list', '%', 'name', '100% Coton'],
     ['payables', 'list', 'societe generale', 'supplier', 'Société Générale du Papier'],
@@ -57,7 +59,7 @@ test('every list that the back end searches finds a few words, with accents or w
     ['finance', 'listExpenses', 'reparation enseigne', 'description', 'Réparation de l’enseigne'],
     ['inventory', 'movements', 'jeans 30', 'movementType', 'RECEIVE', 'SALE', 'SALE', 'SALE', 'OPENING_STOCK'],
     ['audit', 'list', 'cafe soleil', 'action', 'SALE_COMPLETED'],
-    ['audit', 'list', 'eric junior', 'userName', ...Array<string>(4).fill('Éric Habimana Junior'), 'Aline Uwase'],
+    ['audit', 'list', 'eric junior', 'userName', ...Array<string>(4).fill('Éric Soleil Junior'), 'Aline Uwase'],
   ]
   for (const [group, method, search, column, ...found] of cases) {
     const { rows, total } = await shop.asOwner(group, method, { search, scope: 'all', status: 'all' })

@@ -139,8 +139,8 @@ export function customerAccountListV24(
   const isNumbered = ({ customerPhone }: Debtor) =>
     customerPhone?.includes(search) || isNumberSought(search, customerPhone)
   const matching = allAccounts(db, search)
-    .map(({ balance, hasSale }) => ({ balance, hasSale, fit: fit(balance.customerName) }))
-    .filter(({ balance, hasSale, fit }) => inScope(balance) && (hasSale || fit || isNumbered(balance)))
+    .map(({ balance, hasSale }) => ({ balance, fit: hasSale || isNumbered(balance) ? 1 : fit(balance.customerName) }))
+    .filter(({ balance, fit }) => inScope(balance) && fit)
     // The first row is soon opened for a payment: who bears the typed name comes before who only has its words.
     .sort((one, other) => one.fit - other.fit || byDebt(one.balance, other.balance))
     .map(({ balance }) => balance)

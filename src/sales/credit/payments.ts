@@ -88,7 +88,8 @@ export function listCreditSales(
     db,
     `WITH debt AS MATERIALIZED (
        SELECT s.id, NULLIF(s.credit_due_date, '') AS due, ${outstandingSql('s')} AS outstanding,
-         IIF(?3 = '', 0, holds_typed(?3, s.credit_customer_name)) AS fit
+         IIF(?3 = '', 1, MAX(1, holds_typed(?3, s.credit_customer_name,
+           (SELECT full_name FROM users WHERE id = s.salesperson_id)))) AS fit
        FROM sales s WHERE ${isCreditSale('s')} AND +s.status = 'completed'
          AND (?3 = '' OR s.sale_number LIKE ?2 OR holds_typed(?3, s.credit_customer_name)
            OR s.credit_customer_phone LIKE ?2 OR is_number_sought(?3, s.credit_customer_phone)
