@@ -34,7 +34,9 @@ const isCost = says(
 const isUnitCost = says(/^unit cost$/)
 const isPerUnit = says(/\b(unit|unitaire|per|p ?u|u ?p|kimwe)\b/)
 /** Of a line, or its VAT. */
-const isSum = says(/total|extended|amount|montant|value|valeur|[cy]ose\b|igiteranyo|\b(p ?t|t ?p)\b|^(vat|tva)[^a-z]*$/)
+const isSum = says(
+  /total|extended|amount|montant|value|valeur|[cy]ose\b|igiteranyo|\b(p ?t|t ?p)\b|^(vat|tva|tax)[^a-z]*$/,
+)
 const isCode = says(/\b(code|barcode|ref|reference|no|number|nombre)\b/)
 const isNoPrice = (cell: string) =>
   (isSum(cell) && !isPerUnit(cell)) ||
