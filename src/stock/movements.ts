@@ -24,9 +24,11 @@ export interface MovementRow {
   readonly createdAt: string
 }
 
+/** Nobody types the reason of a sale or an opening stock, and most movements are such. */
 const matching = `
   WHERE m.product_id IN (SELECT id FROM products WHERE holds_typed(?2, name))
     OR m.movement_type LIKE ?1 OR m.reason LIKE ?1 OR m.reference LIKE ?1
+    OR (m.movement_type NOT IN ('SALE', 'OPENING_STOCK') AND holds_typed(?2, m.reason))
     OR m.user_id IN (SELECT id FROM users WHERE holds_typed(?2, full_name))`
 
 function listMovements({ db, session }: Request, input: Untrusted<PageInput>): Page<MovementRow> {

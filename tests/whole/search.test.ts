@@ -44,6 +44,8 @@ test('every list that the back end searches finds a few words, with accents or w
     description: 'Réparation de l’enseigne',
   })
 
+  await shop.asOwner('inventory', 'adjust', { productId: jeans, type: 'LOST', quantity: 1, reason: 'Oublié à l’école' })
+
   const cases: [group: string, method: string, search: string, column: string, ...found: string[]][] = [
     ['credit', 'accounts', 'hill bakery', 'customerName', 'Hill Bakery Kigali', 'Bakery on the Hill'],
     ['credit', 'list', 'hill bakery', 'customerName', 'Hill Bakery Kigali', 'Bakery on the Hill'],
@@ -57,7 +59,8 @@ test('every list that the back end searches finds a few words, with accents or w
     ['payables', 'list', 'societe generale', 'supplier', 'Société Générale du Papier'],
     ['finance', 'listExpenses', "l'enseigne", 'description', 'Réparation de l’enseigne'],
     ['finance', 'listExpenses', 'reparation enseigne', 'description', 'Réparation de l’enseigne'],
-    ['inventory', 'movements', 'jeans 30', 'movementType', 'RECEIVE', 'SALE', 'SALE', 'SALE', 'OPENING_STOCK'],
+    ['inventory', 'movements', 'jeans 30', 'movementType', 'LOST', 'RECEIVE', 'SALE', 'SALE', 'SALE', 'OPENING_STOCK'],
+    ['inventory', 'movements', 'oublie ecole', 'movementType', 'LOST'],
     ['audit', 'list', 'cafe soleil', 'action', 'SALE_COMPLETED'],
     ['audit', 'list', 'eric junior', 'userName', ...Array<string>(4).fill('Éric Soleil Junior'), 'Aline Uwase'],
   ]
