@@ -28,7 +28,7 @@ const mayBeFound = '(a.details LIKE ?4 OR OCTET_LENGTH(a.details) > LENGTH(a.det
 /** An action without a label is titled by its code, with blanks. "_" stands for any letter, so it finds those too. */
 const found = `(a.action IN (SELECT value FROM json_each(?2)) OR REPLACE(a.action, '_', ' ') LIKE ?1
   OR a.entity_type LIKE ?1 OR ${userName} IN (SELECT name FROM ${people} WHERE holds_typed(?3, name))
-  OR (a.details LIKE ?1 OR (${mayBeFound} AND holds_typed(?3, ${details}))))`
+  OR (${mayBeFound} AND holds_typed(?3, ${details})))`
 
 const shown = (search: string) => `audit_logs a WHERE NOT ${routineFailure}${search && ` AND ${found}`}`
 const searched = (search: string) =>

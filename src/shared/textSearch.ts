@@ -25,20 +25,20 @@ const unaccented = (text: string) => text.replace(/[^\n -~]/g, plainLetter)
 /** Two texts that come out alike are the same to somebody who reads them. */
 export const folded = (text: string): string => unaccented(small(text))
 
-/** The longest word comes first. A piece with a figure stays whole: the code "A-12" is no ampoule of 12 watts. */
-function wordsOf(typed: string): readonly string[] {
-  const words = typed.split(' ').flatMap((piece) => (/\d/.test(piece) ? piece : (piece.match(/\p{L}+/gu) ?? [])))
-  return words.sort((one, other) => other.length - one.length)
+interface Sought {
+  readonly text: string
+  /** The longest first. */
+  readonly words: readonly string[]
 }
 
-/** What somebody typed, ready to be compared. */
-function readTyped(typed: string) {
-  const text = small(typed)
-  const plain = unaccented(text)
-  return { text, plain, code: `\n${withoutBlanks(text)}\n`, words: wordsOf(text), plainWords: wordsOf(plain) }
+function soughtBy(text: string): Sought {
+  // A piece with a figure stays whole: the code "A-12" is no ampoule of 12 watts.
+  const words = text.split(' ').flatMap((piece) => (/\d/.test(piece) ? piece : (piece.match(/\p{L}+/gu) ?? [])))
+  return { text, words: words.sort((one, other) => other.length - one.length) }
 }
 
-type Typed = ReturnType<typeof readTyped>
+/** What somebody typed as it stands, and without accents. */
+const readTyped = (typed: string) => [soughtBy(small(typed)), soughtBy(folded(typed))] as const
 
 /** The longest word chooses first: what it leaves still suits the shorter ones, while "s" could take the "shirt". */
 function holdsWords(text: string, words: readonly string[]): boolean {
@@ -51,18 +51,22 @@ function holdsWords(text: string, words: readonly string[]): boolean {
   })
 }
 
-/** How a text was found: 1 as it stands, 2 but for accents, 3 by its words, 4 by those but for accents; 0 not at all. */
-function fitOf(text: string, plain: string, typed: Typed): 0 | 1 | 2 | 3 | 4 {
-  if (text.includes(typed.text)) return 1
-  if (plain.includes(typed.plain)) return 2
-  const { words, plainWords } = typed
-  if (plainWords.length < 2 || !plainWords.every((word) => plain.includes(word))) return 0
-  if (!plain.split('\n').some((line) => holdsWords(line, plainWords))) return 0
-  return words.every((word) => text.includes(word)) ? 3 : 4
+function howHeld(text: string, { text: sought, words }: Sought): 0 | 1 | 2 {
+  if (text.includes(sought)) return 1
+  if (words.length < 2 || !words.every((word) => text.includes(word))) return 0
+  return text.split('\n').some((line) => holdsWords(line, words)) ? 2 : 0
+}
+
+/** How a text was found: 1 as it stands, 2 by its words, 3 and 4 the same but for accents; 0 not at all. */
+function fitOf(text: string, plain: string, [typed, plainTyped]: ReturnType<typeof readTyped>): number {
+  const fit = howHeld(text, typed)
+  if (fit || (text === plain && typed.text === plainTyped.text)) return fit
+  const plainFit = howHeld(plain, plainTyped)
+  return plainFit && plainFit + 2
 }
 
 /** The same for one text after another, as a search in the database asks it. */
-export function fitFor(typed: string): (text: string) => 0 | 1 | 2 | 3 | 4 {
+export function fitFor(typed: string): (text: string) => number {
   const sought = readTyped(typed)
   return (text) => {
     const seen = small(text)
@@ -72,8 +76,8 @@ export function fitFor(typed: string): (text: string) => 0 | 1 | 2 | 3 | 4 {
 
 /** For SQL's `LIKE`: a text without accents holds this if it is found. That spares most of a long table a closer look. */
 export function roughPattern(typed: string): string {
-  const { plain, plainWords } = readTyped(typed)
-  return `%${plainWords.length > 1 ? plainWords[0] : plain}%`
+  const [, { text, words }] = readTyped(typed)
+  return `%${words.length > 1 ? words[0] : text}%`
 }
 
 type Texts = readonly (string | null | undefined)[]
@@ -99,15 +103,15 @@ export function searchIn<Row extends object>(namesOf: (row: Row) => Texts, codes
   }
   return <Found extends Row>(rows: readonly Found[], typed: string): readonly (readonly Found[])[] => {
     const sought = readTyped(typed)
-    if (!sought.text) return [rows]
-    const parts: [Found[], Found[], Found[], Found[], Found[]] = [[], [], [], [], []]
+    const [{ text: code }] = sought
+    if (!code) return [rows]
+    const wholeCode = `\n${withoutBlanks(code)}\n`
+    const parts: Found[][] = [[], [], [], [], []]
     for (const row of rows) {
       const { text, plain, codes } = known.get(row) ?? prepare(row)
-      if (codes.includes(sought.code)) parts[0].push(row)
-      else {
-        const fit = codes.includes(sought.text) ? 1 : fitOf(text, plain, sought)
-        if (fit) parts[fit].push(row)
-      }
+      const fit = codes.includes(code) ? 1 : fitOf(text, plain, sought)
+      if (codes.includes(wholeCode)) parts[0]?.push(row)
+      else if (fit) parts[fit]?.push(row)
     }
     return parts
   }

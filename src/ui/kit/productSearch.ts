@@ -26,15 +26,14 @@ export function findProducts<Product extends Findable>(
   typed: string,
   most: number,
 ): { readonly first: readonly Product[]; readonly total: number } {
-  const [coded = [], asTyped = [], unaccented = [], worded = [], others = []] = search(products, typed)
+  const [coded = [], asTyped = [], ...others] = search(products, typed)
   const wanted = typed.trim().toLowerCase()
   const ranks: Product[][] = [[], [], []]
   for (const product of asTyped) {
     const place = product.name.toLowerCase().indexOf(wanted)
     ranks[place < 0 ? 2 : Math.min(place, 1)]?.push(product)
   }
-  // Enter takes the first: behind "pâte 500" no "Pâté 500 g".
-  const found = [coded, ...ranks, worded, unaccented, others].flat()
+  const found = [coded, ...ranks, ...others].flat()
   return { first: found.slice(0, most), total: found.length }
 }
 
