@@ -5,6 +5,7 @@ import { createServer, type ViteDevServer } from 'vite'
 import { findBrowser } from '../../src/platform/browsers.ts'
 import { temporaryFolder } from '../support/folder.ts'
 import { faultsInSight } from '../support/look.ts'
+import { standStill } from '../support/still.ts'
 
 // The gallery shows all of the kit without a back end.
 let server: ViteDevServer
@@ -355,6 +356,12 @@ test('a dangerous question starts on cancel, and a press beside it cancels', asy
   await page.mouse.click(5, 5)
   assert.equal(await dialogs(), 0)
   assert.equal(await focused().textContent(), 'Dangerous')
+  // Of a double click there, the second half doesn't hit what lay below.
+  const { x, y } = (await button('Dialog').boundingBox()) ?? assert.fail('The button is away')
+  await button('Dangerous').click()
+  await page.getByRole('heading', { name: 'Delete this product?' }).click()
+  await page.mouse.dblclick(x + 5, y + 5, { delay: 60 })
+  assert.equal(await dialogs(), 0)
 
   await button('Ask for a text').click()
   await page.keyboard.type('  Wrong item ')
@@ -379,25 +386,34 @@ test('a double click or a held Enter that opens a question does not answer it', 
   }
   await page.keyboard.press('Escape')
 
-  // A slow computer stands still before it hears the first press, or behind it, while somebody presses on and on.
+  // A slow computer stands still before it hears the first press, or behind it, while somebody presses on and on, or calmly
+  // once more.
   const { x, y } = (await button('Confirm').boundingBox()) ?? assert.fail('The button is away')
   const driver = await page.context().newCDPSession(page)
-  for (const heardInTime of [0, 1]) {
-    const start = Date.now() / 1000
-    for (let clickCount = 1; clickCount <= 6; clickCount++) {
-      if (clickCount === heardInTime + 1)
-        await page.evaluate(() => {
-          const { now } = performance
-          performance.now = () => now.call(performance) + 3000
+  for (const [times, isQuick] of [
+    [[0, 0.25, 0.5, 0.75, 1], true],
+    [[0, 0.7], false],
+  ] as const)
+    for (const heardInTime of [0, 1]) {
+      const start = Date.now() / 1000
+      const press = (time: number, before: number) =>
+        (['mousePressed', 'mouseReleased'] as const).map((type) => {
+          const at = { x: x + 8, y: y + 8, timestamp: start + time }
+          const clickCount = isQuick ? before + 1 : 1
+          return driver.send('Input.dispatchMouseEvent', { type, ...at, button: 'left', clickCount })
         })
-      const press = { x: x + 8, y: y + 8, button: 'left', clickCount, timestamp: start + clickCount * 0.4 } as const
-      for (const type of ['mousePressed', 'mouseReleased'] as const)
-        await driver.send('Input.dispatchMouseEvent', { type, ...press })
+      if (heardInTime)
+        await page.evaluate(() => {
+          const standStill = () => {
+            for (const end = performance.now() + 1500; performance.now() < end; );
+          }
+          addEventListener('click', standStill, { once: true })
+        })
+      const goesOn = heardInTime ? undefined : await standStill(page, 1500)
+      await Promise.all([goesOn?.(), ...times.flatMap(press)])
+      assert.equal(await dialogs(), 1, `${times.length} presses, ${heardInTime} heard in time`)
+      await page.keyboard.press('Escape')
     }
-    assert.equal(await dialogs(), 1, `${heardInTime} heard in time`)
-    await page.keyboard.press('Escape')
-    await page.evaluate(() => Reflect.deleteProperty(performance, 'now'))
-  }
 
   await button('Confirm').focus()
   await page.keyboard.down('Enter')
@@ -427,9 +443,12 @@ test('what moves under a resting mouse or finger gets no press before it can hav
     })
     document.title = ''
   })
+  /** What a press has changed is in sight with the next picture. */
+  const picture = () => other.clock.runFor(20)
   const press = async (clickCount = 1) => {
     await other.mouse.down({ clickCount })
     await other.mouse.up({ clickCount })
+    await picture()
     return other.title()
   }
   await other.getByText('A').hover()
@@ -448,6 +467,7 @@ test('what moves under a resting mouse or finger gets no press before it can hav
   await other.clock.fastForward(2000)
   assert.equal(await press(3), 'ABCDE', 'and who presses on and on gets through')
   await other.getByText('F').press('Enter')
+  await picture()
   assert.equal(await other.title(), 'ABCDEF', 'keys always count')
   await other.getByText('G').hover()
   await press()
@@ -473,6 +493,7 @@ test('what moves under a resting mouse or finger gets no press before it can hav
     await tap()
     // An unhurried tap counts, also where something else has come to lie meanwhile.
     await other.getByText(name).waitFor({ state: 'detached' })
+    await picture()
     await other.clock.fastForward(name === 'J' ? 2000 : 1000)
   }
   await tap()

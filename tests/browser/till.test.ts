@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { after, before, beforeEach, test } from 'node:test'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { openShop, type TestShop } from '../support/business.ts'
 import { faultsInSight } from '../support/look.ts'
 import { scan as scanInto, typeByHand } from '../support/scanner.ts'
 import { signIn } from '../support/signIn.ts'
+import { standStill } from '../support/still.ts'
 import { openWindow, type TestWindow } from '../support/window.ts'
 
 let shop: TestShop
@@ -53,6 +54,12 @@ const openTill = async () => {
   await page.getByRole('searchbox').waitFor()
 }
 beforeEach(openTill)
+
+/** Times presses by the page's own clock, which a test may stop. */
+const timePresses = () =>
+  page.evaluate(() => {
+    Object.defineProperty(MouseEvent.prototype, 'timeStamp', { get: () => performance.now() })
+  })
 
 const scan = (code: string) => scanInto(page, code)
 const cart = () => page.getByRole('region', { name: 'Current sale' })
@@ -269,7 +276,25 @@ test('every one of a cashier’s quick presses counts', async () => {
     assert.equal(await cart().getByLabel('Quantity: Soda').inputValue(), quantity)
   }
 
+  // Nor does one between two cards cost those that follow.
+  const soda = page.getByRole('button', { name: /^Soda/ })
+  const { x, y } = (await soda.boundingBox()) ?? assert.fail('The card is away')
+  for (const [clickCount, way] of [
+    [1, -2],
+    [2, 1],
+    [3, 1],
+  ] as const) {
+    await page.mouse.move(x + way, y + 30)
+    await page.mouse.down({ clickCount })
+    await page.mouse.up({ clickCount })
+    // Sooner, it would be the spring of a worn mouse.
+    await page.waitForTimeout(50)
+  }
+  assert.equal(await cart().getByLabel('Quantity: Soda').inputValue(), '5')
+  await cart().getByRole('button', { name: '−' }).click({ clickCount: 2, delay: 50 })
+
   // But not on what has moved under the mouse since: another card, or the next line of the cart. Time stands still here.
+  await timePresses()
   await page.evaluate(() => {
     performance.now = () => 0
   })
@@ -289,6 +314,49 @@ test('every one of a cashier’s quick presses counts', async () => {
   await scan(oil)
   await cart().getByText('15,000 RWF × 2').waitFor()
   assert.equal(await cart().getByRole('listitem').count(), 1)
+})
+
+test('while the page stands still, presses on goods count, and none on a payment that nobody sees yet', async () => {
+  const driver = await page.context().newCDPSession(page)
+  let isFinger = false
+  const pressMeanwhile = async (
+    ...presses: readonly [at: number, control: Locator, clickCount?: number, aside?: number][]
+  ) => {
+    const boxes = await Promise.all(presses.map(([, control]) => control.boundingBox()))
+    const start = Date.now() / 1000
+    const goesOn = await standStill(page, 2000)
+    const sent = presses.flatMap(([at, , clickCount = 1, aside = 0], index) => {
+      const { x, y, width, height } = boxes[index] ?? assert.fail('The control is away')
+      const spot = { x: x + width / 2 + aside, y: y + height / 2 }
+      const timestamp = start + at
+      if (isFinger)
+        return (['touchStart', 'touchEnd'] as const).map((type) =>
+          driver.send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [spot], timestamp }),
+        )
+      return (['mouseMoved', 'mousePressed', 'mouseReleased'] as const).map((type) =>
+        driver.send('Input.dispatchMouseEvent', { type, ...spot, timestamp, clickCount, button: 'left' }),
+      )
+    })
+    await Promise.all([goesOn(), ...sent])
+  }
+  const card = page.getByRole('button', { name: /^Soda/ })
+  const more = cart().getByRole('button', { name: '+' })
+  const review = page.getByRole('button', { name: 'Review & complete sale' })
+  const record = page.getByRole('button', { name: 'Record sale' })
+  for (isFinger of [false, true]) {
+    await openTill()
+    await scan(soda)
+    await pressMeanwhile([0, card], [0.2, card, 2], [0.6, more], [0.8, more, 2])
+    // Once its taxes are known, the sale can be recorded at once.
+    await review.click()
+    await record.click({ trial: true })
+    await page.getByRole('button', { name: 'Back to sale' }).click()
+    const { sales } = salesSoFar()
+    await pressMeanwhile([0, review], [0.7, review], [1.4, review, 1, 40])
+    await record.click()
+    await page.getByRole('dialog', { name: 'Sales receipt' }).waitFor()
+    assert.deepEqual(salesSoFar(), { sales: sales + 1, last: 2500 })
+  }
 })
 
 test('impatience, typing errors and free items each make one right sale', async () => {
@@ -716,6 +784,7 @@ test('what the cashier has seen to is struck off by one press each, and nothing 
     page.evaluate((time) => {
       performance.now = () => time
     }, ms)
+  await timePresses()
   const cross = (name: string) => cart().getByRole('button', { name: `Remove: ${name}` })
   const names = () => cart().locator('.left-out span').allTextContents()
   await setTime(1e6)
@@ -735,6 +804,7 @@ test('what the cashier has seen to is struck off by one press each, and nothing 
   for (const code of ['5449000000998', '5449000000996']) await cross(code).click()
   assert.ok(await next?.evaluate((button) => button.isConnected), 'drawn anew, it would be unseen for a moment')
   // The next one has come under the hand. Both were read long ago.
+  await page.evaluate(() => new Promise(requestAnimationFrame))
   await page.mouse.down()
   await page.mouse.up()
   assert.deepEqual(await names(), ['Milk,', 'Oil'])
@@ -829,6 +899,7 @@ test('who presses on and on while the books are asked must pause before a refuse
   await cart().getByText('Out of stock Milk').waitFor()
   await record.click({ trial: true })
   // Long after the last press that counted.
+  await timePresses()
   await page.evaluate(() => {
     const { now } = performance
     performance.now = () => now.call(performance) + 5000

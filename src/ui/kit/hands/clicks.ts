@@ -1,16 +1,17 @@
 /**
- * Lets a click count only where it was meant. A double click is one press, and what that has brought under the mouse
- * doesn't get the second half. Two kinds of buttons are marked by `data-press`:
+ * Lets a press count only where the hand could see what it pressed. What has come to lie in the place of the last press must
+ * have been in sight when the next one was made, and for a moment longer where that is the second half of a double click. On
+ * the same button as before, that half is no press of its own. Two kinds of buttons are marked by `data-press`:
  * - "often": product cards, steppers and pagers. Every quick press counts.
  * - "waits": what would do harm unread. A second press on "Approve" approved the next employee's expense.
- * Both take no press for a moment when they are new under the resting mouse. A key counts each time it goes down.
+ * Both take no press at all for that moment where they have come under a resting hand. A key counts each time it goes down.
  */
 import { presentText } from '../hooks/text.tsx'
 import { toast } from '../toast.ts'
 import { chooseByPress } from './chooseByKey.ts'
 
-/** How long a button that has come under the resting mouse takes no press: time enough to see what lies there now. */
-const WAIT = 1500
+/** Time enough to see what has come under the hand. */
+const MOMENT = 1500
 /** The switch of a worn mouse springs back, and closes once more, so soon after its release. No finger is as quick. */
 const REBOUND = 40
 /** So many pixels a mouse moves in a hand that means to hold it still. */
@@ -21,11 +22,12 @@ const FINGERTIP = 15
 const DOUBLE_CLICK = 500
 
 /** What a press is for: of an icon its button, and of a label its field. */
-function controlUnder({ target }: Event): Element {
-  const element = target as Element
+function controlOf(element: Element): Element {
   const control = element.closest('button, a, input, select, textarea, summary, label') ?? element
   return control instanceof HTMLLabelElement ? (control.control ?? control) : control
 }
+
+const controlUnder = ({ target }: Event) => controlOf(target as Element)
 
 /** A double click on one of these is one press. In a text it selects a word. */
 const pressedOnce = 'button:not([data-press="often"]), summary, [type="checkbox"], [type="file"]'
@@ -40,115 +42,120 @@ function drop(event: Event): void {
   event.stopImmediatePropagation()
 }
 
-const isOutdated = ({ target }: Event) => (target as Element).closest('[data-outdated]') !== null
+const wayBetween = (one: MouseEvent, other: MouseEvent) =>
+  Math.hypot(one.screenX - other.screenX, one.screenY - other.screenY)
 
 /**
  * A list that doesn't answer yet what was typed or chosen last takes no press, by mouse or by key. Whoever knows that the
  * first row will be the right one would open the old one: payments went to other customers that way.
  */
-function guardOutdated(): void {
-  let isEarly = false
-  // A finger's `mousedown` comes only when it is lifted, and the new rows may be there by then.
-  hear('pointerdown', (event) => {
-    isEarly = isOutdated(event)
-  })
-  hear('mousedown', (event) => {
-    // Else the old row would get the focus, and the next Enter open it.
-    if (isEarly) drop(event)
-  })
-  hear('click', (event) => {
-    // The new rows may have come while the button of the mouse was down.
-    if ((isEarly && event.detail > 0) || isOutdated(event)) drop(event)
-  })
+const isOutdated = ({ target }: Event) => (target as Element).closest('[data-outdated]') !== null
+
+/** The last press that counted. */
+interface Press {
+  readonly event: MouseEvent
+  readonly control: Element
+  /** Since its click, the hand has neither moved away, nor scrolled or typed: then it looks for what comes. */
+  rests: boolean
+  /** What the page's last picture shows in that place, and since when somebody can see it. */
+  shown: Element
+  since: number
 }
 
-/**
- * Follows quick presses in a row. The browser's own count begins anew where a trembling hand has moved the mouse by three
- * pixels, and the second half of a double click on "Review & complete sale" recorded the sale.
- */
-function watchSeries() {
-  let last: MouseEvent | undefined
+const controlAt = ({ clientX, clientY }: MouseEvent) =>
+  controlOf(document.elementFromPoint(clientX, clientY) ?? document.body)
+
+/** Calls back while a changed page is being drawn. Answers whether the last picture shows all changes. */
+function watchPictures(onPicture: () => void): () => boolean {
+  let showsAll = true
+  const draw = () => {
+    showsAll = true
+    onPicture()
+  }
+  const changes = new MutationObserver(() => {
+    if (showsAll) requestAnimationFrame(draw)
+    showsAll = false
+  })
+  changes.observe(document, { subtree: true, childList: true, attributes: true, characterData: true })
+  return () => showsAll
+}
+
+/** Whether the present press came soon behind another one. */
+let isQuick = false
+
+function guardUnseen(): void {
+  let last: Press | undefined
+  const isDrawn = watchPictures(() => {
+    if (!last) return
+    const press = last
+    const shown = controlAt(press.event)
+    if (shown === press.shown) return
+    press.shown = shown
+    press.since = Number.POSITIVE_INFINITY
+    const see = () => {
+      press.since = performance.now()
+    }
+    // Right behind the picture, which takes a slow computer long.
+    scheduler.postTask(see, { priority: 'user-blocking' })
+  })
+  /** Since when somebody can see the control. What hasn't come to lie in the place of the last press was there before. */
+  const seenSince = (control: Element): number => {
+    const before = Number.NEGATIVE_INFINITY
+    if (!last || control === last.control) return before
+    const present = controlAt(last.event)
+    if (present === last.control || (present !== control && !isQuick)) return before
+    return present === last.shown || isDrawn() ? last.since : Number.POSITIVE_INFINITY
+  }
+
+  let isFinger = false
+  const leave = () => {
+    if (last) last.rests = false
+  }
+  hear('mousemove', (event) => {
+    if (last && wayBetween(event, last.event) > (isFinger ? FINGERTIP : TREMBLING)) leave()
+  })
+  hear('keydown', leave)
+  hear('wheel', leave)
+
+  let isEarly = false
+  let counts = false
+  hear('pointerdown', (event) => {
+    isFinger = event.pointerType === 'touch'
+    // A finger's `mousedown` comes only when it is lifted, and the new rows may be there by then.
+    isEarly = isOutdated(event)
+    counts = false
+  })
+  /** Counted or not. */
+  let previous: MouseEvent | undefined
   let releasedAt = 0
-  let isRebound = false
-  let isQuick = false
-  /** What the series began on, and since when somebody can see what that has brought. */
-  let first: Element | undefined
-  let seenSince = 0
-  let begins = true
   hear('mouseup', ({ timeStamp }) => {
     releasedAt = timeStamp
   })
   // By the events' own times: a slow computer may hear of two honest presses at once.
   hear('mousedown', (event) => {
-    const { detail, screenX, screenY, timeStamp } = event
-    const way = last ? Math.hypot(screenX - last.screenX, screenY - last.screenY) : 0
-    const trembles = last && way > 2 && way <= TREMBLING && timeStamp - last.timeStamp < DOUBLE_CLICK
-    last = event
-    isRebound = detail > 1 && timeStamp - releasedAt < REBOUND
-    isQuick = trembles || detail > 1
+    const { detail, timeStamp } = event
+    // The browser's own count begins anew where a trembling hand has moved the mouse by three pixels.
+    const way = previous ? wayBetween(event, previous) : 0
+    const trembles = previous && way > 2 && way <= TREMBLING && timeStamp - previous.timeStamp < DOUBLE_CLICK
+    isQuick = previous !== undefined && (trembles || detail > 1)
+    // Behind a press on an outdated list, the next one is no second half.
+    previous = isEarly ? undefined : event
+
     const control = controlUnder(event)
-    // Whoever presses on and on has seen by now which button lies there, and means that one.
-    begins = !isQuick || !first || (control !== first && timeStamp - seenSince >= WAIT)
-    if (begins) first = control
-    // What was pressed while a slow computer stood still is heard late, and nobody could see anything meanwhile.
-    const now = performance.now()
-    if (control === first || now - timeStamp > DOUBLE_CLICK) seenSince = now
-    // `guardOutdated` drops this press, so the next one begins the series.
-    if (isOutdated(event)) first = undefined
+    const isRebound = detail > 1 && timeStamp - releasedAt < REBOUND
+    const isSecondHalf = isQuick && control === last?.control && control.matches(pressedOnce)
+    const mustBeRead = isQuick || (last?.rests && control.hasAttribute('data-press'))
+    const isSeen = timeStamp - seenSince(control) >= (mustBeRead ? MOMENT : 0)
+    counts = !isEarly && !isRebound && !isSecondHalf && isSeen
+    if (counts) last = { event, control, rests: false, shown: control, since: timeStamp }
+    // At the click it would be too late: the button would have the focus, and a press beside a dialog have closed it.
+    else drop(event)
   })
-  return {
-    /** Whether the last press came soon behind another one. */
-    isQuick: () => isQuick,
-    /**
-     * Not the spring of a worn switch, nor the second half of a double click: that is dropped on most buttons, and on all
-     * that the first half has brought under the mouse.
-     */
-    isMeant: (control: Element) => !isRebound && (begins || (control === first && !control.matches(pressedOnce))),
-  }
-}
-
-/** The last press. It is forgotten once the mouse moves away, somebody scrolls, or a key is pressed. */
-interface Rest {
-  readonly pressed: Element
-  readonly x: number
-  readonly y: number
-  /** What lies under the mouse now, and since when. */
-  under: Element
-  since: number
-}
-
-/** Tells whether the last press has brought a button under the resting mouse that must be read before it is pressed. */
-function watchRest() {
-  let rest: Rest | undefined
-  let isFinger = false
-  hear('pointerdown', ({ pointerType }) => {
-    isFinger = pointerType === 'touch'
+  hear('click', (event) => {
+    // A button that was still grey when the mouse went down has got no `mousedown`.
+    if (isOutdated(event) || (event.detail > 0 && !counts)) drop(event)
+    else if (last && event.detail > 0) last.rests = true
   })
-  /** Only its next tap tells what lies under a finger. It counts as there since the last tap, or each would wait. */
-  const notice = (under: Element) => {
-    if (rest && rest.under !== under) Object.assign(rest, { under, since: isFinger ? rest.since : performance.now() })
-  }
-  hear('mousemove', ({ screenX, screenY }) => {
-    if (rest && Math.hypot(screenX - rest.x, screenY - rest.y) > (isFinger ? FINGERTIP : TREMBLING)) rest = undefined
-  })
-  // Whoever types or scrolls sees what comes: a search's first card must sell, also where the last one was pressed.
-  const forget = () => {
-    rest = undefined
-  }
-  hear('keydown', forget)
-  hear('wheel', forget)
-  // The browser sends it also when the page changes below a mouse that rests.
-  hear('mouseover', (event) => notice(controlUnder(event)))
-  return {
-    isUnread(control: Element): boolean {
-      notice(control)
-      const waits = control.hasAttribute('data-press')
-      return waits && rest !== undefined && control !== rest.pressed && performance.now() - rest.since < WAIT
-    },
-    begin(pressed: Element, { screenX: x, screenY: y }: MouseEvent): void {
-      rest = { pressed, x, y, under: pressed, since: performance.now() }
-    },
-  }
 }
 
 /**
@@ -189,43 +196,34 @@ function sayPressAgain(): void {
 /** The buttons that go on with a figure. Those of a choice don't, nor do those of the sidebar. */
 const heldUp = 'button:not([data-press="often"], [aria-pressed], [role="tab"], aside *)'
 
-export function guardClicks(): void {
-  // This listens first: a press that is dropped below must still count in its series.
-  const series = watchSeries()
-  const rest = watchRest()
-  guardOutdated()
-  guardHeldEnter()
-  const isMeant = (control: Element) => series.isMeant(control) && !rest.isUnread(control)
-
+function guardHeldUp(): void {
   let pressed: Element | undefined
   let left: Element | null = null
   let hasChosen = false
   hear('pointerdown', (event) => {
-    pressed = undefined
     // Not at `mousedown`: a grey button gets none, but may wait for this choice. A finger may be about to scroll.
     hasChosen = event.pointerType === 'mouse' && chooseByPress(controlUnder(event))
   })
   hear('mousedown', (event) => {
     pressed = controlUnder(event)
     left = document.activeElement
-    if (!series.isQuick()) {
-      hasChosen ||= chooseByPress(pressed)
-      isHeldUp = hasChosen
-    }
-    // At the click it would be too late: the button would have the focus, and a press beside a dialog have closed it.
-    if (!isMeant(pressed)) drop(event)
+    if (isQuick) return
+    hasChosen ||= chooseByPress(pressed)
+    isHeldUp = hasChosen
   })
   hear('click', (event) => {
-    if (event.detail === 0) return
-    // The button was still grey when the mouse went down: the second half of a double click recorded a sale.
-    if (!pressed) return drop(event)
-    const control = controlUnder(event)
-    // By `pressed`, not `control`: the refusal that is shown may have moved the button away from under the mouse.
-    const isDropped = isHeldUp && pressed.matches(heldUp)
+    // By `pressed`: the refusal that is shown may have moved the button away from under the mouse.
+    if (event.detail === 0 || !isHeldUp || !pressed?.matches(heldUp)) return
     // Else the next Enter would press the button.
-    if (isDropped && left instanceof HTMLElement) left.focus({ preventScroll: true })
-    if (isDropped && hasChosen) sayPressAgain()
-    if (isDropped || !isMeant(control)) drop(event)
-    else rest.begin(control, event)
+    if (left instanceof HTMLElement) left.focus({ preventScroll: true })
+    if (hasChosen) sayPressAgain()
+    drop(event)
   })
+}
+
+export function guardClicks(): void {
+  guardUnseen()
+  // These hear only what counts.
+  guardHeldUp()
+  guardHeldEnter()
 }
