@@ -333,6 +333,14 @@ test('a pasted list names the products that stay at the catalogue’s price, or 
   await enter('owner')
   await press('New quotation')
   await paste(list)
+  // In dollars, no price of the list can be quoted.
+  await field('Customer currency').selectOption('USD')
+  for (const _ of list) await button('No price').first().press('Enter')
+  await press('Add reviewed lines to draft')
+
+  await enter('owner')
+  await press('New quotation')
+  await paste(list)
   await press('Add reviewed lines to draft')
   await press('Create draft')
   assert.equal(await marked(), 2)

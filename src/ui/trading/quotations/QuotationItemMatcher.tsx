@@ -89,7 +89,7 @@ function Review(props: Props & { readonly proposal: Proposal; readonly onBack: (
     return isForeign || contentOf(row) === 1 ? undefined : listPrice(row, currency)
   }
   const withoutWholePrice = rows.filter((row) => !isWholePrice(otherPrice(row)))
-  const columns = useColumns(products, otherPrice, (old, row) => {
+  const columns = useColumns(products, isForeign, otherPrice, (old, row) => {
     setRows(rows.with(rows.indexOf(old), row))
     setError(undefined)
   })
@@ -188,6 +188,8 @@ const isWholePrice = (price = 0) => Number.isInteger(price)
 
 function useColumns(
   products: readonly CatalogItem[],
+  /** Whether the list's prices stand in the quotation's way. */
+  isForeign: boolean,
   /** What is quoted in place of the list's price, if anything. */
   otherPrice: (row: MatchedRequirementRow) => number | undefined,
   change: (old: MatchedRequirementRow, row: MatchedRequirementRow) => void,
@@ -269,7 +271,7 @@ function useColumns(
           <span className="quotation-beside">
             {formatQuantity(sourcePrice)}
             {price !== undefined && ` →\u00a0${price ? formatQuantity(price) : '—'}`}
-            {!isWholePrice(price) && (
+            {(isForeign || !isWholePrice(price)) && (
               <Button size="small" onClick={() => change(row, { ...row, sourcePrice: '' })}>
                 {l('No price', 'Nta giciro')}
               </Button>
