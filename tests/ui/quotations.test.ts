@@ -16,6 +16,8 @@ const products = [
   { id: 2, name: 'Rope', sku: 'twin', unit: 'kg', sellingPrice: 900, unitOptions: [] },
   { id: 3, name: 'Pen', sku: 'TWIN', unit: 'pcs', sellingPrice: 200, unitOptions: [] },
   { id: 4, name: 'Pen', sku: null, unit: 'box', sellingPrice: 2000, unitOptions: [] },
+  { id: 5, name: 'Pâte', sku: null, unit: 'pcs', sellingPrice: 700, unitOptions: [] },
+  { id: 6, name: 'Pâté', sku: null, unit: 'pcs', sellingPrice: 3000, unitOptions: [] },
 ]
 
 const asked = (fields: Partial<TenderImportLine>): TenderImportLine => ({
@@ -41,6 +43,8 @@ test('a requested item is matched only where exactly one product fits', () => {
     [{ description: 'rôpe', unit: 'roll' }, 'catalog', 2, false],
     [{ description: 'Rope', sourceSku: 'Twin' }, 'non_catalog_good', undefined, false],
     [{ description: 'Pen' }, 'non_catalog_good', undefined, false],
+    [{ description: 'PÂTÉ' }, 'catalog', 6, true],
+    [{ description: 'pate' }, 'non_catalog_good', undefined, false],
     [{ fulfilmentMode: 'service_non_stock' }, 'service', undefined, false],
   ]
   const rows = validateMatchedRows(

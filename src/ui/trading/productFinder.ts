@@ -17,6 +17,10 @@ export function productFinder<Product extends Named>(products: readonly Product[
   const keyed = (text: string | null | undefined) => folded(asTyped(text ?? ''))
   const bySku = Map.groupBy(products, ({ sku }) => keyed(sku))
   bySku.delete('')
-  const byName = Map.groupBy(products, ({ name }) => keyed(name))
-  return (name: string, sku?: string | null) => theOnly(bySku.get(keyed(sku)) ?? byName.get(keyed(name)))
+  // A shop may sell both "Pâte" and "Pâté".
+  const written = (name: string) => asTyped(name).toLowerCase()
+  const byName = Map.groupBy(products, ({ name }) => written(name))
+  const byLetters = Map.groupBy(products, ({ name }) => keyed(name))
+  return (name: string, sku?: string | null) =>
+    theOnly(bySku.get(keyed(sku)) ?? byName.get(written(name)) ?? byLetters.get(keyed(name)))
 }
