@@ -118,12 +118,12 @@ function guardUnseen(): void {
   hear('wheel', leave)
 
   let isEarly = false
-  let counts = false
+  let pressed: Element | undefined
   hear('pointerdown', (event) => {
     isFinger = event.pointerType === 'touch'
     // A finger's `mousedown` comes only when it is lifted, and the new rows may be there by then.
     isEarly = isOutdated(event)
-    counts = false
+    pressed = undefined
   })
   /** Counted or not. */
   let previous: MouseEvent | undefined
@@ -146,15 +146,17 @@ function guardUnseen(): void {
     const isSecondHalf = isQuick && control === last?.control && control.matches(pressedOnce)
     const mustBeRead = isQuick || (last?.rests && control.hasAttribute('data-press'))
     const isSeen = timeStamp - seenSince(control) >= (mustBeRead ? MOMENT : 0)
-    counts = !isEarly && !isRebound && !isSecondHalf && isSeen
-    if (counts) last = { event, control, rests: false, shown: control, since: timeStamp }
     // At the click it would be too late: the button would have the focus, and a press beside a dialog have closed it.
-    else drop(event)
+    if (isEarly || isRebound || isSecondHalf || !isSeen) return drop(event)
+    pressed = control
+    last = { event, control, rests: false, shown: control, since: timeStamp }
   })
   hear('click', (event) => {
+    const byKey = event.detail === 0
     // A button that was still grey when the mouse went down has got no `mousedown`.
-    if (isOutdated(event) || (event.detail > 0 && !counts)) drop(event)
-    else if (last && event.detail > 0) last.rests = true
+    const isMeant = byKey || (pressed !== undefined && controlUnder(event).contains(pressed))
+    if (isOutdated(event) || !isMeant) drop(event)
+    else if (last && !byKey) last.rests = true
   })
 }
 
