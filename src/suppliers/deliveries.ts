@@ -3,7 +3,7 @@ import type { ExchangeRateSource } from '../business/money/snapshots.ts'
 import { prepareSupplierPaymentV24 } from '../business/money/supplierPayments.ts'
 import type { PaymentMethodCode } from '../business/paymentMethods.ts'
 import { sqlTime, utcDateIso } from '../db/clock.ts'
-import { all, type Db, get, insert, tx, update } from '../db/sql.ts'
+import { all, type Db, insert, tx, update } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import { freeNumber } from '../journal/numbers.ts'
@@ -110,7 +110,7 @@ function insertLine(db: Db, receipt: Receipt, line: DeliveryLine): number {
     quantity: line.displayQuantity,
     unit_cost: line.purchaseDisplayUnitCostBase,
     line_total: line.purchaseBaseAmountMinor,
-    old_cost: product.costPrice,
+    old_cost: line.oldCost,
     new_cost: line.newCost,
     display_unit_snapshot: unit.displayUnit,
     base_unit_snapshot: unit.baseUnit,
@@ -140,32 +140,16 @@ function stockLine(db: Db, receipt: Receipt, line: DeliveryLine): void {
     purchaseUnitCost: line.purchaseDisplayUnitCostBase,
     unit: { ...line.unit, displayQuantity: line.displayQuantity },
   })
-  recordCostChange(db, {
-    product_id: product.id,
-    old_cost: product.costPrice,
-    new_cost: cost,
-    supplier_id: supplier?.id,
-    stock_receipt_id: receipt.id,
-    changed_by: userId,
-    created_at: sqlTime(),
-  })
-}
-
-interface CostChange {
-  readonly product_id: number
-  readonly old_cost: number
-  readonly new_cost: number
-  readonly supplier_id: number | null | undefined
-  readonly stock_receipt_id: number
-  readonly changed_by: number
-  readonly created_at: string
-}
-
-/** What a delivery changes a product's cost to, once for all its lines of the product. */
-export function recordCostChange(db: Db, change: CostChange): void {
-  const { product_id: productId, old_cost: oldCost, new_cost: newCost, stock_receipt_id: receiptId } = change
-  const same = 'SELECT 1 FROM cost_history WHERE product_id = ? AND new_cost = ? AND stock_receipt_id = ?'
-  if (oldCost !== newCost && !get(db, same, productId, newCost, receiptId)) insert(db, 'cost_history', { ...change })
+  if (cost !== line.oldCost)
+    insert(db, 'cost_history', {
+      product_id: product.id,
+      old_cost: line.oldCost,
+      new_cost: cost,
+      supplier_id: supplier?.id,
+      stock_receipt_id: receipt.id,
+      changed_by: userId,
+      created_at: sqlTime(),
+    })
 }
 
 /** Goods that were bought for a tender are promised to it, now that they are in stock. */

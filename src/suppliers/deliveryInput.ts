@@ -73,7 +73,8 @@ export interface DeliveryLine extends ValuedPurchaseLine {
   readonly product: DeliveredProduct
   readonly unit: ProductUnitChoice
   readonly requirementId: number | undefined
-  /** The product's cost after the delivery, the same on each of its lines. */
+  /** The product's cost before the line, and after the delivery: its first line changes it, the others don't. */
+  readonly oldCost: number
   readonly newCost: number
 }
 
@@ -167,8 +168,10 @@ export function readDelivery(request: Request, input: Untrusted<StockReceiptRequ
   const linesOf = Map.groupBy(valuation.lines, (_, index) => items[index]?.product.id)
   const lines = items.map(({ product, unit, requirementId }, index) => {
     const line = valuation.lines[index] as ValuedPurchaseLine
-    const newCost = costAfterDelivery(product, linesOf.get(product.id) ?? [])
-    return { ...line, product, unit, requirementId, newCost }
+    const ofProduct = linesOf.get(product.id) ?? []
+    const newCost = costAfterDelivery(product, ofProduct)
+    const oldCost = line === ofProduct[0] ? product.costPrice : newCost
+    return { ...line, product, unit, requirementId, oldCost, newCost }
   })
 
   const total = valuation.supplierTotalBaseMinor

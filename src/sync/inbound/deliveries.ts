@@ -3,7 +3,6 @@ import { asNumber, asText, isAbsent } from '../../gateway/input.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { freeNumber } from '../../journal/numbers.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
-import { recordCostChange } from '../../suppliers/deliveries.ts'
 import { refreshSupplierSettlement } from '../../suppliers/payables.ts'
 import {
   actorLocal,
@@ -128,13 +127,14 @@ function insertLine(db: Db, id: number, receiptId: number, event: SyncEventEnvel
     display_quantity: quantity,
     base_quantity: asNumber(payload.base_quantity ?? payload.quantity_delta),
   })
-  recordCostChange(db, {
-    ...costs,
-    supplier_id: parties.supplierId,
-    stock_receipt_id: receiptId,
-    changed_by: parties.userId,
-    created_at: eventTime(event),
-  })
+  if (costs.old_cost !== costs.new_cost)
+    insert(db, 'cost_history', {
+      ...costs,
+      supplier_id: parties.supplierId,
+      stock_receipt_id: receiptId,
+      changed_by: parties.userId,
+      created_at: eventTime(event),
+    })
 }
 
 /** A debt is a delivery on credit, under a second global id. */
