@@ -498,6 +498,16 @@ test('what moves under a resting mouse or finger gets no press before it can hav
   }
   await tap()
   assert.equal(await other.title(), 'ABCDEFGHIJK', 'a hasty one doesn’t')
+  await other.evaluate(() => {
+    document.body.style.height = '3000px'
+  })
+  const swipe = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...ys: number[]) =>
+    engine.send('Input.dispatchTouchEvent', { type, touchPoints: ys.map((way) => ({ x: x + 50, y: y + way })) })
+  await swipe('touchStart', 0)
+  for (const way of [-50, -100, -50, 0]) await swipe('touchMove', way)
+  await swipe('touchEnd')
+  await tap()
+  assert.equal(await other.title(), 'ABCDEFGHIJKL', 'but where the finger has scrolled')
   await other.close()
 })
 

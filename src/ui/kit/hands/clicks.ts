@@ -116,6 +116,8 @@ function guardUnseen(): void {
   })
   hear('keydown', leave)
   hear('wheel', leave)
+  // A finger that scrolls.
+  hear('pointercancel', leave)
 
   let isEarly = false
   let pressed: Element | undefined
