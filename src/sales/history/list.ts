@@ -13,9 +13,10 @@ interface SaleHistoryRow extends SaleHead {
   readonly lineCount: number
 }
 
-/** Few sales have a phone number. To ask all of them for one would take longer than all the rest. */
-const found = `(s.sale_number LIKE ?1 OR s.payment_method LIKE ?1
-  OR holds_typed(?2, s.payment_method_label, s.credit_customer_name)
+/** Few sales have a customer. To ask all of them for one would take longer than all the rest. */
+const found = `(s.sale_number LIKE ?1 OR s.payment_method LIKE ?1 OR s.payment_method_label LIKE ?1
+  OR s.payment_method_label IN (SELECT label FROM payment_methods WHERE holds_typed(?2, label))
+  OR (s.credit_customer_name IS NOT NULL AND holds_typed(?2, s.credit_customer_name))
   OR s.credit_customer_phone LIKE ?1
   OR (s.credit_customer_phone IS NOT NULL AND is_number_sought(?2, s.credit_customer_phone))
   OR s.salesperson_id IN (SELECT id FROM users WHERE holds_typed(?2, full_name))

@@ -40,7 +40,8 @@ export function ordersPage(
   const filter = search ? [`%${sought}%`, sought] : []
   const matching = search
     ? `${orderTables} WHERE ${scope.rows}
-        AND (o.order_number LIKE ?1 OR s.sale_number LIKE ?1 OR holds_typed(?2, o.note, u.full_name))`
+        AND (o.order_number LIKE ?1 OR s.sale_number LIKE ?1 OR (o.note IS NOT NULL AND holds_typed(?2, o.note))
+          OR o.created_by IN (SELECT id FROM users WHERE holds_typed(?2, full_name)))`
     : `service_orders o WHERE ${scope.rows}`
   const rows = all<ServiceOrderSummary>(
     db,
