@@ -24,6 +24,7 @@ const userName = "COALESCE((SELECT full_name FROM users WHERE id = a.user_id), '
 const people = "(SELECT full_name AS name FROM users UNION ALL SELECT 'System')"
 /** Each on a line of its own: the words that are sought must stand in one of them. */
 const details = `REPLACE(a.details, ',"', CHAR(10))`
+/** Few entries have accents, and then more bytes than letters. Of the others, those without the text need no closer look. */
 const mayBeFound = '(a.details LIKE ?4 OR OCTET_LENGTH(a.details) > LENGTH(a.details))'
 /** An action without a label is titled by its code, with blanks. "_" stands for any letter, so it finds those too. */
 const found = `(a.action IN (SELECT value FROM json_each(?2)) OR REPLACE(a.action, '_', ' ') LIKE ?1

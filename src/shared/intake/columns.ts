@@ -5,7 +5,7 @@ import type { TenderImportRow } from './rows.ts'
 /** None for a field that has no column. */
 export type Columns = ReadonlyMap<HeadingKey, number>
 
-export interface SourceList {
+interface SourceList {
   /** Of every column. */
   readonly names: readonly string[]
   /** The columns that are sure where prices are wanted in this currency. */

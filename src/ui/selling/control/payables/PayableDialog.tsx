@@ -133,7 +133,7 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
                 invoiced &&
                 !isForeign &&
                 l(
-                  `Counts at the invoice's rate. If you pay at another one, choose ${invoiceCode} and enter it.`,
+                  `Counts at the invoice’s rate. If you pay at another one, choose ${invoiceCode} and enter it.`,
                   `Abarirwa ku ivunjisha rya fagitire. Niba wishyura ku rindi, hitamo ${invoiceCode} maze uryandike.`,
                 )
               }
