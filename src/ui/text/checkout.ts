@@ -50,6 +50,10 @@ export const checkout = {
     'Ubwishyu bugomba kungana n’igiteranyo keretse ideni ry’umukiriya rifunguye ku asigaye.',
   ],
   paymentExceedsTotal: ['Payments cannot exceed the sale total.', 'Amafaranga yishyuwe ntashobora kurenga igiteranyo.'],
+  otherIsPaid: [
+    'This counts as paid. What is paid later needs “Amadeni / Debts”: an owner switches it on in Settings → Shifts & cash control.',
+    'Ibi bibarwa nk’ibyishyuwe. Ibizishyurwa nyuma bisaba “Amadeni”: nyir’ubucuruzi abifungura mu Igenamiterere → Shifts no kugenzura cash.',
+  ],
   salePaymentBreakdown: ['Payment breakdown', 'Uko ubwishyu bwagabanijwe'],
   baseEquivalent: ['Base equivalent', 'Agaciro mu ifaranga ry’ibanze'],
   historicalFx: ['Historical FX', 'Ivunjisha ryakoreshejwe'],

@@ -10,8 +10,8 @@ export const finance = {
   expensesByCategory: ['Expenses by category', 'Dépenses kuri buri cyiciro'],
   noExpenses: ['No expenses recorded for this period', 'Nta dépenses zanditswe muri iki gihe'],
   expenseHelp: [
-    'Capture business operating expenses so ORVANTA can calculate profit after expenses. Goods for the stock don’t belong here: enter them under Inventory → Receive stock, or they count twice.',
-    'Andika dépenses z’ubucuruzi kugira ngo ORVANTA ibare inyungu nyuma yazo. Ibicuruzwa bijya muri stock ntibyandikwa hano: byandike mu Bubiko → Akira stock, bitabaye ibyo bibarwa kabiri.',
+    'Capture business operating expenses so ORVANTA can calculate profit after expenses. Not here, or they count twice: goods for the stock (Inventory → Receive stock), payments to their suppliers, and VAT on your sales.',
+    'Andika dépenses z’ubucuruzi kugira ngo ORVANTA ibare inyungu nyuma yazo. Ibi ntibyandikwa hano, bitabaye ibyo bibarwa kabiri: ibicuruzwa bijya muri stock (Ububiko → Akira stock), ayishyurwa suppliers babyo, na TVA y’ibyo wagurishije.',
   ],
   selectCategory: ['Select category…', 'Hitamo icyiciro…'],
   expenseRecorded: ['Expense recorded', 'Dépense yanditswe'],
@@ -50,6 +50,10 @@ export const finance = {
   payFromTillHelp: [
     'For a cash expense, choose the open cashier till that paid it. ORVANTA records a matching Cash Out.',
     'Kuri dépense yishyuwe cash, hitamo till ifunguye yayishyuye. ORVANTA izandika Cash yasohotse ihwanye na yo.',
+  ],
+  untickIfRecorded: [
+    'Untick this if the cashier has recorded a Cash Out, or an advance paid.',
+    'Bivaneho niba cashier yaranditse Cash yasohotse, cyangwa hishyuye amafaranga yo guhaha.',
   ],
   noOpenTill: ['No open cashier till', 'Nta till ifunguye'],
   paidFromTill: ['Paid from till', 'Yishyuwe muri till'],

@@ -3,6 +3,7 @@ import type { PaymentMethodCode } from '../../../business/paymentMethods.ts'
 import type { Option } from '../widgets/fields.tsx'
 import { useLoad } from './requests.ts'
 import { useApi } from './session.tsx'
+import { useText } from './text.tsx'
 
 export interface PaymentMethodChoice {
   /** Empty until the methods have arrived. */
@@ -21,4 +22,12 @@ export function usePaymentMethod(): PaymentMethodChoice {
   const [wanted, onChange] = useState<PaymentMethodChoice['value']>('cash')
   const chosen = methods.find(({ code }) => code === wanted) ?? methods[0]
   return { value: chosen?.code ?? '', onChange, options: methods.map(({ code, label }) => [code, label]) }
+}
+
+/** The owner's name for the method that moves no till, for the texts that send somebody there. */
+export function useOtherMethod(): string {
+  const api = useApi()
+  const { t } = useText()
+  const { data: methods = [] } = useLoad(() => api.payments.list(true), [api], { silent: true })
+  return methods.find(({ code }) => code === 'other')?.label ?? t('other')
 }
