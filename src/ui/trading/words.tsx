@@ -35,6 +35,15 @@ export function BadgeAmong({ states, state, icon }: BadgeProps) {
   )
 }
 
+/** What a tender or an order is paid in cash moves no till by itself. */
+export function useCashHelp(): string {
+  const { t, l } = useText()
+  return l(
+    `If a till takes the money, its cashier records “${t('cashIn')}” there.`,
+    `Niba amafaranga yakiriwe na till, cashier wayo yandika “${t('cashIn')}” muri yo.`,
+  )
+}
+
 /** For a tender or quotation that stays on this desktop for its length. */
 export function NotSharedNotice() {
   const { l } = useText()

@@ -5,6 +5,7 @@ import { todayIsoDate } from '../../../kit/format/dates.ts'
 import { smallestAmount } from '../../../kit/format/numbers.ts'
 import { Checkbox, DateField, Field, NumberField, SelectField, toast, useApi, useFields } from '../../../kit/index.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
+import { useCashHelp } from '../../words.tsx'
 import { parseInvoiceAmountMinor } from '../amounts.ts'
 import { choices, Form, Task, useChosen } from '../parts.tsx'
 import type { OrderBilling } from '../records.ts'
@@ -86,6 +87,7 @@ export function InvoiceForm({ order, lines, refresh }: Progress & Pick<OrderBill
 export function PaymentForm({ order, invoices, refresh }: Progress & Pick<OrderBilling, 'invoices'>) {
   const api = useApi()
   const { l, say } = useOrderText()
+  const cashHelp = useCashHelp()
   const request = useRetainedRequest(api.customerOrders.collectInvoice)
   const { values, field, set } = useFields(() => ({
     amount: '',
@@ -173,6 +175,7 @@ export function PaymentForm({ order, invoices, refresh }: Progress & Pick<OrderB
               ['card', l('Card', 'Ikarita')],
               ['other', l('Other', 'Ubundi')],
             ]}
+            help={paymentMethod === 'cash' && cashHelp}
             {...field('paymentMethod')}
           />
           <Field

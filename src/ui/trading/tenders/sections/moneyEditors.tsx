@@ -10,6 +10,7 @@ import {
   useRequestId,
 } from '../../../kit/index.ts'
 import { precisionOf } from '../../precision.ts'
+import { useCashHelp } from '../../words.tsx'
 import { parseTenderAmountMinor } from '../amounts.ts'
 import { suggestCollection, suggestInvoice, unpaidInvoices, withId } from '../suggestions.ts'
 import { useSuggestedDraft } from '../useSuggestedDraft.ts'
@@ -70,6 +71,7 @@ export function CollectionEditor() {
   const { l, say } = useTenderText()
   const { tender, choices, offers, baseMoney, change } = useWorkspace()
   const { values, field, set, choose, sent } = useSuggestedDraft(tender, suggestCollection)
+  const cashHelp = useCashHelp()
   if (tender.invoices.length === 0 || !offers('collection')) return null
 
   const precision = precisionOf(choices, values.currencyCode)
@@ -124,6 +126,7 @@ export function CollectionEditor() {
             ['momo', say('Mobile money')],
             ['other', say('Other')],
           ]}
+          help={values.paymentMethod === 'cash' && cashHelp}
           {...field('paymentMethod')}
         />
         <Field label={say('Reference')} {...field('reference')} />
@@ -132,18 +135,20 @@ export function CollectionEditor() {
   )
 }
 
-const blankCorrection = { amount: '', reason: '', reference: '' }
+const blankCorrection = { kind: '' as '' | 'credit' | 'refund', amount: '', reason: '', reference: '' }
 
 export function CorrectionEditor() {
   const api = useApi()
   const { l, say } = useTenderText()
   const { tender, guided, offers, change } = useWorkspace()
-  const { values, field, set } = useFields({ ...blankCorrection, invoiceId: '', kind: 'credit' as 'credit' | 'refund' })
+  const { values, field, set } = useFields({ ...blankCorrection, invoiceId: '' })
   const requestId = useRequestId(values)
   if (tender.invoices.length === 0 || !offers('refund')) return null
 
-  const { kind, reason, reference } = values
+  const { reason, reference } = values
   const invoice = withId(tender.invoices, values.invoiceId)
+  // Money that was paid back is no second credit note: that would make more of it due.
+  const kind = values.kind || (invoice?.refund_due_base ? 'refund' : 'credit')
   const precision = (kind === 'credit' ? invoice?.currency_precision : invoice?.base_precision) ?? 0
   const record = async () => {
     if (!invoice) throw new Error('Choose an invoice')
@@ -176,7 +181,16 @@ export function CorrectionEditor() {
             ['credit', say('Credit in invoice currency')],
             ['refund', say('Actual refund in historical base currency')],
           ]}
+          help={
+            kind === 'credit' &&
+            tender.status === 'won' &&
+            Boolean(invoice?.paid_base) &&
+            say(
+              'If too much was entered as paid: credit the whole invoice, refund all that is paid, then create a new one.',
+            )
+          }
           {...field('kind')}
+          value={kind}
         />
       </div>
       <div className="fields three">
