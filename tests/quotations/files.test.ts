@@ -104,10 +104,12 @@ test('the page, the Word file and the workbook show the frozen figures', async (
   // Sent back by the customer, its lines are read.
   const workbook = upload('offer.xlsx', readFileSync(join(shop.folder, 'offer.xlsx')))
   const [table] = (await shop.asOwner('documentIntake', 'extract', workbook)).tables
-  const lines = parseExtractedTable(table).rows.map((row) => `${row.quantity} ${row.unit} ${row.description}`)
+  const lines = parseExtractedTable(table, 'USD').rows.map(
+    (row) => `${row.quantity} ${row.unit} ${row.description} ${row.unitPrice}`,
+  )
   assert.deepEqual(lines.slice(0, 2), [
-    '10 pcs Paper — Standard business',
-    '1 day <b>Fitting</b> [Service] — Standard business',
+    '10 pcs Paper — Standard business 3.846',
+    '1 day <b>Fitting</b> [Service] — Standard business 11.54',
   ])
   await refuses(asOwner('exportDocument', { quotationId: 99, format: 'csv' }), 'Unsupported quotation document format')
 })

@@ -16,14 +16,14 @@ const multiplies = says(
 )
 /** Any other, such as the "Qty left" and the "Minimum quantity", may be the firm's own. */
 const isAskedFor = says(
-  /^((total|order) )?(quantity|qty|quantite|qte|umubare|ingano)( \(.*)?$|\b(needed|required|requested|ordered|demande|requis|ukenewe)|^(remaining|reste)$/,
+  /^((total|order) )?(quantit(y|ies|es?)|qty|qte|umubare|ingano)( \(.*)?$|\b(needed|required|requested|ordered|demande|requis|ukenewe)|^(remaining|reste)$/,
 )
 const isTerm = says(/\b(delivery (days|time|period)|delai|warrant|garantie)/)
 /** What is still to come. "Kugurisha", to sell, is another word. */
 const isWanted = says(
   /\b(to (be )?(buy|bought|order|purchase|suppl)|approved|a (acheter|commander|fournir|livrer)|approuve|accorde|(kugura|kugurwa|[wy]emejwe)\b)/,
 )
-const isPlainQuantity = says(/^(quantity|qty|quantite|qte)$/)
+const isPlainQuantity = says(/^(quantit(y|ies|es?)|qty|qte)$/)
 const isCount = (cell: string) =>
   namesQuantity(cell) || ([multiplies, isAskedFor, isWanted].some((is) => is(cell)) && !isMoney(cell) && !isTerm(cell))
 
@@ -35,7 +35,7 @@ const isUnitCost = says(/^unit cost$/)
 const isPerUnit = says(/\b(unit|unitaire|per|p ?u|u ?p|kimwe)\b/)
 /** Of a line, or its VAT. */
 const isSum = says(
-  /total|extended|amount|montant|value|valeur|[cy]ose\b|igiteranyo|\b(p ?t|t ?p)\b|^(vat|tva|tax)[^a-z]*$/,
+  /total|extended|amount|montant|value|valeur|[cy]ose\b|igiteranyo|\b(p ?t|t ?p)\b|^(net|gross)$|^(vat|tva|tax)[^a-z]*$/,
 )
 const isCode = says(/\b(code|barcode|ref|reference|no|number|nombre)\b/)
 const isNoPrice = (cell: string) =>
@@ -73,8 +73,9 @@ export function priceColumns(headings: readonly string[], data: Rows, currency: 
   })
   type Column = (typeof columns)[number]
   const counts = columns.filter(({ cell }) => isCount(cell))
-  // What stands before the goods tells them apart.
-  const behind = columns.slice(columns.findIndex(({ key }) => key === 'description') + 1)
+  // What stands before the goods tells them apart. Where their heading isn't known, they are the first texts.
+  const named = columns.findIndex(({ key }) => key === 'description')
+  const behind = columns.slice((named < 0 ? columns.findIndex(({ isFilled }) => !isFilled) : named) + 1)
   const figures = behind.filter((column) => column.isFilled && !counts.includes(column))
 
   /** Where every line has a quantity times a figure before it, perhaps with VAT: these lines, for each such pair. */
