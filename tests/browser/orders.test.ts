@@ -212,7 +212,7 @@ test('the owner bills what was delivered, takes one back, credits and refunds it
   assert.match(shop.platform.printed.at(-1) ?? '', /Customer PO statement.*RWF 29500.*RWF 23600.*BK-2.*BK-1/s)
   await fill(await task('Cancel an unstarted PO'), { 'Cancellation reason': 'Changed their mind' })
   await press('Cancel this PO')
-  await sees('This PO has operational delivery, invoice or posted sale records')
+  await sees('Part of this PO has been delivered, invoiced or sold')
   await sound()
 })
 

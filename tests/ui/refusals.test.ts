@@ -51,7 +51,11 @@ test('each refusal that the page knows by its wording is still worded so', () =>
   const full = () => new DatabaseSync(':memory:').exec('PRAGMA max_page_count = 1; CREATE TABLE more (id)')
   const half = () => quantityForUnit(0.5, 'bottle', 'Whisky recipe quantity')
   const built = [() => safeUsername(''), () => refuse('is too large'), half, full].map(refusalOf)
-  const written = [...backEnd, ...built].join('\n').replace(/^\s*(\/?\*|\/\/).*/gm, '')
+  // Node's own, of a line that is down.
+  const nodes = ['getaddrinfo E', 'connect E', 'read E', 'write E', 'Client network socket disconnected']
+  const written = [...backEnd, ...built, ...nodes.map((words) => `'${words}`)]
+    .join('\n')
+    .replace(/^\s*(\/?\*|\/\/).*/gm, '')
 
   for (const words of advice.flatMap(([known]) => wordings(known))) assert.ok(words.test(written), String(words))
   for (const [screen, known] of Object.entries(knownOnScreens))

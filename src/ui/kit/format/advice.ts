@@ -169,7 +169,7 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
-    /^Open a cashier shift before/,
+    /^Open (a cashier shift|your own till) before/,
     [
       'Open a cashier shift first: go to Control → Cashier shifts.',
       'Banza ufungure shift: jya ku Igenzura, ahanditse “Shifts z’abagurisha”.',
@@ -184,8 +184,53 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
-    /^(.+): insufficient stock for this sale$/,
-    ['', '{detail}: ibiri mu bubiko ntibihagije kuri iri gurisha. Gabanya ingano.'],
+    /^(.+): only (.+?)(?: is)? available after (?:other )?tender commitments$/,
+    [
+      '{detail}: only {detail} available, besides what tenders have reserved. If more than both is here, ask whoever keeps the stock to enter it.',
+      '{detail}: mu bitabo hasigaye {detail} gusa, utabariyemo ibyagenewe amasoko. Niba hari ibirenze byombi, saba ushinzwe ububiko kubyandika.',
+    ],
+  ],
+  [
+    /^(.+): insufficient stock for this /,
+    [
+      '{detail}: the books have too little. If it is here, ask whoever keeps the stock to enter it.',
+      '{detail}: ibyanditse mu bubiko ntibihagije. Niba gihari, saba ushinzwe ububiko kucyandika.',
+    ],
+  ],
+  [
+    /^(.+): only (.+) available; (.+) required to prepare /,
+    [
+      '{detail}: the books have only {detail}, and this takes {detail}. If more is here, ask whoever keeps the stock to enter it.',
+      '{detail}: mu bitabo hasigaye {detail} gusa, kandi hakenewe {detail}. Niba hari ibirenze, saba ushinzwe ububiko kubyandika.',
+    ],
+  ],
+  [
+    /^(.+): only (.+) prepared .+ available/,
+    [
+      '{detail}: only {detail} left of what was recorded. If the kitchen has made more today, enter it under Control → Prepared menu closing.',
+      '{detail}: hasigaye {detail} gusa ku byanditswe. Niba igikoni cyateguye ibindi uyu munsi, byandike muri Igenzura → Ibisigaye ku menu yateguwe.',
+    ],
+  ],
+  [
+    /^(.+): not enough prepared quantity/,
+    [
+      '{detail}: too little was recorded as made, or an ingredient has run out in the books. If the kitchen has made more today, enter it under Control → Prepared menu closing.',
+      '{detail}: ibyanditswe ko byateguwe ntibihagije, cyangwa hari ikikigize cyashize mu bitabo. Niba igikoni cyateguye ibindi uyu munsi, byandike muri Igenzura → Ibisigaye ku menu yateguwe.',
+    ],
+  ],
+  [
+    /^Customer credit is disabled by the Owner/,
+    [
+      'Debts are switched off. The owner switches on “Amadeni / Debts” in Settings → Shifts & cash control. Any other choice would count as paid.',
+      'Amadeni arafunze. Nyir’ubucuruzi afungura “Amadeni” mu Igenamiterere → Shifts no kugenzura cash. Ubundi buryo bwose bwabyandika nk’ibyishyuwe.',
+    ],
+  ],
+  [
+    /^Insufficient cash or no open till/,
+    [
+      'Your till isn’t open, or by its records holds less than this. See Control → Cashier shifts: if money was put in, first record it there as “Cash in”.',
+      'Till yawe ntifunguye, cyangwa ukurikije ibyanditswe irimo make kuri aya. Reba mu Igenzura → Shifts z’abagurisha: niba hari amafaranga yashyizwemo, banza uyandike aho nka “Cash yinjiye”.',
+    ],
   ],
   [
     /^(.+): price override is not allowed for salespeople$/,
@@ -209,7 +254,17 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   ],
   [
     /^Username may contain letters/,
-    ['', 'Izina ryo kwinjira rigizwe n’inyuguti, imibare na . _ @ + - gusa, nta mwanya urimo.'],
+    [
+      'A username has no spaces, only letters, numbers and . _ @ + -',
+      'Izina ryo kwinjira rigizwe n’inyuguti, imibare na . _ @ + - gusa, nta mwanya urimo.',
+    ],
+  ],
+  [
+    /^Connect this business before changing shared/,
+    [
+      'This computer isn’t connected to the Cloud. If it never was, empty “Owner email” and press “Reset password” again. Otherwise connect it first.',
+      'Iyi mudasobwa ntihujwe na Cloud. Niba itarigeze ihuzwa, siba ibiri muri “Imeyili ya nyir’ubucuruzi”, wongere ukande “Hindura ijambo ry’ibanga”. Bitabaye ibyo, banza uyihuze.',
+    ],
   ],
   [
     // An imported list names no products.
@@ -259,7 +314,84 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ['', 'Iryo tsinda ry’umusoro risanzweho. Niba ushaka kurihindura, rihitemo ku rutonde rw’amatsinda.'],
   ],
   [/^That username already exists$/, ['', 'Iryo zina ryo kwinjira risanzweho. Hitamo irindi.']],
-  [/^Sale not found$/, ['', 'Iryo gurisha ntiryabonetse. Reba nimero yaryo.']],
+  [
+    /^Sale not found$/,
+    [
+      'Sale not found. Type its whole number. Without the receipt, an owner finds it under Sales.',
+      'Iryo gurisha ntiryabonetse. Andika nimero yaryo yose. Niba nta nyemezabuguzi ihari, nyir’ubucuruzi ayisanga mu Byagurishijwe.',
+    ],
+  ],
+  [
+    /^Counted stock is already equal/,
+    [
+      'The count agrees with the books: there is nothing to correct.',
+      'Ibyabaruwe bihuye n’ibyanditse: nta cyo gukosora gihari.',
+    ],
+  ],
+  [
+    /^Complete all tender deliveries before closing$/,
+    [
+      'Not everything is delivered. If the buyer takes no more, press “Release reservations”, then set the quantity to what was delivered under “Other actions”, “Requirements”, “Edit”. If that is nothing, leave the tender open. If nothing at all was delivered, press “Cancel tender”.',
+      'Ntabwo byose byatanzwe. Niba umuguzi atagishaka ibisigaye, kanda “Rekura stock yabikiwe isoko”, hanyuma ushyire ingano ku yatanzwe muri “Ibindi bikorwa”, “Ibikenewe”, “Hindura”. Niba kuri uwo murongo nta cyatanzwe, isoko rireke rifunguye. Niba ku isoko ryose nta na kimwe cyatanzwe, kanda “Hagarika isoko”.',
+    ],
+  ],
+  [
+    /^Collect or settle the outstanding tender balance before closing$/,
+    [
+      'Something is still to be paid or refunded. Credit what was invoiced but not delivered. If the buyer kept back tax, record that as a payment by “Other” instead.',
+      'Haracyari amafaranga agomba kwishyurwa cyangwa gusubizwa. Ibyakorewe fagitire ariko bitatanzwe, bikorere inyandiko igabanya umwenda. Niba umuguzi yafatiriye umusoro, wo wandike nk’ubwishyu bwa “Ubundi”.',
+    ],
+  ],
+  [
+    /^(Warehouse proof replay has different content|Acceptance proof line is already assigned|Acceptance replay has different content)/,
+    [
+      'This line of the document is recorded already. For other goods, enter another “Document line number”: 2, 3 and so on.',
+      'Uyu murongo w’inyandiko wamaze kwandikwa. Ku bindi bicuruzwa, andika undi “Umurongo ku nyandiko”: 2, 3, gutyo gutyo.',
+    ],
+  ],
+  [
+    /^Insufficient free warehouse stock after Tender reservations$/,
+    [
+      'The books hold too little of this, or a tender has reserved it. First record what you have just bought under Control → Supplier deliveries. The other route is only for goods that never came to you.',
+      'Ibyanditswe muri stock ntibihagije, cyangwa byabikiwe isoko. Banza wandike ibyo umaze kugura mu Igenzura → Ibyazanywe na suppliers. Ubundi buryo ni ubw’ibicuruzwa bitigeze bigera iwawe gusa.',
+    ],
+  ],
+  [
+    /^(This PO has operational delivery, invoice or posted sale records|Invoiced quantities are frozen)/,
+    [
+      'Part of this PO has been delivered, invoiced or sold. Just leave the rest that the customer no longer wants: it isn’t invoiced. Take back or credit only what came back, was sold but not taken, or was invoiced wrongly.',
+      'Hari ibyamaze gutangwa, gukorerwa fagitire cyangwa kugurishwa kuri iyi komande. Ibisigaye umukiriya atagishaka bireke uko biri: ntibikorerwa fagitire. Ibyasubijwe cyangwa ikosora rya fagitire byandikwa gusa ku byagarutse, ibyagurishijwe ntibitwarwe, cyangwa fagitire irimo ikosa.',
+    ],
+  ],
+  [
+    /^This backup belongs to a different Quillmart/,
+    [
+      'This backup can’t be restored here. If it is of another business on this computer, restore it there. If it comes from a lost computer or an earlier Windows, and was never connected to the Cloud, take a photo of these steps: close Orvanta, rename the folder %APPDATA%\\Quillmart, and make a new one of that name. Show file name extensions, copy the backup there as quillmart.db, and start Orvanta. What was entered here stays in the renamed folder.',
+      'Iyi backup ntishobora kugarurwa hano. Niba ari iy’ubundi bucuruzi bwo kuri iyi mudasobwa, yigarurire muri bwo. Niba yavuye ku mudasobwa yabuze cyangwa kuri Windows ya mbere, kandi itarigeze ihuzwa na Cloud, fotora izi ntambwe: funga Orvanta, uhindure izina rya folder %APPDATA%\\Quillmart, ukore indi ifite iryo zina. Garagaza “File name extensions”, ukopororeremo iyi backup, uyite quillmart.db, ufungure Orvanta. Ibyanditswe hano biguma muri folder wahinduriye izina.',
+    ],
+  ],
+  [
+    /^Encrypted backup is too large for email/,
+    [
+      'The business has grown too large for mailed backups. Where it is connected to the Cloud, use Business Continuity. Otherwise press “Create backup” each week, and copy the newest file of “Quillmart Backups”, among your documents, to a USB stick.',
+      'Amakuru y’ubucuruzi yabaye menshi, backup ntikoherezwa kuri email. Niba ubucuruzi buhujwe na Cloud, koresha Business Continuity. Bitabaye ibyo, buri cyumweru kanda “Kora backup”, ukoporore dosiye iheruka yo muri “Quillmart Backups”, mu nyandiko zawe (Documents), uyishyire kuri USB.',
+    ],
+  ],
+  [
+    /^Another program is using the business database/,
+    [
+      'Another window of Orvanta is open, or another program uses its data. Close it and try again.',
+      'Hari irindi dirishya rya Orvanta rifunguye, cyangwa indi porogaramu ikoresha amakuru yayo. Rifunge wongere ugerageze.',
+    ],
+  ],
+  [
+    // Node's own words for a line that is down.
+    /^(getaddrinfo E|connect E|read E|write E|SMTP connection |Client network socket disconnected)/,
+    [
+      'The server couldn’t be reached. Check the internet and try again.',
+      'Seriveri ntiyabonetse. Reba internet wongere ugerageze.',
+    ],
+  ],
 ]
 
 export function adviceFor(message: string): Bilingual | undefined {
