@@ -221,7 +221,7 @@ test('a dispatch whose answer is lost leaves once; what is lost stays out and wh
   await field('Incident reference').fill('INC-1')
   await button('Record loss').click()
   await sees('1 lost · INC-1 · Rain')
-  await main.getByLabel('Actually received and inspected usable').check()
+  await main.getByLabel('All that isn’t recorded as lost is back and inspected usable').check()
   await button('Record usable return').click()
   await taskIs('Record delivery')
   assert.equal(stock(), 59)

@@ -27,13 +27,13 @@ const blank = {
   deadline: '',
   documents: '',
   fxRate: '',
+  customerId: '',
 }
 
-/** The page holds it: customer, currency and tax stay for the next tender. The last two are the usual while empty. */
+/** The page holds it: currency and tax stay for the next tender, and are the usual ones while empty. */
 export function useNewTenderForm() {
   const form = useFields({
     ...blank,
-    customerId: '',
     currencyCode: '',
     rateSource: 'MANUAL' as ExchangeRateSource,
     taxProfileId: '',
@@ -78,7 +78,8 @@ export function CreateTenderDialog({ form: { values, field, set }, choices, onCr
           .map((name) => name.trim())
           .filter(Boolean),
       })
-      set(blank)
+      // Only this buyer may be exempt: the next one's bid would go out without its VAT.
+      set({ ...blank, ...(profile?.rateBps === 0 && { taxProfileId: '' }) })
       onCreated(tender)
     })
 

@@ -38,3 +38,14 @@ export function outstandingOf({ invoices }: TenderDetail): number {
 }
 
 export const standingInvoices = ({ invoices }: TenderDetail) => invoices.filter(({ status }) => status !== 'cancelled')
+
+/** Whether the buyer has more than was billed. Bills in another currency are taken to cover it: their rate was another. */
+export function lacksInvoice(tender: TenderDetail): boolean {
+  const delivered = sumOf(tender.deliveryLines, ({ tender_line_id: lineId, delivery_status: status, quantity }) => {
+    const line = tender.lines.find(({ id }) => id === lineId)
+    return line && status !== 'rejected' ? Math.floor((line.quotedGrossMinor * quantity) / line.quantity) : 0
+  })
+  const billed = standingInvoices(tender).filter((invoice) => invoice.net_gross_minor > 0)
+  const isKnown = billed.every((invoice) => invoice.currency_code === tender.currencyCode)
+  return isKnown && sumOf(billed, (invoice) => invoice.gross_minor) < delivered
+}

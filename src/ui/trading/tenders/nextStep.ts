@@ -46,8 +46,8 @@ const steps = {
   submission: {
     task: 'submission',
     sentence: [
-      'Review the offer, then record submission after sending it to the customer.',
-      'Suzuma devis, maze wandike ko yatanzwe nyuma yo kuyohereza ku mukiriya.',
+      'Review the offer, mark it as submitted, then export it for the customer: a draft says “Draft”.',
+      'Suzuma devis, wandike ko yatanzwe, maze uyisohorere umukiriya: mbere yaho yandikwaho “Draft”.',
     ],
     label: ['Review & submit', 'Suzuma devis n’itangwa ryayo'],
     without: ['canSubmit', ['Review offer', 'Suzuma devis n’itangwa ryayo']],
@@ -55,8 +55,8 @@ const steps = {
   result: {
     task: 'result',
     sentence: [
-      'Record the evaluation or award result when it is known.',
-      'Andika ibyavuye mu isuzuma cyangwa isoko ryatsindiwe bimaze kumenyekana.',
+      'Record the evaluation or award result when it is known. Once won, the till can’t sell its goods until you release them under “Summary / result”.',
+      'Andika ibyavuye mu isuzuma cyangwa isoko ryatsindiwe bimaze kumenyekana. Iyo ryatsindiwe, ibicuruzwa byaryo ntibigurishwa kuri till kugeza ubirekuye muri “Incamake / ibyavuye mu isoko”.',
     ],
     label: ['Record result', 'Andika ibyavuye mu isuzuma'],
     without: ['canEditContract', ['View result', 'Reba ibyavuye mu isuzuma']],
@@ -82,8 +82,8 @@ const steps = {
   sourcing: {
     task: 'sourcing',
     sentence: [
-      'Review stock and supplier sourcing for the remaining requirements.',
-      'Reba stock n’ibigomba kugurwa ku bisigaye.',
+      'Buy what is missing, and enter it for this tender under Control → Supplier deliveries. Deliver what is in stock under “Other actions” → “Deliveries & returns”.',
+      'Gura ibibura, ubyandikire iri soko mu Igenzura → Ibyazanywe na suppliers. Ibiri muri stock bitangire muri “Ibindi bikorwa” → “Itangwa n’ibyasubijwe”.',
     ],
     label: ['Review sourcing', 'Reba ibikenewe'],
     without: ['canSource', ['View sourcing', 'Reba ibikenewe']],

@@ -18,7 +18,7 @@ const tenderTextsRw = {
   'Quoted unit price (': 'Igiciro cya buri kimwe (',
   'What we already have': 'Ibyo dusanganywe',
   'What we need to buy': 'Ibyo tugomba kugura',
-  'Expected purchase cost (': 'Ikiguzi cyo kugura giteganyijwe (',
+  'Expected purchase cost in all (': 'Ikiguzi cyose cyo kugura giteganyijwe (',
   'Expected service cost (': 'Ikiguzi cya serivisi giteganyijwe (',
   'Expected logistics (': 'Ikiguzi cyo gutwara giteganyijwe (',
   'Other expected cost (': 'Ibindi biciro biteganyijwe (',
@@ -78,6 +78,8 @@ const tenderTextsRw = {
   'Credit note / bank refund reference': 'Nimero y’inyandiko igabanya umwenda / ya banki',
   'Issued invoice values stay frozen. A refund records money already returned to the customer.':
     'Agaciro ka fagitire yatanzwe ntigahinduka. Gusubiza byandika amafaranga yamaze gusubizwa umukiriya.',
+  'If too much was entered as paid: credit the whole invoice, refund all that is paid, then create a new one.':
+    'Niba handitswe ubwishyu burenze: gabanya fagitire yose, usubize ayanditswe ko yishyuwe yose, hanyuma ukore indi.',
   'Record correction': 'Bika ikosora',
   'Create invoice': 'Kora fagitire',
   'Gross amount': 'Igiteranyo',

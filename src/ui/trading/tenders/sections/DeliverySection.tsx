@@ -95,7 +95,10 @@ function Outcomes({ delivery: { id, status, delivery_number } }: { readonly deli
       {!guided && status !== 'accepted' && (
         <div className="row wrap">
           <Checkbox
-            label={l('Actually received and inspected usable', 'Byakiriwe kandi byasuzumwe ko ari bizima')}
+            label={l(
+              'All that isn’t recorded as lost is back and inspected usable',
+              'Byose, uretse ibyanditswe ko byangiritse, byagarutse kandi byasuzumwe ko ari bizima',
+            )}
             disabled={busy}
             value={inspected}
             onChange={setInspected}

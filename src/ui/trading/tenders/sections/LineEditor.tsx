@@ -155,7 +155,7 @@ function SupplyPlan({ form: { values, field } }: Props) {
   const costs = [
     isService
       ? (['expectedServiceCost', 'Expected service cost ('] as const)
-      : (['expectedPurchaseCost', 'Expected purchase cost ('] as const),
+      : (['expectedPurchaseCost', 'Expected purchase cost in all ('] as const),
     ['expectedLogisticsCost', 'Expected logistics ('],
     ['expectedOtherCost', 'Other expected cost ('],
   ] as const

@@ -7,7 +7,7 @@ import { isWithBuyer, type TenderStatus, tenderStatusTransitions } from '../../.
 import { askText, type Column, Field, MetricCard, PagedTable, Panel, TwoLines, useApi } from '../../../kit/index.ts'
 import type { Bilingual } from '../../../text/texts.ts'
 import { useFinalQuestion } from '../../useFinalQuestion.ts'
-import { formatBpsPercent, outstandingOf } from '../amounts.ts'
+import { formatBpsPercent, lacksInvoice, outstandingOf } from '../amounts.ts'
 import { StateBadge, tenderFulfilmentLabels, tenderStatusLabel, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
 import { Command, Editor, ExportButton } from './parts.tsx'
@@ -61,6 +61,7 @@ function Figures() {
   const { tender, baseMoney } = useWorkspace()
   const { lines, financials } = tender
   const ready = lines.filter(({ readiness }) => readiness === 'ready_for_delivery' || readiness === 'fulfilled')
+  const lacksCost = lines.some((line) => line.expectedPurchaseQty > 0 && !line.expectedPurchaseCostBase)
   return (
     <div className="metrics">
       <MetricCard
@@ -82,7 +83,14 @@ function Figures() {
         <MetricCard
           label={l('Expected margin', 'Inyungu iteganyijwe')}
           value={baseMoney(financials.expectedMarginBase)}
-          caption={formatBpsPercent(financials.expectedMarginBps)}
+          caption={
+            lacksCost
+              ? l(
+                  'Too high: the expected cost of goods to buy is missing',
+                  'Irenze iy’ukuri: ikiguzi giteganyijwe cy’ibigomba kugurwa kirabura',
+                )
+              : formatBpsPercent(financials.expectedMarginBps)
+          }
           tone={financials.expectedMarginBase < 0 ? 'danger' : undefined}
         />
       )}
@@ -119,7 +127,13 @@ function Actions() {
   const { id: tenderId, revision: expectedRevision } = tender
   const askFinal = useFinalQuestion()
   const moveTo = async (status: TenderStatus, { label, givesUp }: Move) => {
-    if (givesUp && !(await askFinal(l(...label), dotted(tender.tenderNumber, tender.title)))) return
+    const name = dotted(tender.tenderNumber, tender.title)
+    const invoiceFirst = l(
+      'First invoice what was delivered: afterwards, it can’t be',
+      'Banza ukorere fagitire ibyatanzwe: nyuma yaho ntibishoboka',
+    )
+    const question = status === 'cancelled' && lacksInvoice(tender) ? `${name}. ${invoiceFirst}` : name
+    if (givesUp && !(await askFinal(l(...label), question))) return
     await change(l('Tender moved to ', 'Isoko ryimuriwe kuri ') + tenderStatusLabel(status, lang), () =>
       api.tenders.setStatus({ tenderId, status, expectedRevision }),
     )

@@ -101,7 +101,7 @@ function QuoteEditor() {
     <Editor
       title={say('Supplier option')}
       submitLabel={say('Record supplier option')}
-      onSubmit={() => change(say('Supplier option recorded'), record, () => sent('unitCost'))}
+      onSubmit={() => change(say('Supplier option recorded'), record, () => sent('unitCost', 'logistics'))}
     >
       <div className="fields three">
         <SelectField

@@ -58,12 +58,14 @@ function ProfileEditor() {
   const api = useApi()
   const { l } = useTenderText()
   const { run, reloadChoices } = useWorkspace()
-  const { values, field } = useFields(emptyTaxProfile)
+  const { values, field, set } = useFields(emptyTaxProfile)
   const save = async () => {
     const { name, rate, priceMode, isDefault } = values
     if (!rate) throw new Error(l('Enter the applicable tax rate.', 'Shyiramo igipimo cy’umusoro gikwiye.'))
     const profile = { name, priceMode, isDefault, ratePercent: Number(rate) }
     await api.tenders.saveTaxProfile({ ...profile, effectiveFrom: utcTodayIsoDate(), isActive: true })
+    // The next one is often for a single bid, and would become the tax of the whole shop.
+    set({ isDefault: false })
     await reloadChoices()
     toast.step(l('Tax profile saved', 'Uburyo bw’umusoro bwabitswe'))
   }
@@ -87,6 +89,12 @@ function ProfileEditor() {
       </div>
       <Checkbox
         label={l('Use as default for new tenders', 'Bikoreshe nk’ibanze ku masoko mashya')}
+        help={
+          values.isDefault &&
+          (values.priceMode === 'exclusive' && Number(values.rate) > 0
+            ? l('Customers at the till then pay it on top, too.', 'Abakiriya bo kuri till na bo bazawongera ku giciro.')
+            : l('Sales at the till then have it, too.', 'Ibigurishirizwa kuri till na byo bizawugira.'))
+        }
         {...field('isDefault')}
       />
     </Editor>

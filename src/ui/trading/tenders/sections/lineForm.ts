@@ -15,6 +15,7 @@ export const anotherLine = {
   productName: '',
   description: '',
   specification: '',
+  quotedUnitPrice: '0',
   zeroPriceReason: '',
 }
 
@@ -23,7 +24,6 @@ export const blankLine = {
   fulfilmentMode: 'from_stock' as TenderFulfilmentMode,
   quantity: '1',
   unit: 'pcs',
-  quotedUnitPrice: '0',
   amendmentReason: '',
   expectedStockQty: '',
   expectedPurchaseQty: '',
