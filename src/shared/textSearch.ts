@@ -40,12 +40,23 @@ function soughtBy(text: string): Sought {
 /** What somebody typed as it stands, and without accents. */
 const readTyped = (typed: string) => [soughtBy(small(typed)), soughtBy(folded(typed))] as const
 
+/**
+ * Whether a typed word that stands there is only a part of another one. A figure may follow letters, as in "x44" and "A14",
+ * but it is no part of a longer one: five litres are neither 1.5 nor 12x5.
+ */
+function isInside(text: string, at: number, word: string): boolean {
+  const before = text.slice(Math.max(0, at - 2), at)
+  if (!/^\d/.test(word)) return /[\p{L}\p{N}]$/u.test(before)
+  if (/\d[.,x×]?$/.test(before)) return true
+  return /\p{L}$/u.test(before) && /^\d[.,]?\d/.test(text.slice(at + word.length - 1))
+}
+
 /** The longest word chooses first: what it leaves still suits the shorter ones, while "s" could take the "shirt". */
 function holdsWords(text: string, words: readonly string[]): boolean {
   const taken = new Set<number>()
   return words.every((word) => {
     let at = text.indexOf(word)
-    while (at >= 0 && (taken.has(at) || /[\p{L}\p{N}]/u.test(text.charAt(at - 1)))) at = text.indexOf(word, at + 1)
+    while (at >= 0 && (taken.has(at) || isInside(text, at, word))) at = text.indexOf(word, at + 1)
     taken.add(at)
     return at >= 0
   })

@@ -6,9 +6,11 @@ const names = [
   ...['Jeans homme noir 30', 'Jeans homme noir 32', 'T-shirt blanc L', 'T-shirt blanc S', 'Robe de soirée'],
   ...['Pâte feuilletée', 'Pâté de foie', 'Œufs (30)', 'Izina ry’ubururu', 'Ampoule 12 W', 'Lampe 1 m, 220 V'],
   ...['Hill Street Bakery', 'Bakery on the Hill', 'Big Hill Bakery', 'Bon bonbon'],
+  ...["Isabune y'amazi 1L", 'Amazi Inyange 1L', 'Amazi Inyange 1.5L', 'Amazi Inyange 12x1L', 'Pampers Taille 3 x44'],
 ]
 const shelf = names.map((name, index) => ({ id: index, name, sku: `ORVA-${String(index).padStart(6, '0')}` }))
 shelf.push({ id: 99, name: 'Chemise noir', sku: '12-4' }, { id: 100, name: 'Robinet 12-4', sku: 'ORVA-99' })
+shelf.push({ id: 101, name: 'Nescafé', sku: 'ORVA-101' }, { id: 102, name: 'Café Maraba', sku: 'CAFE-1' })
 
 test('a few words of a name find it, with accents or without, and the likeliest comes first', () => {
   const cases: [typed: string, ...found: string[]][] = [
@@ -20,9 +22,14 @@ test('a few words of a name find it, with accents or without, and the likeliest 
     ['SOIRÉE', 'Robe de soirée'],
     ['pâté', 'Pâté de foie', 'Pâte feuilletée'],
     ['pâté f', 'Pâté de foie', 'Pâte feuilletée'],
+    ['cafe', 'Café Maraba', 'Nescafé'],
     ['oeufs', 'Œufs (30)'],
     ["y'ubururu", 'Izina ry’ubururu'],
-    ['hill bakery', 'Big Hill Bakery', 'Hill Street Bakery', 'Bakery on the Hill'],
+    ['hill bakery', 'Hill Street Bakery', 'Big Hill Bakery', 'Bakery on the Hill'],
+    ['amazi 1l', 'Amazi Inyange 1L', "Isabune y'amazi 1L"],
+    ['amazi 5l'],
+    ['pampers 44', 'Pampers Taille 3 x44'],
+    ['pampers 4'],
     // What has a figure in it is a code or a size, and means nothing in parts.
     ['A-12'],
     ['1/2'],

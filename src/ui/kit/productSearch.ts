@@ -1,5 +1,5 @@
 import { bareCode } from '../../shared/productCode.ts'
-import { searchIn } from '../../shared/textSearch.ts'
+import { folded, searchIn } from '../../shared/textSearch.ts'
 
 export interface Coded {
   readonly sku?: string | null
@@ -18,22 +18,25 @@ const search = searchIn<Findable>(
 )
 
 /**
- * The first products that are found, and how many there are in all. Of those that hold the text as it stands, the ones
- * whose name begins with it come first, and then all other names: most figures of a name stand in some SKU, too.
+ * The first products that are found, and how many there are in all. Behind a whole code come the names that begin with the
+ * first typed word, other names, and then parts of codes: most figures of a name stand in some SKU, too.
  */
 export function findProducts<Product extends Findable>(
   products: readonly Product[],
   typed: string,
   most: number,
 ): { readonly first: readonly Product[]; readonly total: number } {
-  const [coded = [], asTyped = [], ...others] = search(products, typed)
+  const [coded = [], asTyped = [], ...byWords] = search(products, typed)
   const wanted = typed.trim().toLowerCase()
+  const [firstWord = ''] = folded(typed).split(' ')
+  const begins = ({ name }: Product) => folded(name.slice(0, firstWord.length)).startsWith(firstWord)
   const ranks: Product[][] = [[], [], []]
   for (const product of asTyped) {
     const place = product.name.toLowerCase().indexOf(wanted)
-    ranks[place < 0 ? 2 : Math.min(place, 1)]?.push(product)
+    ranks[place >= 0 ? Math.min(place, 1) : begins(product) ? 0 : 2]?.push(product)
   }
-  const found = [coded, ...ranks, ...others].flat()
+  for (const product of byWords.flat()) ranks[begins(product) ? 0 : 1]?.push(product)
+  const found = [coded, ...ranks].flat()
   return { first: found.slice(0, most), total: found.length }
 }
 
