@@ -204,7 +204,6 @@ test('the default tax is handed over to an active profile, never dropped', async
   await edit(vat, 'Inactive')
   assert.ok(!(await isDefault.isChecked()))
   await active.check()
-  await isDefault.check()
   assert.deepEqual(await save(), [`${vat} 1 1`, 'No tax 1 0', 'No tax 0 0'])
 })
 

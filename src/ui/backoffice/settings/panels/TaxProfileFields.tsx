@@ -1,4 +1,5 @@
 import { joined } from '../../../../shared/format/joined.ts'
+import { formatDay, todayIsoDate } from '../../../kit/format/dates.ts'
 import { Checkbox, DateField, Field, NumberField, SelectField, type useEdits, useText } from '../../../kit/index.ts'
 import { type TaxProfileForm, withTicks } from './taxProfileForm.ts'
 
@@ -10,6 +11,7 @@ const STANDARD = 'Standard-rated VAT'
 export function TaxProfileFields({ editor: { values, field, set } }: { readonly editor: Editor }) {
   const { l } = useText()
   const { isHeld, isActive, isDefault } = withTicks(values)
+  const firstDay = formatDay(values.effectiveFrom)
   return (
     <div className="fields">
       <SelectField
@@ -48,21 +50,26 @@ export function TaxProfileFields({ editor: { values, field, set } }: { readonly 
       />
       <Checkbox
         label={l('Default for new work', 'Ibanze ku bikorwa bishya')}
-        help={
+        help={joined(
+          ' ',
           isHeld &&
-          joined(
-            ' ',
             l(
               'Both stay ticked until “Default for new work” is ticked in another profile.',
               'Byombi bigumaho kugeza “Ibanze ku bikorwa bishya” ishyizwe ku bundi buryo.',
             ),
+          isHeld &&
             Number(values.rate) > 0 &&
-              l(
-                'To charge no tax, tick it in “No tax”. If that profile is missing, add it first.',
-                'Niba utaka umusoro, yishyire kuri “No tax”. Niba ubwo buryo budahari, banza ubwongeremo.',
-              ),
-          )
-        }
+            l(
+              'To charge no tax, tick it in “No tax”. If that profile is missing, add it first.',
+              'Niba utaka umusoro, yishyire kuri “No tax”. Niba ubwo buryo budahari, banza ubwongeremo.',
+            ),
+          isDefault &&
+            values.effectiveFrom > todayIsoDate() &&
+            l(
+              `This leaves sales without tax until ${firstDay}, unless tax groups are in use. If a rate changes on that day, save it only then.`,
+              `Butuma kugurisha bikorwa nta musoro kugeza ku wa ${firstDay}, keretse hakoreshwa amatsinda y’imisoro. Niba igipimo kizahinduka kuri uwo munsi, ukibike uwo munsi ugeze.`,
+            ),
+        )}
         {...field('isDefault')}
         value={isDefault}
         disabled={isHeld || !isActive}

@@ -31,15 +31,16 @@ export function taxProfileForm(profiles: readonly Profile[], editedId?: number):
     const isUntaxed = profiles.some((known) => isDefaultProfile(known) && known.rateBps === 0)
     return { ...emptyTaxProfile(), isDefault: isUntaxed }
   }
-  const { id, name, rateBps, priceMode, effectiveFrom, effectiveTo, isActive } = profile
+  const { id, name, rateBps, priceMode, effectiveFrom, effectiveTo, isDefault, isActive } = profile
   const terms = { priceMode, effectiveFrom, effectiveTo: effectiveTo ?? '' }
-  const isHeld = isDefaultProfile(profile)
-  return { id, name, rate: String(rateBps / 100), ...terms, isDefault: isHeld, isActive: isActive === 1, isHeld }
+  const ticks = { isDefault: isDefault === 1, isActive: isActive === 1, isHeld: isDefaultProfile(profile) }
+  return { id, name, rate: String(rateBps / 100), ...terms, ...ticks }
 }
 
 /**
  * The form with the ticks that it can be saved with. The default keeps both until another profile takes its place: given
- * up, it would leave all sales without tax. And only an active one can take it.
+ * up, it would leave all sales without tax. And only an active one can take it: one that was retired as the default takes
+ * it back as soon as it is active again.
  */
 export function withTicks(form: TaxProfileForm): TaxProfileForm {
   const isActive = form.isHeld || form.isActive
