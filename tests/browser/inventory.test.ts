@@ -177,7 +177,10 @@ test('a new unit is saved only the right way round, and with a price of its own 
       ['Sugar', 'sack', '50', '1400', '50 kg can’t cost 1,400 RWF, as 1 kg costs 1,400 RWF.'],
       ['Sugar', 'g', '0.001', '', 'Fill this in.'],
       ['Sugar', 'g', '0.001', '2', '1 g = 0.001 kg · 2 RWF'],
+      ['Sugar', 'half', '2', '1200', '2 kg can’t cost 1,200 RWF, as 1 kg costs 1,400 RWF.'],
       ['Sugar', 'half', '0.5', '750', '1 half = 0.5 kg · 750 RWF'],
+      ['Sugar', 'jar', '0.8', '1680', '1 jar = 0.8 kg · 1,680 RWF'],
+      ['Sugar', 'pair', '2', '1400', '1 pair = 2 kg · 1,400 RWF'],
       ['Flour', 'sack', '25', '330', '1 sack = 25 kg · 330 RWF'],
     ]
     for (const [name, ...typed] of cases) {

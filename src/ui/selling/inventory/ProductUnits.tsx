@@ -51,14 +51,15 @@ export function ProductUnits({ product, sellingPrice, reload, onUnsaved }: Props
 
   /**
    * Who keeps biscuits by the carton and wants to sell pieces thinks of the 24 in a carton. Each piece would then take 24
-   * cartons from the stock. The prices tell it: what holds more costs more.
+   * cartons from the stock. The prices tell it: what holds more costs more, unless it is an offer or a better jar.
    */
   const refuseWrongWayRound = () => {
     const { unit } = product
     const price = Number(values.sellingPrice)
     const isWhole = countsWholePieces(unit)
     const isPriced = values.sellingPrice !== '' && sellingPrice > 0
-    const contradicts = isPriced && factor !== 1 && (factor - 1) * (price - sellingPrice) <= 0
+    const isFarOff = price < derivedPrice / 2 || price > derivedPrice * 2
+    const contradicts = isPriced && isFarOff && factor !== 1 && (factor - 1) * (price - sellingPrice) <= 0
     if (!contradicts && !(isWhole && factor < 1)) return
     const [amount, cost, own] = [formatQuantity(factor), money(price), money(sellingPrice)]
     const prices = l(
