@@ -52,6 +52,12 @@ export function TaxProfileFields({ editor: { values, field, set } }: { readonly 
         label={l('Default for new work', 'Ibanze ku bikorwa bishya')}
         help={joined(
           ' ',
+          isDefault &&
+            values.effectiveFrom > todayIsoDate() &&
+            l(
+              `This leaves sales without tax until ${firstDay}, unless tax groups are in use. If a rate changes on that day, save it only then.`,
+              `Butuma kugurisha bikorwa nta musoro kugeza ku wa ${firstDay}, keretse hakoreshwa amatsinda y’imisoro. Niba igipimo kizahinduka kuri uwo munsi, ukibike uwo munsi ugeze.`,
+            ),
           isHeld &&
             l(
               'Both stay ticked until “Default for new work” is ticked in another profile.',
@@ -62,12 +68,6 @@ export function TaxProfileFields({ editor: { values, field, set } }: { readonly 
             l(
               'To charge no tax, tick it in “No tax”. If that profile is missing, add it first.',
               'Niba utaka umusoro, yishyire kuri “No tax”. Niba ubwo buryo budahari, banza ubwongeremo.',
-            ),
-          isDefault &&
-            values.effectiveFrom > todayIsoDate() &&
-            l(
-              `This leaves sales without tax until ${firstDay}, unless tax groups are in use. If a rate changes on that day, save it only then.`,
-              `Butuma kugurisha bikorwa nta musoro kugeza ku wa ${firstDay}, keretse hakoreshwa amatsinda y’imisoro. Niba igipimo kizahinduka kuri uwo munsi, ukibike uwo munsi ugeze.`,
             ),
         )}
         {...field('isDefault')}
