@@ -2,7 +2,7 @@ import './stocktake.css'
 import { useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { dotted } from '../../../../shared/format/joined.ts'
-import { searchIn } from '../../../../shared/textSearch.ts'
+import { folded, searchIn } from '../../../../shared/textSearch.ts'
 import type { StockCountDetail, StockCountLine } from '../../../../stock/countViews.ts'
 import {
   askConfirm,
@@ -39,11 +39,18 @@ const find = searchIn<StockCountLine>(
   ({ sku, barcode }) => [sku, barcode],
 )
 
-/** A whole code shows its own line alone: other barcodes may hold the same digits. */
+/**
+ * A whole code shows its own line alone: other barcodes may hold the same digits. Behind a whole name, "Fanta 50cl", a
+ * "Fanta Citron 50cl" isn't meant. Any other text keeps all that is found in sight, or a figure goes to the wrong goods.
+ */
 function useLineSearch(lines: readonly StockCountLine[], search: string): readonly StockCountLine[] {
   return useMemo(() => {
     const own = findByCode(lines, search)
-    return own ? [own] : find(lines, search).flat()
+    if (own) return [own]
+    const found = find(lines, search).flat()
+    const wanted = folded(search)
+    const isWholeName = found.some(({ productName }) => folded(productName) === wanted)
+    return isWholeName ? found.filter(({ productName }) => folded(productName).includes(wanted)) : found
   }, [lines, search])
 }
 
@@ -197,8 +204,8 @@ function CountNotice({ count }: { readonly count: StockCountDetail }) {
     return (
       <Notice
         message={l(
-          `Stock changed since this count started. Review: ${names}. The Owner must restart from current inventory before approval. Existing sales are preserved.`,
-          `Stock yahindutse nyuma y’uko iri barura ritangiye. Banza usuzume ibicuruzwa: ${names}. Owner agomba gukoresha “Tangira ibarura rishya” mbere yo kwemeza. Ibyagurishijwe byabitswe.`,
+          `Stock changed since this count started. Review: ${names}. The Owner must restart from current inventory before approval, or cancel it and count again only what differs, under Inventory → Adjust stock. Existing sales are preserved.`,
+          `Stock yahindutse nyuma y’uko iri barura ritangiye. Banza usuzume ibicuruzwa: ${names}. Owner agomba gukoresha “Tangira ibarura rishya” mbere yo kwemeza, cyangwa akarihagarika, akongera kubara gusa ibitandukanye mu Bubiko → Kosora stock. Ibyagurishijwe byabitswe.`,
         )}
       />
     )

@@ -29,7 +29,7 @@ export function StockCountsTab() {
 
 function CountList({ open }: { readonly open: (id: number) => Promise<void> }) {
   const api = useApi()
-  const { t, l, lang, money, user } = useSession()
+  const { t, l, lang, money, settings, user } = useSession()
   const [run, busy] = useAction()
   const { data: counts, reload } = useLoad(() => api.control.listStockCounts(), [api])
   const active = counts?.find(isUnfinished)
@@ -37,6 +37,12 @@ function CountList({ open }: { readonly open: (id: number) => Promise<void> }) {
     'Sell, receive and adjust nothing from the start of a count to its approval: one sale or delivery voids all of it.',
     'Kuva ibarura ritangiye kugeza ryemejwe, ntugurishe, ntiwakire kandi ntukosore stock: igurisha rimwe cyangwa iyakira rimwe rituma ryose riba impfabusa.',
   )
+  const help = [t('stockCountHelp'), warning]
+  if (settings.businessType !== 'retail')
+    help.push(
+      l('So does a batch that the kitchen records.', 'Ibyatetswe byanditswe na byo ni uko.'),
+      t('countOncePaid'),
+    )
 
   const view = ({ id }: StockCountSummary) => run(() => open(id))
   const start = async () => {
@@ -81,7 +87,7 @@ function CountList({ open }: { readonly open: (id: number) => Promise<void> }) {
   return (
     <Panel
       title={t('stockCounts')}
-      description={`${t('stockCountHelp')} ${warning}`}
+      description={help.join(' ')}
       actions={
         <Button
           look="primary"
