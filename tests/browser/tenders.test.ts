@@ -144,6 +144,7 @@ for (const language of ['en', 'rw'])
     await taskIs('Complete documents', 'Uzuza inyandiko')
     await main.getByRole('checkbox', { name: 'Tax clearance' }).click()
     await taskIs('Review & submit', 'Suzuma devis n’itangwa ryayo')
+    await sees(l('Too high', 'Irenze iy’ukuri'))
 
     await goTo(l('Sourcing', 'Gushaka ibikenewe'))
     assert.equal(await field(say('Quantity')).inputValue(), '40')
@@ -300,6 +301,7 @@ test('an offer is revised, a won line amended, and dollars are credited and refu
   await button('New line').click()
   await main.getByRole('form', { name: 'Add requirement' }).waitFor()
   assert.equal(await field('Expected service cost (RWF)').count(), 1)
+  assert.equal(await field('Quoted unit price (USD)').inputValue(), '0')
 
   await button('Edit').click()
   await field('Quoted unit price (USD)').fill('100.00')
@@ -330,7 +332,8 @@ test('an offer is revised, a won line amended, and dollars are credited and refu
     ['refund', '76700', 'Next: Review & close'],
   ] as const) {
     await field('Invoice', correction).selectOption({ index: 1 })
-    await field('Action', correction).selectOption(kind)
+    // Entered as a second credit note, the money paid back would make more of it due.
+    assert.equal(await field('Action', correction).inputValue(), kind)
     await field('Amount', correction).fill(amount)
     await field('Reason', correction).fill('Half the days')
     await field('Credit note / bank refund reference').fill(`REF-${kind}`)
@@ -563,11 +566,12 @@ test('the next delivery and the next supplier option say what they are for, and 
   await field('FX rate').press('Enter')
   await sees('Write 1000 or 1.0000.')
   await field('FX rate').fill('1000')
+  await field('Logistics (RWF)').fill('50000')
   await button('Record supplier option').click()
   await sees('Supplier option recorded')
   assert.deepEqual(
-    [await field('Requirement').inputValue(), await field('Supplier').inputValue()],
-    ['', String(shop.supplierId)],
+    await Promise.all(['Requirement', 'Supplier', 'Logistics (RWF)'].map((label) => field(label).inputValue())),
+    ['', String(shop.supplierId), '0'],
   )
   await field('Unit cost').press('Enter')
   await sees('Fill this in.')
@@ -622,9 +626,32 @@ test('a tax profile saved in a tender is offered for the next one, and an inacti
   await sees('Tax profile saved')
   await button('Back to tenders').click()
   await button('New tender').click()
-  const profiles = field('Tax profile', page.getByRole('dialog'))
+  const dialog = page.getByRole('dialog')
+  const profiles = field('Tax profile', dialog)
   assert.equal(await profiles.locator(':checked').textContent(), 'Reduced · 7.50%')
   assert.doesNotMatch(await profiles.innerText(), /Old levy/)
+
+  // An exemption is one buyer's, as is the link to him. The next tender has neither, but keeps a chosen VAT.
+  await shop.change('saveTaxProfile', { name: 'Exempt', ratePercent: 0 })
+  await shop.asOwner('customers', 'create', { name: 'Ministry' })
+  await enter('owner')
+  await visit('Tenders')
+  for (const [profile, next] of [
+    ['Exempt · 0.00%', 'Reduced · 7.50%'],
+    ['VAT · 18.00%', 'VAT · 18.00%'],
+  ] as const) {
+    await button('New tender').click()
+    await field('Title', dialog).fill(`For ${profile}`)
+    await field('Customer / entity', dialog).selectOption('Ministry')
+    await profiles.selectOption(profile)
+    await button('Create tender', dialog).click()
+    await taskIs('Add requirements')
+    await button('Back to tenders').click()
+    await button('New tender').click()
+    assert.equal(await field('Customer / entity', dialog).inputValue(), '')
+    assert.equal(await profiles.locator(':checked').textContent(), next)
+    await button('Cancel', dialog).click()
+  }
 })
 
 test('a scan becomes the lines of a tender, once, and its original is given back', async () => {
