@@ -120,6 +120,15 @@ test('a salesperson captures an order once, though its answer is lost, and no st
   await press('Save customer PO locally')
   await sees('Enter a valid exchange rate')
   await fill(main, { Currency: 'RWF', 'Unit price line 1': '5000' })
+  await press('Upload / paste order lines')
+  const order = {
+    name: 'order.csv',
+    mimeType: 'text/csv',
+    buffer: Buffer.from('Description,Unit,Quantity\nPaper,pcs,10'),
+  }
+  await page.locator('input[type=file]').setInputFiles(order)
+  await press('Save original only; enter requirements later')
+  await sees('Original staged with this draft: order.csv')
   await sound()
 
   losesAnswerOf = 'create'
@@ -311,9 +320,11 @@ test('an accepted quotation becomes an order, is then not sold again, and its su
   assert.equal(await button('Create Customer PO').or(button('Convert accepted quote to sale')).count(), 0)
 
   await openOrder('owner', 'PO-19')
-  await deliver('10', 'LP-1', { Supplier: String(supplierId) })
-  await row(/Paper 10 pcs 10 pcs 0 pcs/)
+  await deliver('4', 'LP-1', { 'Goods delivery route': 'direct_supplier', Supplier: String(supplierId) })
+  await row(/Paper 10 pcs 4 pcs 6 pcs/)
   assert.equal(stock(), 91)
+  // The rest may come from our own shelves.
+  assert.equal(await field('Goods delivery route').inputValue(), '')
 })
 
 test('a won tender’s order takes its prices, its deliveries and its invoices from the tender', async () => {
@@ -552,6 +563,7 @@ test('a typed delivery waits while its supplier is added, and an order that was 
       await page.locator('.sidebar').getByRole('button', { name: place }).click()
   }
   await fill(await task('Record accepted delivery'), {
+    'Goods delivery route': 'direct_supplier',
     'PO requirement': 1,
     'Accepted quantity': '3',
     'Receiving person': 'Alice',

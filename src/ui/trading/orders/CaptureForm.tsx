@@ -77,7 +77,8 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
   }
   const setImporting = (open: boolean) => setIntake({ ...intake, open })
   const takeImport = (rows: readonly TenderImportLine[], sourceDocument: OriginalSource | undefined) => {
-    set({ lines: linesFromImport(rows, precision, sources.products), sourceDocument })
+    // The customer's file may come after the lines were typed, and brings none.
+    set({ ...(rows.length > 0 && { lines: linesFromImport(rows, precision, sources.products) }), sourceDocument })
     setIntake({ open: false, imports: intake.imports + 1 })
     toast.success(
       l(
@@ -170,6 +171,14 @@ function Terms({ form: { values: draft, field, set }, sources, baseCurrency, onO
           ['tender', l('Tender award / schedule', 'Isoko ryatsindiwe')],
           ['quotation', l('Accepted quotation', 'Devis yemewe')],
         ]}
+        help={
+          direct &&
+          sources.tenders.length + sources.quotations.length > 0 &&
+          l(
+            'For your own quotation or tender, choose that, or it can be invoiced twice.',
+            'Niba ikomoka kuri devis cyangwa isoko byawe, bihitemo, bitazakorerwa fagitire kabiri.',
+          )
+        }
         value={draft.originKind}
         onChange={(kind) => {
           set(withOrigin(kind))

@@ -99,10 +99,7 @@ export function CustomerOrderCancelPanel({ order, onChanged }: Props) {
   return (
     <Task
       title={l('Cancel an unstarted PO', 'Hagarika komande itaratangira')}
-      help={l(
-        'Owner only. Orders with delivery or financial records require a return or credit workflow.',
-        'Nyir’ubucuruzi gusa. Komande ifite ibyatanzwe cyangwa inyandiko z’imari isaba inzira yo gusubiza cyangwa gukosora fagitire.',
-      )}
+      help={l('Owner only.', 'Nyir’ubucuruzi gusa.')}
     >
       <Form
         look="danger"

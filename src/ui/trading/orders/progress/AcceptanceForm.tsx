@@ -39,7 +39,7 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
   const api = useApi()
   const { l, say } = useOrderText()
   const { values, field, set } = useFields(() => ({
-    route: 'direct_supplier' as 'direct_supplier' | 'warehouse',
+    route: '' as '' | 'direct_supplier' | 'warehouse',
     supplierId: '',
     quantity: '',
     recipientName: '',
@@ -48,9 +48,12 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
     acceptedDate: todayIsoDate(),
     accepted: false,
   }))
-  const { route, supplierId, quantity, recipientName, proofReference, acceptedDate, accepted } = values
+  const { supplierId, quantity, recipientName, proofReference, acceptedDate, accepted } = values
   const line = order.lines.find(({ id }) => id === requirement.row?.id)
   const service = line?.kind === 'service'
+  // Taken for a supplier's delivery unread, goods that have left our shelves would stay in the books.
+  const asksRoute = fromStock && (!line || Boolean(line.productId))
+  const route = values.route || (asksRoute ? '' : 'direct_supplier')
   const dispatching = route === 'warehouse' && !service
   const bySupplier = route === 'direct_supplier' && !service
 
@@ -68,7 +71,7 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
       accepted,
     })
     requirement.markUsed()
-    set({ quantity: '', proofReference: '', accepted: false })
+    set({ quantity: '', proofReference: '', accepted: false, route: route === 'warehouse' ? route : '' })
     await refresh()
     toast.success(l('Delivery accepted', 'Iyakira ryemejwe'))
   }
@@ -83,7 +86,9 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
     >
       <Form
         submitLabel={l('Record acceptance', 'Bika iyakira')}
-        ready={Boolean(line && accepted && quantity && proofReference && recipientName && (supplierId || !bySupplier))}
+        ready={Boolean(
+          line && route && accepted && quantity && proofReference && recipientName && (supplierId || !bySupplier),
+        )}
         onSubmit={record}
       >
         <div className="fields three">
@@ -91,6 +96,7 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
             <SelectField
               label={l('Goods delivery route', 'Uburyo bwo gutanga ibicuruzwa')}
               options={[
+                ...(asksRoute ? [['', l('Choose how they were delivered', 'Hitamo uko byatanzwe')] as const] : []),
                 ['direct_supplier', l('Supplier directly to customer', 'Utanga ibicuruzwa abigeza ku mukiriya')],
                 [
                   'warehouse',
@@ -100,6 +106,15 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
               ]}
               value={route}
               onChange={(route) => set({ route, accepted: false })}
+              help={
+                bySupplier &&
+                line?.productId &&
+                links.postedSales.length === 0 &&
+                l(
+                  'If you enter the supplier’s invoice as a delivery, choose “From our warehouse”.',
+                  'Niba wandika fagitire y’uwabitanze nk’ibyakiriwe, hitamo “Biva mu bubiko bwacu”.',
+                )
+              }
             />
           )}
           <RequirementField {...requirement} />
@@ -127,8 +142,8 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
           <Notice
             type="info"
             message={l(
-              'Warehouse dispatch deducts the mapped inventory product now. Confirm the goods left our stock and the recipient accepted them. Tender-reserved quantities remain protected.',
-              'Itangwa rigabanya stock y’igicuruzwa gihujwe. Emeza ko ibicuruzwa byavuye mu bubiko kandi byakiriwe. Ibyabikiwe amasoko birarindwa.',
+              'Warehouse dispatch deducts the mapped inventory product now. Confirm the goods left our stock and the recipient accepted them. Tender-reserved quantities remain protected. Leave out till sales.',
+              'Itangwa rigabanya stock y’igicuruzwa gihujwe. Emeza ko ibicuruzwa byavuye mu bubiko kandi byakiriwe. Ibyabikiwe amasoko birarindwa. Ntushyiremo ibyagurishijwe kuri till.',
             )}
           />
         )}
