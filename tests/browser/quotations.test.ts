@@ -122,6 +122,7 @@ test('a new quotation never overwrites the draft that stands chosen, and the own
   assert.equal((await saved(2)).revision, 1)
   await press('Presented')
   await press('Accepted')
+  assert.equal(await button('Convert accepted quote to sale').isDisabled(), true)
   await field('Settlement').selectOption('credit')
   await sound()
   await press('Convert accepted quote to sale')
@@ -215,6 +216,7 @@ test('a quotation that is chosen while another one’s answer is on its way stay
   }
   await pressLate('get', open, 'Edit draft', large)
   await pressLate('transition', large, 'Accepted', small)
+  await field('Settlement').selectOption('cash')
   await press('Convert accepted quote to sale')
   await sees(`created from ${small}`)
 
@@ -230,6 +232,7 @@ test('a quotation that is chosen while another one’s answer is on its way stay
   await press('Previous')
   await page.getByRole('region', { name: first }).waitFor()
   answer()
+  await field('Settlement').selectOption('cash')
   await press('Convert accepted quote to sale')
   await sees(`created from ${first}`)
 })

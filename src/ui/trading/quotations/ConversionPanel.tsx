@@ -14,15 +14,15 @@ export function ConversionPanel({
 }: SectionProps & { readonly hasOrder: boolean }) {
   const api = useApi()
   const { l, settings } = useSession()
-  const [method, setMethod] = useState<PaymentMethodCode | 'credit'>('cash')
+  const [method, setMethod] = useState<PaymentMethodCode | 'credit' | ''>('')
   const { payload } = quotation
 
-  const convert = async () => {
+  const convert = async (paymentMethod: PaymentMethodCode | 'credit') => {
     const { saleNumber } = await api.sales.complete({
       quoteId: quotation.id,
-      paymentMethod: method,
+      paymentMethod,
       creditInitialPaymentAmount: 0,
-      ...(method === 'credit' && {
+      ...(paymentMethod === 'credit' && {
         creditCustomerName: payload.customer_name ?? '',
         creditCustomerPhone: payload.customer_phone ?? '',
         creditDueDate: payload.valid_until || utcTodayIsoDate(),
@@ -63,6 +63,7 @@ export function ConversionPanel({
             value={method}
             onChange={setMethod}
             options={[
+              ['', l('Choose how it is paid', 'Hitamo uko yishyurwa')],
               ['cash', 'Cash'],
               ['momo', l('Mobile money', 'Mobile Money')],
               ['card', l('Card', 'Ikarita')],
@@ -70,9 +71,20 @@ export function ConversionPanel({
               ['credit', l('Customer credit', 'Ideni ry’umukiriya')],
             ]}
           />
-          <Button look="primary" waitsWhenNew disabled={busy} onClick={() => run(convert)}>
+          <Button
+            look="primary"
+            waitsWhenNew
+            disabled={busy || !method}
+            onClick={() => method && run(() => convert(method))}
+          >
             {l('Convert accepted quote to sale', 'Hindura devis yemejwe igurisha')}
           </Button>
+          <p className="quotation-hint muted small">
+            {l(
+              'Don’t convert what the till or a customer PO has sold already.',
+              'Ntuhindure ibyamaze kugurishwa kuri till cyangwa kuri Customer PO.',
+            )}
+          </p>
         </div>
       )}
     </Panel>

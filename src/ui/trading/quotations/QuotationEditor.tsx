@@ -234,7 +234,13 @@ function Terms({ form, choices }: { readonly form: DraftFields; readonly choices
         />
       )}
       <DateField label={l('Valid until', 'Ifite agaciro kugeza')} {...field('validUntil')} />
-      <TextAreaField label={l('Notes', 'Ibyitonderwa')} rows={1} maxLength={1200} {...field('notes')} />
+      <TextAreaField
+        label={l('Notes', 'Ibyitonderwa')}
+        help={l('The customer reads them.', 'Umukiriya arabisoma.')}
+        rows={1}
+        maxLength={1200}
+        {...field('notes')}
+      />
     </div>
   )
 }

@@ -162,7 +162,14 @@ function NextSteps({ quotation, run, busy, onChanged, onEdit }: SectionProps & {
       toast.success(l('Quotation moved to ', 'Devis yimuriwe kuri ') + label)
     })
   }
-  const obstacle = targets.map(obstacleTo).find(Boolean)
+  const presented = quotationStatusLabel('presented', lang)
+  const advice =
+    quotation.status === 'draft' &&
+    l(
+      `Press “${presented}” before you download it, or it says “Draft”. Afterwards, it can’t be edited.`,
+      `Kanda “${presented}” mbere yo kuyisohora: mbere yaho yandikwaho “Draft”. Nyuma yaho ntihindurwa.`,
+    )
+  const hint = targets.map(obstacleTo).find(Boolean) ?? advice
   return (
     <footer>
       {quotation.status === 'draft' && (
@@ -183,7 +190,7 @@ function NextSteps({ quotation, run, busy, onChanged, onEdit }: SectionProps & {
           {quotationStatusLabel(status, lang)}
         </Button>
       ))}
-      {obstacle && <p className="quotation-obstacle muted small">{obstacle}</p>}
+      {hint && <p className="quotation-hint muted small">{hint}</p>}
     </footer>
   )
 }
