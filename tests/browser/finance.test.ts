@@ -78,6 +78,10 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
     await dialog.getByLabel('Purpose').fill('Water bill')
     await dialog.getByLabel('Transfer reference').fill('T-1')
     await dialog.getByRole('checkbox').check()
+    // The till would miss money that is taken for the bank's.
+    await press('Record advance')
+    await dialog.getByText('Fill this in.').waitFor()
+    await dialog.getByLabel('Transfer method').selectOption('bank')
     await press('Record advance')
     await dialog.getByText('Whole numbers only.').waitFor()
     await dialog.getByLabel('Amount (RWF)').fill('3,000')

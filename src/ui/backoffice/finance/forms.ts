@@ -17,7 +17,7 @@ export function emptyExpenseForm() {
 
 /** Money handed to an employee who goes buying. */
 export function emptyAdvanceForm() {
-  return { employeeId: '', amount: '', purpose: '', reference: '', method: 'bank', shiftId: '' }
+  return { employeeId: '', amount: '', purpose: '', reference: '', method: '', shiftId: '' }
 }
 
 /** What shows where an advance went: a paid delivery, a supplier payment, an expense, or the money itself. */
@@ -31,7 +31,7 @@ export function emptyAdvanceReconcileForm() {
     evidenceId: '',
     amount: '',
     reference: '',
-    method: 'bank',
+    method: '',
     shiftId: '',
   }
 }

@@ -23,15 +23,18 @@ interface Props {
 export function TransferFields({ tills, values, set }: Props) {
   const { l } = useSession()
   const byTill = values.method === 'till'
+  const outsideTill = l('Cash outside a cashier till', 'Cash itari muri till')
   return (
     <>
       <SelectField
         label={l('Transfer method', 'Uburyo bwo kohereza')}
         wide={!byTill}
+        required
         options={[
+          ['', l('Choose how it changed hands', 'Hitamo uko yatanzwe')],
           ['bank', l('Bank', 'Banki')],
           ['momo', 'Mobile money'],
-          ['outside_cash', l('Cash outside a cashier till', 'Cash itari muri till')],
+          ['outside_cash', outsideTill],
           ['till', l('Cashier till', 'Till y’umugurisha')],
         ]}
         value={values.method}
@@ -41,6 +44,10 @@ export function TransferFields({ tills, values, set }: Props) {
         <SelectField
           label={l('Open cashier till', 'Till ifunguye')}
           required
+          help={l(
+            `If its cashier has recorded the money already, choose “${outsideTill}”.`,
+            `Niba cashier wayo yamaze kuyandika, hitamo “${outsideTill}”.`,
+          )}
           options={[
             ['', l('Choose till', 'Hitamo till')],
             ...tills.map(({ id, name }) => [String(id), `${name} · #${id}`] as const),
