@@ -1,5 +1,5 @@
 import type { FormEvent } from 'react'
-import { dotted } from '../../../shared/format/joined.ts'
+import { dotted, joined } from '../../../shared/format/joined.ts'
 import { formatDateTime, formatDay } from '../../kit/format/dates.ts'
 import {
   Button,
@@ -50,7 +50,7 @@ export function RecordExpensePanel({ form, changes, onRecorded, ...choices }: Pr
           <div className="wide">
             <Checkbox
               label={t('payFromTill')}
-              help={t('payFromTillHelp')}
+              help={joined(' ', t('payFromTillHelp'), values.fromTill && t('untickIfRecorded'))}
               value={values.fromTill}
               onChange={(fromTill) => set({ fromTill, shiftId: '' })}
             />

@@ -28,7 +28,7 @@ const emptyForm = () => ({ categoryId: '', paymentMethod: '', amount: '', descri
 /** Where an employee records an expense, or asks the owner first. */
 export function StaffExpenseForm({ options, requests, reload }: Props) {
   const api = useApi()
-  const { l, money, settings } = useSession()
+  const { t, l, money, settings, user } = useSession()
   const { values, field, set, send, refusals } = useEntries(emptyForm, ['categoryId', 'paymentMethod'])
   const { categories, paymentMethods, mode, requireReference } = options
   // A choice stays while it is offered. No category stands in for another one: a taxi would be booked as bank charges.
@@ -104,10 +104,17 @@ export function StaffExpenseForm({ options, requests, reload }: Props) {
         {!paymentMethod && (
           <div className="wide">
             <Notice
-              message={l(
-                'No funded payment method available. For cash, open your own till; otherwise ask Owner to enable company MoMo/bank.',
-                'Nta buryo bwo kwishyura buhari. Fungura isanduku cyangwa usabe Owner kwemerera MoMo/banki.',
-              )}
+              message={
+                user.role === 'housekeeper'
+                  ? l(
+                      'No funded payment method available. Ask Owner to enable company MoMo/bank.',
+                      'Nta buryo bwo kwishyura buhari. Saba Owner kwemerera MoMo/banki.',
+                    )
+                  : l(
+                      `No funded payment method available. For cash, open your own till, and record money put in as “${t('cashIn')}”; otherwise ask Owner to enable company MoMo/bank.`,
+                      `Nta buryo bwo kwishyura buhari. Kuri cash, fungura isanduku yawe, amafaranga ashyizwemo uyandike nka “${t('cashIn')}”; bitabaye ibyo, saba Owner kwemerera MoMo/banki.`,
+                    )
+              }
             />
           </div>
         )}

@@ -24,11 +24,18 @@ export function StaffExpensesPanel() {
 
 function StaffExpenses() {
   const api = useApi()
-  const { l, user } = useSession()
+  const { t, l, user } = useSession()
   const { clearError } = usePageError()
   const { data, reload } = useLoad(() => Promise.all([api.staffOperating.options(), api.staffOperating.history()]), [])
   const [options, requests] = data ?? []
   const isOwner = user.role === 'owner'
+  const goodsElsewhere =
+    user.role === 'housekeeper'
+      ? l(`enter them under “${t('supplierDeliveries')}”.`, `byandike muri “${t('supplierDeliveries')}”.`)
+      : l(
+          `if your till pays for them, record “${t('cashOut')}” there.`,
+          `niba byishyuwe na till yawe, andika “${t('cashOut')}” muri yo.`,
+        )
   const refresh = () => {
     clearError()
     reload()
@@ -44,8 +51,8 @@ function StaffExpenses() {
                 'Ibisabwa n’abakozi n’amafaranga bakoresheje.',
               )
             : l(
-                'Record real company-paid expenses and view your own history.',
-                'Andika amafaranga y’ikigo yakoreshejwe, urebe ayo wanditse.',
+                `Record real company-paid expenses and view your own history. Goods for the stock are no expense: ${goodsElsewhere}`,
+                `Andika amafaranga y’ikigo yakoreshejwe, urebe ayo wanditse. Ibicuruzwa bijya muri stock si dépense: ${goodsElsewhere}`,
               )
         }
         actions={<Button onClick={refresh}>{l('Refresh', 'Vugurura')}</Button>}
