@@ -1,12 +1,13 @@
 import { signedMoney } from '../../kit/format/numbers.ts'
 import { Icon, useSession } from '../../kit/index.ts'
+import { revenueLabel } from '../finance/ProfitAndLoss.tsx'
 import type { DashboardSnapshot, Navigate } from './records.ts'
 
 /** The day in six figures, each a way to the page that tells more of it. */
 export function TodayTiles({ today, navigate }: { readonly today: DashboardSnapshot; readonly navigate: Navigate }) {
   const { t, l, money } = useSession()
   const tiles = [
-    [l('POS revenue', 'Ayagurishijwe muri POS'), money(today.sales), 'revenueHelp', 'finance'],
+    [revenueLabel(today.salesTax, l), money(today.sales), 'revenueHelp', 'finance'],
     [t('grossProfit'), money(today.grossProfit), 'grossProfitHelp', 'reports'],
     [t('operatingExpenses'), money(today.operatingExpenses), 'operatingExpensesHelp', 'finance'],
     [t('netOperatingProfit'), money(today.netOperatingProfit), 'netOperatingProfitHelp', 'finance'],

@@ -1,5 +1,5 @@
 import { formatDay } from '../../kit/format/dates.ts'
-import { MetricCard, Panel, TopItemsBarChart, useSession } from '../../kit/index.ts'
+import { MetricCard, Panel, type Session, TopItemsBarChart, useSession } from '../../kit/index.ts'
 import type { Translate } from '../../text/index.ts'
 import type { FinanceSummary } from './records.ts'
 
@@ -24,6 +24,13 @@ function linesOf(figures: Profit | undefined, revenueLabel: string, t: Translate
   ]
 }
 
+/** Customers paid more than this: whoever holds it against the drawer must know that the tax isn't in it. */
+export function revenueLabel(salesTax: number | undefined, l: Session['l']): string {
+  return salesTax
+    ? l('POS revenue without tax', 'Ayagurishijwe muri POS hatarimo umusoro')
+    : l('POS revenue', 'Ayagurishijwe muri POS')
+}
+
 /** The way from revenue to profit, as a statement. */
 export function ProfitLines({ figures, revenueLabel }: { readonly figures: Profit; readonly revenueLabel: string }) {
   const { t, money } = useSession()
@@ -46,11 +53,11 @@ export function ProfitLines({ figures, revenueLabel }: { readonly figures: Profi
 export function ProfitAndLoss({ summary }: { readonly summary: FinanceSummary | undefined }) {
   const { t, l, money } = useSession()
   const shown = (amount: number | undefined) => (amount === undefined ? '—' : money(amount))
-  const revenueLabel = l('POS revenue', 'Ayagurishijwe muri POS')
+  const revenue = revenueLabel(summary?.salesTax, l)
   return (
     <>
       <div className="finance-figures">
-        {linesOf(summary, revenueLabel, t).map((line) => (
+        {linesOf(summary, revenue, t).map((line) => (
           <MetricCard key={line.label} label={line.label} value={shown(line.amount)} tone={line.tone} />
         ))}
         <MetricCard label={t('priceVariance')} value={shown(summary?.priceVariance)} />
@@ -61,7 +68,7 @@ export function ProfitAndLoss({ summary }: { readonly summary: FinanceSummary | 
             eyebrow={`POS · ${t('profitAndLoss')}`}
             title={`${formatDay(summary.from)} → ${formatDay(summary.to)}`}
           >
-            <ProfitLines figures={summary} revenueLabel={revenueLabel} />
+            <ProfitLines figures={summary} revenueLabel={revenue} />
           </Panel>
           <Panel title={t('expensesByCategory')}>
             <TopItemsBarChart
