@@ -212,7 +212,7 @@ test('the mail, its plain text and its PDF follow the owner’s choices', async 
   assert.equal(
     usual.text.trimEnd(),
     `Café <b> & Sons
-Daily Business Report · 2026-05-15
+Daily Business Report · 2026-05-15 · as of 12:00
 
 Net sales: 13,000 RWF
 Sales tax: 0 RWF

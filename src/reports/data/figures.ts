@@ -39,6 +39,7 @@ export function reportFigures(db: Db, kind: ReportKind, anchor?: string) {
     recordedOutflows: figures.operatingExpenses + debts.supplierPayments + paidAtOnce,
     payments,
     debtsEnabled,
+    tendersEnabled: settings?.tendersEnabled ?? false,
     ...debts,
   }
 }

@@ -20,6 +20,7 @@ export function emailHtml(view: ReportView): string {
     heroPanel({ figures: summary, size: 22 }),
     introduction(view),
     block(view, 'performance', performanceRows(view)),
+    textBlock(view.note || '', `padding-top:9px;${quiet}`),
     block(view, 'attention', pulseRows(view, pulse?.attention)),
     block(view, 'stock', stockRows(view)),
     block(view, 'menu', menuRows(view)),
@@ -58,9 +59,8 @@ function row(left: string, figure = '', colour = INK): string {
   return `<tr><td style="${cell};overflow-wrap:anywhere">${left}</td><td align="right" style="${cell}">${right}</td></tr>`
 }
 
-function performanceRows({ data, say, money }: ReportView): string[] {
+function performanceRows({ data, say, money, isLong }: ReportView): string[] {
   const { debtsEnabled, netSales } = data
-  const isLong = data.kind === 'weekly' || data.kind === 'monthly'
   const figures: [key: TextKey, figure: string, shown?: boolean][] = [
     ['netSales', money(netSales)],
     ['salesTax', money(data.salesTax), data.salesTax !== 0],

@@ -15,6 +15,7 @@ export function pdfHtml(view: ReportView): string {
     letterhead(view),
     markup`<h2>${say(pulse ? 'performanceAndPulse' : 'performance')}<small>${say('source')}</small></h2>`,
     pairs('figures', figures(view)),
+    view.note && markup`<p class="note">${view.note}</p>`,
     pulseTable(view),
     data.debtsEnabled && debtTables(view),
     data.preparedMenu.length > 0 && menuTable(view),
@@ -59,13 +60,13 @@ function letterhead({ data, title, subtitle }: ReportView): Markup {
   return markup`<header>${mark}<div class="company"><h1>${data.shopName}</h1>${lines}</div></header>`
 }
 
-function figures({ data, say, money }: ReportView): Pair[] {
+function figures({ data, say, money, isLong }: ReportView): Pair[] {
   const box = (key: TextKey, amount: number, note?: string): Pair => [
     say(key),
     [money(amount), note && markup`<small>${note}</small>`],
   ]
   const change = (figure: 'netSales' | 'netOperatingProfit') =>
-    `${say('compared')} ${percent(percentChange(data[figure], data.previous[figure]))}`
+    `${say(isLong ? 'compared' : 'comparedWithDay')} ${percent(percentChange(data[figure], data.previous[figure]))}`
   const debts = [
     box('owedToUs', data.outstandingReceivables, `${say('collectedInPeriod')}: ${money(data.creditCollections)}`),
     box('owedByUs', data.outstandingPayables, `${say('paidInPeriod')}: ${money(data.supplierPayments)}`),

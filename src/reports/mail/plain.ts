@@ -16,6 +16,7 @@ export function textVersion(view: ReportView): string {
   const paragraphs = [
     `${data.shopName}\n${view.title} · ${view.subtitle}`,
     figureLines(view).join('\n'),
+    view.note,
     mode && section('attention', warnings, `${say('noExceptions')}.`),
     mode === 'full' && section('positive', goodNews, '—'),
     section('menu', menuLines(view)),

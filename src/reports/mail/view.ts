@@ -1,7 +1,9 @@
 /** What the three forms of a mailed report have in common. */
 
+import { localDateIso } from '../../db/clock.ts'
 import { INK } from '../../services/mail/frame.ts'
 import { relativeLuminance } from '../../shared/format/colors.ts'
+import { dotted } from '../../shared/format/joined.ts'
 import type { BusinessReportData } from '../data/record.ts'
 import { quantity, reportMoney } from '../format.ts'
 import { localClock, monthOf } from '../periods.ts'
@@ -23,16 +25,22 @@ export function reportView(data: BusinessReportData, mode: PulseMode | undefined
     pulse: mode && { mode, ...splitPulse(data.pulse, mode) },
     /** A colour that was chosen for a background may be too pale to read on white. */
     headingColour: relativeLuminance(data.secondaryColor) > 0.3 ? INK : data.secondaryColor,
+    /** All others are of one day, and are compared with the whole day before. */
+    isLong: data.kind === 'weekly' || data.kind === 'monthly',
+    /** What an owner who declares his taxes by the month's mail would leave out. */
+    note: data.kind === 'monthly' && data.tendersEnabled && say('invoicesLeftOut'),
     ...presentation(data, say),
   }
 }
 
 function presentation({ kind, period: { from, to }, shopName }: BusinessReportData, say: (key: TextKey) => string) {
   const clock = localClock()
+  // At its hour the last day isn't over, and what is sold in the evening is missing.
+  const soFar = to === localDateIso() && `${say('asOf')} ${clock}`
   const forms = {
-    daily: [to, 'daily', to],
-    weekly: [`${from} → ${to}`, 'weeklySubject', to],
-    monthly: [monthOf(from), 'monthlySubject', monthOf(from)],
+    daily: [dotted(to, soFar), 'daily', to],
+    weekly: [dotted(`${from} → ${to}`, soFar), 'weeklySubject', to],
+    monthly: [dotted(monthOf(from), soFar), 'monthlySubject', monthOf(from)],
     test: [`${to} · ${clock}`, 'test', to],
     update: [`${to} · ${say('asOf')} ${clock}`, 'update', `${to} ${clock}`],
   } as const
