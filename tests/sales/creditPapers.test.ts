@@ -78,7 +78,7 @@ test('invoice and receipt say the same in every format, and the log knows each f
 test('the statement lists every sale and payment; the key alone asks for CSV', async () => {
   for (const format of ['xlsx', 'docx', 'doc', 'pdf'] as const) {
     const { text } = await saved('exportStatement', { accountId: hill.accountId }, format)
-    says(text, 'Aline Uwase 9,000 RWF 3,700 RWF 0 RWF 5,300 RWF 2026-06-20', '1,800 RWF 0 RWF 0 RWF 0 RWF')
+    says(text, 'Aline Uwase 9,000 RWF 3,700 RWF 0 RWF 5,300 RWF 2026-06-20', '1,800 RWF 0 RWF 0 RWF 0 RWF Voided')
     assert.deepEqual(text.match(/#1|Historical/g), ['#1', '#1', 'Historical'], format)
   }
   shop.platform.chooseFile(join(temporaryFolder(), 'STATEMENT.CSV'))

@@ -8,7 +8,7 @@ import { BYTE_ORDER_MARK, csvText } from '../../shared/format/csv.ts'
 import type { DocumentFormat } from '../../shared/format/documentFormat.ts'
 import { formatMoney } from '../../shared/format/numbers.ts'
 import { sumOf } from '../../shared/sumOf.ts'
-import type { OpenedAccount } from './accounts.ts'
+import type { CustomerCreditDebt, OpenedAccount } from './accounts.ts'
 
 const TITLE = 'Customer account statement'
 const HEADING = 'CUSTOMER ACCOUNT STATEMENT'
@@ -24,6 +24,9 @@ export async function statementFile(
   if (format === 'docx') return buildCustomerStatementDocxV24(account, await withOfficeLogo(company))
   return commercialFile({ html: buildCustomerStatementHtmlV24(account, company), title: TITLE, company }, format)
 }
+
+/** Nothing is owed for a voided sale, and nothing was paid: with its date it would look overdue. */
+const dueOf = ({ status, dueDate }: CustomerCreditDebt) => (status === 'voided' ? 'Voided' : dueDate)
 
 function statementCsvRowsV24(account: OpenedAccount, company: Company): (string | number | null)[][] {
   return [
@@ -48,7 +51,7 @@ function statementCsvRowsV24(account: OpenedAccount, company: Company): (string 
       debt.paid,
       debt.adjusted,
       debt.outstanding,
-      debt.dueDate,
+      dueOf(debt),
     ]),
     [],
     ['PAYMENT ALLOCATIONS'],
@@ -101,7 +104,7 @@ function salesOf({ debts, currency }: OpenedAccount): Listing {
       debt.createdAt.slice(0, 10),
       debt.salesperson,
       ...[debt.total, debt.paid, debt.adjusted, debt.outstanding].map((amount) => formatMoney(amount, currency)),
-      debt.dueDate || '—',
+      dueOf(debt) || '—',
     ]),
   }
 }
