@@ -43,6 +43,9 @@ test('the owner sees the day, asks why, dismisses one insight and goes on to the
   await page.getByText('1 item(s) need attention').waitFor()
   assert.deepEqual(await page.locator('.insight h3').allInnerTexts(), ['Refund activity needs review'])
 
+  await button('Review returns').click()
+  await page.getByRole('tab', { name: 'Returns & refunds', selected: true }).waitFor()
+  await goTo('Dashboard')
   await button('Customer accounts').click()
   await page.getByRole('tab', { name: 'Customer credit', selected: true }).waitFor()
   assert.equal(await button('Send report to Owner').count(), 0)

@@ -109,9 +109,11 @@ test('each rule fires from its threshold on, with every figure filled in', async
 
   const stockAlerts = Array.from({ length: 10 }, (_, number) => alert(3, 'low', null, `É/${9 - number}`))
   const troubles = { stockAlerts, cashVariance: 900, lossValue: 1, outstandingPayables: 1, slowProducts: [slow] }
+  const supplierPriceChanges = [cost(110)]
   const crowded = buildBusinessInsightsV24({
     ...quiet,
     ...troubles,
+    supplierPriceChanges,
     previous: before,
     netSales: 2000,
     grossProfit: 600,
@@ -119,9 +121,11 @@ test('each rule fires from its threshold on, with every figure filled in', async
   assert.deepEqual(
     crowded.map(({ insight_id }) => insight_id.replace(':2026-05-15:2026-05-15', '')),
     [
-      ...['cash_variance', 'payables', 'recorded_stock_loss'].map((type) => `${type}:business`),
+      'cash_variance:business',
+      'payables:business',
+      'supplier_price_increase:oil-lake',
+      'recorded_stock_loss:business',
       ...[2, 3, 4, 5, 6, 7, 8, 9].map((number) => `stock_cover:${number}`),
-      'slow_mover:salt',
     ],
   )
 })

@@ -76,10 +76,13 @@ export function insightOf(finding: Finding, language: ReportLanguage, { from, to
 
 const byText = new Intl.Collator('en').compare
 
-/** The twelve that matter most. */
+/** The twelve that matter most. Among equals stock comes last: many goods may run out at once, and would hide a debt. */
 export function mostUrgent(insights: readonly BusinessInsight[]): BusinessInsight[] {
   const rank = ({ severity }: BusinessInsight) => severities.indexOf(severity)
-  return insights.toSorted((a, b) => rank(a) - rank(b) || byText(a.insight_id, b.insight_id)).slice(0, 12)
+  const isStock = ({ recommended_actions: [action] }: BusinessInsight) => Number(action?.workflow === 'inventory')
+  return insights
+    .toSorted((a, b) => rank(a) - rank(b) || isStock(a) - isStock(b) || byText(a.insight_id, b.insight_id))
+    .slice(0, 12)
 }
 
 /** An insight in short. */

@@ -47,6 +47,18 @@ export function PulsePanel({ pulse, onChange, navigate }: PulsePanelProps) {
   )
 }
 
+/** By the type of insight, which its id begins with. All others are of goods, or lead to a page without tabs. */
+const tabs: Readonly<Record<string, string>> = {
+  cash_variance: 'shift',
+  refund_pressure: 'returns',
+  overdue_receivables: 'credit',
+  receivables: 'credit',
+  customer_multi_debt: 'credit',
+  overdue_payables: 'payables',
+  payables: 'payables',
+  recorded_stock_loss: 'movements',
+}
+
 const signs = { critical: 'alert', attention: 'info', positive: 'check' } as const
 
 interface PulseInsightItemProps extends Pick<PulsePanelProps, 'onChange' | 'navigate'> {
@@ -68,6 +80,7 @@ function PulseInsightItem({ item, onChange, navigate }: PulseInsightItemProps) {
       }
     })
   const [action] = item.recommendedActions
+  const [type = ''] = item.insightId.split(':')
   return (
     <li className="insight" data-severity={item.severity}>
       <span className="insight-sign">
@@ -89,7 +102,7 @@ function PulseInsightItem({ item, onChange, navigate }: PulseInsightItemProps) {
       </div>
       <div className="insight-actions">
         {action && (
-          <Button look="text" iconAfter="forward" onClick={() => navigate(action.workflow)}>
+          <Button look="text" iconAfter="forward" onClick={() => navigate(action.workflow, tabs[type] ?? 'products')}>
             {action.label}
           </Button>
         )}
