@@ -503,6 +503,20 @@ test('a default tax that has run out is missed until the cashier has chosen', as
 })
 
 test('what one customer chose holds for no other, also when he leaves without buying', async () => {
+  // The business charges no tax, but has a VAT for some tenders.
+  await shop.asOwner('tenders', 'saveTaxProfile', { ...vatProfile, name: 'Exempt', ratePercent: 0 })
+  await openTill()
+  for (const tax of ['VAT · 18% · excl.', 'No tax']) {
+    await scan(soda)
+    await page.getByRole('button', { name: 'Review & complete sale' }).click()
+    await cart().getByRole('button', { name: 'Currency & tax' }).click()
+    const treatment = page.getByLabel('Tax treatment')
+    if (tax === 'No tax') assert.equal(await treatment.locator(':checked').innerText(), tax)
+    await treatment.selectOption(tax)
+    await page.getByRole('button', { name: 'Back to sale' }).click()
+    await cart().getByRole('button', { name: '−' }).click()
+  }
+
   await shop.asOwner('tenders', 'saveTaxProfile', vatProfile)
   await openTill()
   await scan(soda)

@@ -53,7 +53,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
 
   const [typed, setTyped] = useState(emptySale)
   const [chosenProfileId, setChosenProfileId] = useState<number>()
-  /** What the cashier chose before, where no default taxes: it is how the business sells until one does. */
+  /** What the cashier chose before, where no default holds: it is how the business sells until one does. */
   const [usualProfileId, setUsualProfileId] = useState<number>()
   const [settling, setSettling] = useState(false)
   const [receipt, setReceipt] = useState<Answer<'sales', 'complete'>>()
@@ -70,7 +70,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const change = (changes: Partial<SaleForm>) => setTyped({ ...form, ...changes })
   const taxProfiles = taxingProfiles(profiles ?? [])
   const defaultProfile = taxProfiles.find(({ isDefault }) => isDefault === 1)
-  const profileId = chosenProfileId ?? defaultProfile?.id ?? usualProfileId
+  const profileId = chosenProfileId ?? defaultProfile?.id ?? (lacksTax ? usualProfileId : undefined)
   const profile = taxProfiles.find(({ id }) => id === profileId) ?? (profileId === 0 ? undefined : defaultProfile)
 
   const order = useOrderAtTill(checkoutOrderId)
@@ -83,7 +83,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
       // What the cashier chose was for one customer.
       setSettling(false)
       setTyped(emptySale())
-      setUsualProfileId(defaultProfile ? undefined : profileId)
+      setUsualProfileId(lacksTax ? profileId : undefined)
       setChosenProfileId(undefined)
       // Nobody waits for it now.
       catalogue.renew()
