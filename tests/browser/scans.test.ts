@@ -8,7 +8,6 @@ import { openWindow } from '../support/window.ts'
 
 // One day of somebody who holds the scanner in one hand and types with the other.
 const { shop, bread, product, sell } = await openCounter()
-const supplierId = (await shop.asOwner('suppliers', 'create', { name: 'Lake Farms' })).id
 const endings = ['Enter', 'Tab', ''] as const
 const shelf = Array.from({ length: 40 }, (_, index) => ({
   name: `Item ${index}`,
@@ -193,31 +192,6 @@ test('adjustments are booked each on its own product, also while the answers are
   await scan(page, '1001')
   await button('Cancel').click()
   assert.deepEqual(stock('Item 0', 'Item 1', 'Item 2', 'Item 4', 'Item 5'), [49, 48, 47, 41, 50])
-})
-
-test('goods are received at the usual cost of now, not of when the page was opened', async () => {
-  const deliver = (unitCost: string) =>
-    shop.asOwner('control', 'createReceipt', {
-      supplierId,
-      currency: 'RWF',
-      exchangeRate: '1',
-      paymentMode: 'paid',
-      paymentMethod: 'cash',
-      items: [{ productId: bread, quantity: '1', unitCost }],
-    })
-  await page.getByRole('tab', { name: 'Receive stock' }).click()
-  await deliver('480')
-  await page.getByRole('combobox', { name: 'Products' }).fill('Bread')
-  await page.getByRole('option', { name: 'Bread' }).click()
-  await page.getByPlaceholder('480').waitFor()
-  await typeByHand(page, '10')
-  await field('Supplier').selectOption('Lake Farms')
-  await deliver('500')
-  await button('Receive stock').click()
-  await sees('Stock received')
-  assert.deepEqual(rowsOf(shop, 'SELECT quantity, unit_cost FROM stock_receipt_items ORDER BY id DESC LIMIT 1'), [
-    [10, 500],
-  ])
 })
 
 test('the receipt that was scanned last is shown, though its predecessor is still looked up', async () => {

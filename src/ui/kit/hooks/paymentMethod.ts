@@ -14,12 +14,13 @@ export interface PaymentMethodChoice {
 
 /**
  * One of the methods that are switched on, under the owner's names for them: `<SelectField label={…} {...method} />`.
- * Cash at first, or the first that there is.
+ * Cash at first, or the first that there is. `held` is for a form that keeps the choice among its own values.
  */
-export function usePaymentMethod(): PaymentMethodChoice {
+export function usePaymentMethod(held?: Pick<PaymentMethodChoice, 'value' | 'onChange'>): PaymentMethodChoice {
   const api = useApi()
   const { data: methods = [] } = useLoad(() => api.payments.list(false), [api])
-  const [wanted, onChange] = useState<PaymentMethodChoice['value']>('cash')
+  const [own, setOwn] = useState<PaymentMethodChoice['value']>('cash')
+  const { value: wanted, onChange } = held ?? { value: own, onChange: setOwn }
   const chosen = methods.find(({ code }) => code === wanted) ?? methods[0]
   return { value: chosen?.code ?? '', onChange, options: methods.map(({ code, label }) => [code, label]) }
 }

@@ -27,6 +27,7 @@ export interface DeliveryTerms extends RateTerms, TillTerms {
   /** In the base currency. */
   readonly costs: Readonly<Record<AcquisitionCostType, string>>
   readonly mode: 'paid' | 'debt'
+  readonly paymentMethod: PaymentMethodCode | ''
   readonly amountPaidNow: string
   /** Empty is the day on which it is entered. */
   readonly dueDate: string
@@ -43,6 +44,7 @@ export function emptyTerms(): DeliveryTerms {
     rateSource: 'MANUAL',
     costs: { FREIGHT: '0', TRANSPORT: '0', HANDLING: '0', BANK_FEE: '0', FX_FEE: '0', OTHER: '0' },
     ...arrangement('paid'),
+    paymentMethod: 'cash',
     debtNote: '',
   }
 }

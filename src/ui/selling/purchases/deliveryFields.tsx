@@ -2,8 +2,8 @@ import { useState } from 'react'
 import type { AcquisitionCostType } from '../../../business/money/purchases.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
 import { DateField, Disclosure, Field, NumberField, type Option, SelectField, useSession } from '../../kit/index.ts'
-import { arrangement, type DeliveryPreview, type DeliveryTerms, noTill } from './delivery.ts'
-import { currencyOptions, RateFields, TillFields } from './paymentFields.tsx'
+import { arrangement, type DeliveryPreview, type DeliveryTerms } from './delivery.ts'
+import { currencyOptions, RateFields, TillFields, useTillAdvice } from './paymentFields.tsx'
 import type { DeliveryForm } from './useDeliveryForm.ts'
 
 interface Props {
@@ -13,7 +13,7 @@ interface Props {
 
 interface SupplierProps {
   readonly form: DeliveryForm
-  readonly help?: string
+  readonly help?: string | undefined
   /** What else changes when no supplier is chosen. */
   readonly withoutSupplier?: Partial<DeliveryTerms>
 }
@@ -82,13 +82,15 @@ export function AcquisitionCosts({ form: { terms, set, choices }, preview }: Pro
   const { l } = useSession()
   const [open, setOpen] = useState(preview.acquisitionCosts > 0)
   const { code } = choices.base
+  const purpose = l(
+    'Freight, transport, handling and related costs are recorded in the base currency so Orvanta can calculate true landed stock cost.',
+    `Freight, transport, handling n’andi mafaranga bibarwa mu ${code} kugira ngo Orvanta ibone landed cost nyayo.`,
+  )
+  const once = l('Don’t enter them as expenses, too.', 'Ntuyandike no muri dépenses.')
   return (
     <Disclosure
       title={l('Acquisition costs', 'Amafaranga yiyongera ku giciro cyo kugura')}
-      description={l(
-        'Freight, transport, handling and related costs are recorded in the base currency so Orvanta can calculate true landed stock cost.',
-        `Freight, transport, handling n’andi mafaranga bibarwa mu ${code} kugira ngo Orvanta ibone landed cost nyayo.`,
-      )}
+      description={open ? `${purpose} ${once}` : purpose}
       open={open}
       onToggle={setOpen}
     >
@@ -109,14 +111,19 @@ export function AcquisitionCosts({ form: { terms, set, choices }, preview }: Pro
 }
 
 export function SettlementFields({ form: { terms, field, set, choices, method }, preview }: Props) {
-  const { t, settings } = useSession()
+  const { t, l, settings } = useSession()
+  const tillAdvice = useTillAdvice()
   const { isDebt, paidNow } = preview
   return (
     <div className="fields three">
       {settings.debtsEnabled && (
         <SelectField
           label={t('paymentArrangement')}
-          help={isDebt && t('supplierPayLaterHelp')}
+          help={
+            isDebt
+              ? t('supplierPayLaterHelp')
+              : l('This can’t become a debt afterwards.', 'Nyuma ibi ntibishobora guhinduka ideni.')
+          }
           options={[
             ['paid', t('paidNow')],
             ['debt', t('paySupplierLater')],
@@ -144,11 +151,12 @@ export function SettlementFields({ form: { terms, field, set, choices, method },
       {(!isDebt || paidNow > 0) && (
         <SelectField
           label={t('paymentMethod')}
+          help={
+            method.value === 'cash'
+              ? tillAdvice
+              : method.value === 'other' && !settings.debtsEnabled && t('otherIsPaid')
+          }
           {...method}
-          onChange={(code) => {
-            method.onChange(code)
-            set(noTill)
-          }}
         />
       )}
       {preview.offersTill && <TillFields tills={choices.tills ?? []} terms={terms} set={set} />}

@@ -43,6 +43,16 @@ export function RateFields({ label, help, terms, set }: RateProps) {
   )
 }
 
+/** For those who can't say which till pays: only the owner can. */
+export function useTillAdvice(): string | undefined {
+  const { t, l, user } = useSession()
+  if (user.role === 'owner') return undefined
+  return l(
+    `If a till pays directly, its cashier records “${t('cashOut')}” there.`,
+    `Niba amafaranga ava muri till ako kanya, cashier wayo yandika “${t('cashOut')}” muri yo.`,
+  )
+}
+
 interface TillProps {
   readonly tills: readonly Till[]
   readonly terms: TillTerms
@@ -56,6 +66,7 @@ export function TillFields({ tills, terms, set }: TillProps) {
       <div className="level">
         <Checkbox
           label={t('payFromTill')}
+          help={terms.fromTill && t('untickIfRecorded')}
           value={terms.fromTill}
           onChange={(fromTill) => set({ fromTill, shiftId: '' })}
         />

@@ -1,6 +1,6 @@
 import { tenderAccessV24 } from '../../../shared/tenders/access.ts'
 import { useApi, type useFields, useLoad, usePaymentMethod, useSession } from '../../kit/index.ts'
-import type { DeliveryTerms } from './delivery.ts'
+import { type DeliveryTerms, noTill } from './delivery.ts'
 import { usePurchaseChoices } from './usePurchaseChoices.ts'
 
 type TermsFields = Pick<ReturnType<typeof useFields<DeliveryTerms>>, 'values' | 'field' | 'set'>
@@ -11,7 +11,10 @@ export type DeliveryForm = ReturnType<typeof useDeliveryForm>
 export function useDeliveryForm({ values: terms, field, set }: TermsFields) {
   const { choices, reload: reloadChoices } = usePurchaseChoices()
   const { data: requirements = [], reload: reloadRequirements } = useTenderRequirements()
-  const method = usePaymentMethod()
+  const method = usePaymentMethod({
+    value: terms.paymentMethod,
+    onChange: (paymentMethod) => set({ paymentMethod, ...noTill }),
+  })
   /** After a delivery: the tills and what tenders lack may have changed. */
   const reload = () => Promise.all([reloadChoices(), reloadRequirements()])
   return { terms, field, set, choices, requirements, method, reload }

@@ -17,7 +17,7 @@ import {
 } from '../../../kit/index.ts'
 import { noTill, tillRequest } from '../../purchases/delivery.ts'
 import { foreignTotal, formatBooked } from '../../purchases/invoice.tsx'
-import { currencyOptions, RateFields, TillFields } from '../../purchases/paymentFields.tsx'
+import { currencyOptions, RateFields, TillFields, useTillAdvice } from '../../purchases/paymentFields.tsx'
 import type { PurchaseChoices } from '../../purchases/usePurchaseChoices.ts'
 import { PaymentHistory } from './PaymentHistory.tsx'
 import { currenciesFor, outstandingInCurrency, type Payable, paymentFormFor, restIn } from './payment.ts'
@@ -35,6 +35,7 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
   const { t, l, money } = useSession()
   const [run, busy] = useAction()
   const method = usePaymentMethod()
+  const tillAdvice = useTillAdvice()
   const { values, field, set } = useFields(() => paymentFormFor(payable, choices))
   const { base, tills } = choices
   const { receiptId, outstanding } = payable
@@ -143,6 +144,7 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
             />
             <SelectField
               label={t('paymentMethod')}
+              help={method.value === 'cash' && tillAdvice}
               {...method}
               onChange={(code) => {
                 method.onChange(code)

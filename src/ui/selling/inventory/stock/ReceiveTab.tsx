@@ -6,8 +6,9 @@ import { NumberField, SelectField, toast, useApi, useSession } from '../../../ki
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
 import { arrangement, deliveryRequest, emptyTerms, previewDelivery } from '../../purchases/delivery.ts'
 import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } from '../../purchases/deliveryFields.tsx'
+import { useTillAdvice } from '../../purchases/paymentFields.tsx'
 import { TenderSourcingField } from '../../purchases/tenderFields.tsx'
-import { type Product, receivedUnitOptions } from '../products.ts'
+import { receivedUnitOptions } from '../products.ts'
 import { MovedProductField, MovedQuantityField, RemarkFields } from './movementFields.tsx'
 import { type MovementForm, useMovementScans } from './useMovementForm.ts'
 
@@ -21,32 +22,20 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
   const { choices, method } = delivery
   const hasSupplier = delivery.terms.supplierId !== ''
   const terms = hasSupplier ? delivery.terms : emptyTerms()
-  const unitOf = ({ unitOptions }: Product) =>
-    unitOptions.find(({ unitId }) => String(unitId ?? '') === values.unitId) ?? unitOptions[0]
-  const unit = product && unitOf(product)
+  const unitOptions = product?.unitOptions ?? []
+  const unit = unitOptions.find(({ unitId }) => String(unitId ?? '') === values.unitId) ?? unitOptions[0]
 
-  const priced = (unitCost: string) => previewDelivery(terms, [{ quantity, unitCost }], choices, method.value)
-  // The inventory manager is told no costs, none is known in a foreign currency, and a new product has none yet. Taking
-  // 0 would book a gift: a real one is typed.
-  const usualCostOf = (product: Product | undefined) =>
-    priced('').isForeign ? '' : String((product && unitOf(product)?.purchaseCost) || '')
-  const usualCost = usualCostOf(product)
+  // It holds the last delivery's transport, too: proposed for an invoice, it would make each debt greater than the last.
+  const usualCost = hasSupplier ? '' : String(unit?.purchaseCost || '')
   const unitCost = purchaseUnitCost || usualCost
-  const preview = priced(unitCost)
+  const preview = previewDelivery(terms, [{ quantity, unitCost }], choices, method.value)
   const goods = { productId: Number(productId), unitId: unit?.unitId ?? null, quantity }
   const tenderRequirementId = Number(values.tenderRequirementId) || null
 
   const fromSupplier = async () => {
-    // The usual cost is that of now: another computer may have taken in a dearer delivery since the product was chosen.
-    const [stored] = purchaseUnitCost ? [] : await api.products.list({ productIds: [goods.productId] })
-    const unitCost = purchaseUnitCost || usualCostOf(stored)
-    if (!unitCost)
-      throw new Error(
-        l('Enter the purchase unit cost in the selected currency.', 'Andika igiciro cy’igurwa muri iryo faranga.'),
-      )
     const remarks = [reason && `${t('reason')}: ${reason}`, reference && `${t('reference')}: ${reference}`, note]
     const receipt = await api.control.createReceipt({
-      ...deliveryRequest(terms, priced(unitCost), method.value, [{ ...goods, unitCost, tenderRequirementId }]),
+      ...deliveryRequest(terms, preview, method.value, [{ ...goods, unitCost, tenderRequirementId }]),
       supplierReference: terms.supplierReference || reference,
       notes: dotted(...remarks, preview.isDebt && terms.debtNote),
     })
@@ -75,6 +64,8 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
     })
 
   const severalGoods = `${t('control')} → ${t('supplierDeliveries')}`
+  const tillAdvice =
+    useTillAdvice() ?? l(`If a till pays, use ${severalGoods}.`, `Niba bwishyurwa na till, koresha ${severalGoods}.`)
   const count = toNumber(quantity)
   const perUnit = unit && count > 0 && (preview.baseValue + preview.acquisitionCosts) / count
   return (
@@ -87,7 +78,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
       preview={preview}
       perUnit={perUnit && unitCost ? `${money(perUnit)} / ${unit.displayUnit}` : undefined}
       unvalued={!unitCost}
-      linesLack={product && quantity ? undefined : 'goods'}
+      linesLack={!(product && quantity) ? 'goods' : hasSupplier && !unitCost ? 'cost' : undefined}
       submitLabel={preview.isDebt ? `${t('receiveStock')} · ${t('supplierDebt')}` : t('receiveStock')}
       onSubmit={submit}
     >
@@ -107,10 +98,11 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
       <div className="fields three">
         <SupplierFields
           form={delivery}
-          help={l(
-            `Without one, no payment is recorded. ${severalGoods} takes it from a till, also without a supplier.`,
-            `Iyo nta supplier, ubwishyu ntibwandikwa. Muri ${severalGoods} buva muri till, na supplier atari ngombwa.`,
-          )}
+          help={
+            hasSupplier
+              ? undefined
+              : `${l('Without one, no payment is recorded.', 'Iyo nta supplier, ubwishyu ntibwandikwa.')} ${tillAdvice}`
+          }
           withoutSupplier={arrangement('paid')}
         />
         <NumberField
