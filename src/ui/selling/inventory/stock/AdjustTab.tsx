@@ -1,14 +1,29 @@
 import type { FormEvent } from 'react'
-import { askConfirm, Button, isFigureField, Panel, SelectField, toast, useApi, useText } from '../../../kit/index.ts'
+import { dotted } from '../../../../shared/format/joined.ts'
+import {
+  askConfirm,
+  Button,
+  isFigureField,
+  Panel,
+  SelectField,
+  toast,
+  useApi,
+  useOtherMethod,
+  useSession,
+} from '../../../kit/index.ts'
 import { adjustmentTypes } from '../../../text/codeKeys.ts'
 import { MovedProductField, MovedQuantityField, RemarkFields } from './movementFields.tsx'
 import { type MovementForm, useMovementScans } from './useMovementForm.ts'
 
+type AdjustmentType = MovementForm['values']['type']
+
 /** Losses, returns and corrections, always in the product's own unit. */
 export function AdjustTab({ form }: { readonly form: MovementForm }) {
   const api = useApi()
-  const { t } = useText()
+  const { t } = useSession()
   const { values, product } = form
+  const types = adjustmentTypes.map(([code, text]) => [code, t(text)] as const)
+  const help = useTypeHelp(values.type)
   const { productId, type, reason, reference, note } = values
   const figure = type === 'CORRECTION' ? 'countedStock' : 'quantity'
   const fields = useMovementScans(form, values[figure] !== '')
@@ -28,7 +43,8 @@ export function AdjustTab({ form }: { readonly form: MovementForm }) {
       name: [product?.name ?? '', `${values[figure]} ${product?.unit}`],
       record: () => api.inventory.adjust({ productId: Number(productId), type, [figure]: values[figure], ...remarks }),
       recorded() {
-        toast.success(t('adjustmentRecorded'))
+        // The type stays from one to the next, and may have been meant for the last one only.
+        toast.success(dotted(t('adjustmentRecorded'), product?.name, new Map(types).get(type)))
         return form.recorded()
       },
     })
@@ -38,11 +54,7 @@ export function AdjustTab({ form }: { readonly form: MovementForm }) {
       <form className="stack" onSubmit={submit}>
         <div ref={fields} className="fields three">
           <MovedProductField form={form} />
-          <SelectField
-            label={t('adjustmentType')}
-            options={adjustmentTypes.map(([code, text]) => [code, t(text)] as const)}
-            {...form.field('type')}
-          />
+          <SelectField label={t('adjustmentType')} help={help} options={types} {...form.field('type')} />
           <MovedQuantityField key={figure} form={form} name={figure} unit={form.product?.unit} />
         </div>
         <RemarkFields form={form} />
@@ -53,4 +65,33 @@ export function AdjustTab({ form }: { readonly form: MovementForm }) {
       </form>
     </Panel>
   )
+}
+
+/** What a type doesn't do, or would book twice. */
+function useTypeHelp(type: AdjustmentType): string | undefined {
+  const { t, l, settings } = useSession()
+  const otherMethod = useOtherMethod()
+  if (type === 'RETURN_SUPPLIER' && settings.debtsEnabled) {
+    const payables = `${t('control')} → ${t('supplierPayables')}`
+    return l(
+      `If the goods really went back unpaid, enter their value as paid with “${otherMethod}” under ${payables}.`,
+      `Niba ibicuruzwa byasubijwe koko bitarishyurwa, andika agaciro kabyo nk’akishyuwe muri “${otherMethod}” muri ${payables}.`,
+    )
+  }
+  if (type === 'INTERNAL_USE')
+    return l(
+      'Not for what goes to the shelves or into a recipe: it leaves the stock by itself.',
+      'Si iby’ibishyirwa aho bigurishirizwa cyangwa ibijya muri recipe: biva muri stock mu buryo bwikora.',
+    )
+  if (type === 'CUSTOMER_RETURN')
+    return l(
+      `Not for what was taken back under ${t('returnsRefunds')} with “${t('returnToStock')}”.`,
+      `Si iby’ibyagaruwe muri ${t('returnsRefunds')} hahiswemo “${t('returnToStock')}”.`,
+    )
+  if (type !== 'CORRECTION') return undefined
+  const first = l(
+    'Take off what was sold since you counted. First enter the deliveries whose goods you counted, or they count twice.',
+    'Kuramo ibyagurishijwe kuva ubaze. Banza wandike ibyazanywe wabaze, bitabaye ibyo bibarwa kabiri.',
+  )
+  return settings.businessType === 'retail' ? first : `${first} ${t('countOncePaid')}`
 }
