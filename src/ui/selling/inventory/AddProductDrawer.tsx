@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { bareCode } from '../../../shared/productCode.ts'
 import { isCountUnit } from '../../kit/format/units.ts'
 import {
   Button,
@@ -65,6 +66,9 @@ export function AddProductDrawer({ products, categories, suppliers, onClose, onA
   // It may have been renamed or deleted in the registry meanwhile.
   const category = offered.some(([name]) => name === values.category) ? values.category : ''
   const isKnown = useMemo(() => namesInUse(products), [products])
+  const code = bareCode(values.barcode)
+  // Left out, the same goods would have two stocks.
+  const bearer = code && products.find(({ barcode }) => barcode && bareCode(barcode) === code)
   const isStock = values.itemType === 'stock'
   const isCounted = isCountUnit(values.unit)
   const step = isCounted ? 1 : 0.001
@@ -145,7 +149,24 @@ export function AddProductDrawer({ products, categories, suppliers, onClose, onA
             />
           )}
           {settings.showBarcodeField && (
-            <ScanField label={t('barcode')} maxLength={80} help={t('optional')} {...field('barcode')} />
+            <ScanField
+              label={t('barcode')}
+              maxLength={80}
+              help={
+                bearer
+                  ? bearer.isActive
+                    ? l(
+                        `${bearer.name} has this code. Enter more of it under “Receive stock”.`,
+                        `Iyi code ni iya ${bearer.name}. Ibyo wongeye kurangura byandike muri “Akira stock”.`,
+                      )
+                    : l(
+                        `${bearer.name} has this code, and is archived. The Owner can reactivate it, or clear its code under “Edit”.`,
+                        `Iyi code ni iya ${bearer.name}, cyabitswe hanze y’ibikoreshwa. Nyir’ubucuruzi ashobora kugisubizaho, cyangwa gusiba code yacyo muri “Hindura”.`,
+                      )
+                  : t('optional')
+              }
+              {...field('barcode')}
+            />
           )}
           <SelectField
             label={t('unit')}
@@ -187,7 +208,19 @@ export function AddProductDrawer({ products, categories, suppliers, onClose, onA
             {...field('sellingPrice')}
             value={isStock ? '0' : values.sellingPrice}
           />
-          <NumberField label={t('openingStock')} min={0} step={step} {...field('openingStock')} />
+          <NumberField
+            label={t('openingStock')}
+            min={0}
+            step={step}
+            help={
+              Number(values.openingStock) > 0 &&
+              l(
+                'Enter what you are buying now under “Receive stock”, not here.',
+                'Ibyo uranguye ubu byandike muri “Akira stock”, si hano.',
+              )
+            }
+            {...field('openingStock')}
+          />
           <NumberField label={t('lowStockThreshold')} required min={0} step={step} {...field('lowStockThreshold')} />
         </div>
       </Drawer>

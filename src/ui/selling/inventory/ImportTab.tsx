@@ -48,7 +48,7 @@ function RowNotices({ type, texts }: { readonly type: 'error' | 'warning'; reado
 
 export function ImportTab({ products = [], preview, onPreview, onImported }: Props) {
   const api = useApi()
-  const { t } = useText()
+  const { t, l } = useText()
   const [run, busy] = useAction()
   const rows = preview?.rows ?? []
   const count = formatQuantity(rows.length)
@@ -94,6 +94,12 @@ export function ImportTab({ products = [], preview, onPreview, onImported }: Pro
         <div className="toolbar csv-preview">
           <div className="grow">
             <TwoLines title={preview.fileName} detail={`${count} ${t('rowsReady')}`} />
+            <p className="muted small">
+              {l(
+                'First see that there is a backup: goods with a stock can’t be deleted.',
+                'Banza urebe ko hari backup: ibifite stock ntibishobora gusibwa.',
+              )}
+            </p>
           </div>
           {chooser}
           <Button look="primary" busy={busy} busyLabel={t('processing')} onClick={importAll}>

@@ -17,7 +17,7 @@ export function PurchaseHistory({ productId }: { productId: number }) {
               <span className="num">
                 <TwoLines
                   title={`${formatQuantity(receipt.quantity)} ${receipt.unit}`}
-                  detail={`${money(receipt.purchaseUnitCost)} · ${receipt.receivedBy}`}
+                  detail={`${money(receipt.purchaseUnitCost)} / ${receipt.unit} · ${receipt.receivedBy}`}
                 />
               </span>
             </li>
