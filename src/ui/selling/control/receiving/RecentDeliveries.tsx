@@ -12,7 +12,7 @@ const statuses = {
 } as const
 
 export function RecentDeliveries({ deliveries }: { readonly deliveries: readonly Delivery[] | undefined }) {
-  const { t, lang, money, settings } = useSession()
+  const { t, l, lang, money, settings } = useSession()
   const value = (delivery: Delivery) => {
     const base = money(delivery.totalPurchaseValue)
     const invoiced = foreignTotal(delivery)
@@ -60,7 +60,14 @@ export function RecentDeliveries({ deliveries }: { readonly deliveries: readonly
     },
   ]
   return (
-    <Panel title={t('recentDeliveries')} flush>
+    <Panel
+      title={t('recentDeliveries')}
+      description={l(
+        'None of them can be edited. Take a surplus back under Inventory → Adjust stock (“Returned to supplier”).',
+        'Ntibihindurwa. Ibyanditswe birenze bikurwemo mu Bubiko → Kosora stock (“Ibyasubijwe uwabizanye”).',
+      )}
+      flush
+    >
       <PagedTable
         label={t('recentDeliveries')}
         columns={columns}
