@@ -14,10 +14,20 @@ function locales(language: string): string[] {
   return [localeFor(language), 'en-RW']
 }
 
-/** A stored time on the local calendar and clock. A text without "T" is the database's own and means UTC. */
+/** A text without "T" is the database's own and means UTC. */
+function readStored(stored: string): Date {
+  return new Date(stored.includes('T') ? stored : `${stored.replace(' ', 'T')}Z`)
+}
+
+/** The local day of a stored time. */
+export function localDayOf(stored: string): string {
+  return formatLocalDate(readStored(stored))
+}
+
+/** A stored time on the local calendar and clock. */
 export function formatDateTime(stored: string | null | undefined, language = 'en'): string {
   if (!stored) return '—'
-  const time = new Date(stored.includes('T') ? stored : `${stored.replace(' ', 'T')}Z`)
+  const time = readStored(stored)
   return Number.isNaN(time.getTime()) ? '—' : time.toLocaleString(locales(language))
 }
 
