@@ -66,6 +66,7 @@ test('the owner activates delivery, proves an address and gets a report', async 
   await idle()
   await dialog.getByLabel('6-digit code').fill(`code ${codeIn(server.mails.pop())}`)
   await press('Confirm')
+  await dialog.getByRole('button', { name: '✓ Confirmed', disabled: true }).waitFor()
   await dialog.getByLabel('Receive reports by email').check()
   await dialog.getByLabel('Weekly performance').check()
   await dialog.getByLabel('Send day').selectOption('Friday')
@@ -204,7 +205,8 @@ test('a local backup takes a later sale back, but only with the owner’s passwo
   await dialog.getByLabel('Owner password').fill('a wrong one')
   await press('Restore')
   await press('Restore', page.getByRole('alertdialog'))
-  await page.getByText('Owner password is incorrect').waitFor()
+  // It may hold steps to follow: it stays in sight.
+  await dialog.getByRole('alert').getByText('Owner password is incorrect').waitFor()
   await sound('local')
   await dialog.getByLabel('Owner password').fill(password)
   await restore('Backup restored. ORVANTA will reload.')

@@ -81,7 +81,7 @@ function Address({ draft: { values, set, forget }, work, confirmed }: AddressPro
       />
       <TaskButton
         work={work}
-        disabled={!email}
+        disabled={!email || confirmed}
         call={() => api.online.sendVerification({ email })}
         after={forgetAddress}
         done={l('Confirmation code sent.', 'Kode yo kwemeza yoherejwe.')}

@@ -1,5 +1,5 @@
 /** What the dialogs and cards share. */
-import type { ComponentProps, ReactNode } from 'react'
+import { type ComponentProps, type ReactNode, useEffect } from 'react'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { askConfirm, Dialog, Icon, Notice, toast, useApi, useLoad, useText } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
@@ -28,8 +28,11 @@ type DialogProps = Omit<ComponentProps<typeof Dialog>, 'busy'> & { readonly work
 /** Nothing closes it while a restore runs. */
 export function ProtectionDialog({ work, children, ...dialog }: DialogProps) {
   const { l } = useText()
+  const { forgetRefusal } = work
+  useEffect(() => forgetRefusal, [forgetRefusal])
   return (
     <Dialog eyebrow="QUILLMART" closeOnBackdrop busy={work.restoring} {...dialog}>
+      <Notice message={work.refusal} />
       {work.restoring && (
         <Notice
           type="info"
@@ -145,12 +148,20 @@ export async function askOwner(guard: OwnerGuard, question: Parameters<typeof as
   return false
 }
 
-/** What the question before a restore adds in a connected business: only this desktop goes back. */
+/** What the question before a restore adds: in a connected business, only this desktop goes back. */
 export function useRestoreWarning(): string {
   const api = useApi()
   const { l } = useText()
   const { data } = useLoad(() => api.syncV201.status(), [api], { silent: true })
-  if (!data?.enrolled) return ''
+  if (!data) return ''
+  // The address outlasts the connection: with it, the staff of now may stay.
+  if (!data.enrolled)
+    return data.serverUrl
+      ? ''
+      : l(
+          'Everybody then signs in with the password of that day, also staff who were disabled since.',
+          'Nyuma yaho buri wese yinjira akoresheje ijambo ry’ibanga ryo kuri uwo munsi, n’abakozi bahagaritswe nyuma yaho.',
+        )
   return l(
     'Then let this desktop finish synchronizing before anybody works. Sales, payments and stock that were synchronized since this backup come back; counts, closings, quotations, tenders and customer orders don’t.',
     'Nyuma yaho, reka iyi mudasobwa irangize guhuza amakuru mbere y’uko hagira ukora. Ibyagurishijwe, ubwishyu na stock byahujwe nyuma y’iyi backup biragaruka; amabarura, gusoza umunsi, devis, amasoko na komande z’abakiriya ntibigaruka.',

@@ -1,5 +1,5 @@
 /** How everything here is run: one thing at a time, its outcome as a toast, and then the state is read again. */
-import { type ComponentProps, useId, useRef, useState } from 'react'
+import { type ComponentProps, useCallback, useId, useRef, useState } from 'react'
 import { Button, reloadPageSoon, saveExport, usePageError, useText } from '../../kit/index.ts'
 
 export interface Task {
@@ -17,17 +17,23 @@ export interface Work {
   readonly running: string | undefined
   readonly busy: boolean
   readonly restoring: boolean
+  /** Why the last restore was refused. It may hold steps to follow, so the dialog keeps it in sight. */
+  readonly refusal: unknown
+  readonly forgetRefusal: () => void
   readonly run: (name: string, task: Task) => Promise<void>
 }
 
 export function useWork(reload: () => Promise<void>): Work {
   const { setError } = usePageError()
   const [current, setCurrent] = useState<{ readonly name: string; readonly task: Task }>()
+  const [refusal, setRefusal] = useState<unknown>()
+  const forgetRefusal = useCallback(() => setRefusal(undefined), [])
   const locked = useRef(false)
   const run = async (name: string, task: Task) => {
     if (locked.current) return
     locked.current = true
     setCurrent({ name, task })
+    forgetRefusal()
     try {
       const happened = await saveExport(task.call(), task.done)
       // It stays locked until the page has gone.
@@ -37,12 +43,22 @@ export function useWork(reload: () => Promise<void>): Work {
         task.after?.()
       }
     } catch (failure) {
-      setError(failure)
+      if (task.restores) setRefusal(failure)
+      else setError(failure)
+      // It may have changed something all the same: an address whose new code can't be sent is no longer confirmed.
+      await reload()
     }
     locked.current = false
     setCurrent(undefined)
   }
-  return { running: current?.name, busy: current !== undefined, restoring: current?.task.restores === true, run }
+  return {
+    running: current?.name,
+    busy: current !== undefined,
+    restoring: current?.task.restores === true,
+    refusal,
+    forgetRefusal,
+    run,
+  }
 }
 
 interface TaskButtonProps extends Task, Omit<ComponentProps<typeof Button>, 'onClick' | 'busy'> {
