@@ -65,7 +65,7 @@ export async function shareSavedSettings(request: Request): Promise<{ cloudSetti
   if (sharesSettings(request.db) && tenderPolicyAuthorityV24(request.db).scope === 'connected-peer')
     return {
       cloudSettingsNotice:
-        'Saved on this Desktop only. A joined Desktop cannot publish business-wide settings: share changes from the Owner’s first Desktop.',
+        'Saved on this Desktop only: change shared settings on the Owner’s first Desktop. Its later changes may not arrive here until you choose “Compare with Cloud” under Settings → Corvanet & devices.',
     }
   const { failure } = await publishSave(request, {
     entity: theSettings,

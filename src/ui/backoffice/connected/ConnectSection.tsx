@@ -47,7 +47,7 @@ export function ConnectSection({ connection }: SectionProps) {
   const api = useApi()
   const { l } = useText()
   const { clearError } = usePageError()
-  const { busy, run, show, serverUrl, deviceName } = connection
+  const { busy, run, show, serverUrl, deviceName, status } = connection
   const [method, setMethod] = useState<'account' | 'credential'>('account')
   const { values, field } = useFields({ email: '', password: '', ownerToken: '' })
   const [email, { password, ownerToken }] = [values.email.trim(), values]
@@ -147,7 +147,12 @@ export function ConnectSection({ connection }: SectionProps) {
             {l(
               'Afterwards everyone signs in once more, with the same password.',
               'Nyuma yaho buri wese yongera kwinjira rimwe, akoresheje ijambo ry’ibanga risanzwe.',
-            )}
+            )}{' '}
+            {!status.serverUrl &&
+              l(
+                'Then create a backup: earlier ones can’t be restored here any more.',
+                'Hanyuma ukore backup: iza mbere yaho ntizizaba zikigarurwa hano.',
+              )}
           </p>
         </div>
       </form>

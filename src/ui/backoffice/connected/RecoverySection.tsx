@@ -23,8 +23,8 @@ export function ForgetConnection({ connection: { run, busy, show } }: SectionPro
   const label = l('Forget this PC connection', 'Kuraho ihuza ry’iyi mudasobwa')
   async function forgetLocalEnrollment(): Promise<void> {
     const message = l(
-      'Forget only this PC’s local Velkor enrollment? This does not delete business history from Velkor.',
-      'Kuraho gusa ihuzwa rya Velkor kuri iyi mudasobwa? Ibi ntibisiba amateka y’ubucuruzi kuri Velkor.',
+      'Forget only this PC’s local Velkor enrollment? This does not delete business history from Velkor. Connect it again within a day: after that, selling can stop here.',
+      'Kuraho gusa ihuzwa rya Velkor kuri iyi mudasobwa? Ibi ntibisiba amateka y’ubucuruzi kuri Velkor. Ongera uyihuze bitarenze umunsi umwe: nyuma yaho kugurisha hano bishobora guhagarara.',
     )
     if (!(await askConfirm({ title: label, message, confirmLabel: label, danger: true }))) return
     await run(async () => {
