@@ -33,7 +33,7 @@ export function LoginScreen(props: LoginScreenProps) {
   const [language, setLanguage] = useState(businessLanguage)
   return (
     <TextProvider lang={language}>
-      <SignIn {...props} onLanguage={setLanguage} />
+      <SignIn {...props} isOwnLanguage={language === businessLanguage} onLanguage={setLanguage} />
     </TextProvider>
   )
 }
@@ -42,8 +42,13 @@ function SignIn({
   settings,
   expired,
   onSignedIn,
+  isOwnLanguage,
   onLanguage,
-}: LoginScreenProps & { readonly onLanguage: (language: Language) => void }) {
+}: LoginScreenProps & {
+  /** The screen stands in the business's language. */
+  readonly isOwnLanguage: boolean
+  readonly onLanguage: (language: Language) => void
+}) {
   const { t, l } = useText()
   const [today, setToday] = useState(todayIsoDate)
   useNewDay((_ended, day) => setToday(day))
@@ -71,7 +76,14 @@ function SignIn({
         </Brand>
       }
       title={settings?.shopName || 'ORVANTA'}
-      subtitle={t('secureSignIn')}
+      subtitle={
+        isOwnLanguage
+          ? t('secureSignIn')
+          : l(
+              'Only this page is in English now. An owner chooses the language of the others under Settings → Business & appearance.',
+              'Uru rupapuro rwonyine ni rwo ruri mu Kinyarwanda. Ururimi rw’izindi ruhitwamo na nyir’ubucuruzi mu Igenamiterere → Ubucuruzi n’imigaragarire.',
+            )
+      }
     >
       {today < dayOfBuild() && (
         <Notice

@@ -167,8 +167,8 @@ const rows: Readonly<Record<SettingsSection, Row>> = {
     icon: 'check',
     title: ['Backup & data', 'Backup n’amakuru'],
     description: [
-      'A fresh start behind a safety backup, which you can restore.',
-      'Gutangira bundi bushya habanje gukorwa backup ushobora kugarura.',
+      'A fresh start. Backups are created and restored under “Data protection & reports”.',
+      'Gutangira bundi bushya. Backup zikorwa kandi zigarurwa muri “Kubika amakuru & raporo”.',
     ],
     content: () => <FreshStartPanel />,
   },

@@ -72,6 +72,12 @@ export function UsersPage({ onRenamed }: Props) {
             'Nobody else can close this person’s till: if it is open, have it closed first.',
             'Nta wundi ushobora gufunga shift ye: niba ifunguye, banza usabe ko ayifunga.',
           ),
+        disabling &&
+          sharedStaff &&
+          l(
+            'The other computers let them in until you choose “Publish staff to business”.',
+            'Izindi mudasobwa zikomeza kumwemerera kwinjira kugeza uhisemo “Ohereza abakozi ku kigo”.',
+          ),
       ),
       confirmLabel: t(disabling ? 'disable' : 'enable'),
       danger: disabling,

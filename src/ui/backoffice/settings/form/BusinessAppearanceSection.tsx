@@ -31,8 +31,8 @@ export function BusinessAppearanceSection({ form }: { readonly form: SettingsFor
         <Field
           label={category}
           help={l(
-            'These choices remain editable as your business evolves.',
-            'Ibi bishobora guhindurwa igihe cyose uko ubucuruzi bwawe bukura.',
+            'These choices remain editable as your business evolves. For quotations, choose “Trading & distribution”.',
+            'Ibi bishobora guhindurwa igihe cyose uko ubucuruzi bwawe bukura. Kuri devis, hitamo “Ubucuruzi & ikwirakwiza”.',
           )}
           required
           maxLength={80}
@@ -56,7 +56,14 @@ export function BusinessAppearanceSection({ form }: { readonly form: SettingsFor
         </p>
         <Field label={t('phone')} {...optional('contactPhone')} />
         <Field label={t('email')} type="email" {...optional('contactEmail')} />
-        <Field label={t('tin')} {...optional('tin')} />
+        <Field
+          label={t('tin')}
+          help={
+            !values.tin &&
+            l('Receipts made without it never get it.', 'Inyemezabuguzi zakozwe itariho ntizishobora kuyihabwa nyuma.')
+          }
+          {...optional('tin')}
+        />
         <Field label={t('address')} {...optional('address')} />
         <SelectField
           label={t('language')}

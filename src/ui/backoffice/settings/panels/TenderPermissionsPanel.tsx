@@ -157,6 +157,13 @@ function Permissions({ policy, onChange }: PermissionsProps) {
       <div className="fields">
         <SelectField
           label={l('Tender module', 'Module y’amasoko')}
+          help={
+            policy.enabled === false &&
+            l(
+              'What won tenders have reserved stays closed to the till. Release it first.',
+              'Ibyabikiwe amasoko yatsindiwe bikomeza kutagurishwa kuri till. Banza ubirekure.',
+            )
+          }
           options={[
             ['profile', l('Use current business profile (default)', 'Kurikiza icyiciro cy’ubucuruzi (bisanzwe)')],
             ['enabled', l('Enabled', 'Irafunguye')],
