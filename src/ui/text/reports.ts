@@ -20,6 +20,10 @@ export const reports = {
     'Invoices of tenders and customer orders are not in these figures. Add them when you declare your taxes.',
     'Fagitire z’amasoko n’iza komande z’abakiriya ntizirimo muri iyi mibare. Uzongereho igihe umenyekanisha imisoro.',
   ],
+  returnsLeftIn: [
+    'Returned goods are not taken off here. For your taxes, take the sums of “Overview”.',
+    'Ibyagaruwe ntibyavanywemo hano. Ku misoro, fata imibare yo mu “Incamake”.',
+  ],
   currentStockValue: ['Current stock value', 'Agaciro k’ububiko bw’ubu'],
   exportedCsv: ['CSV report exported', 'Raporo ya CSV yasohowe'],
   exportedPdf: ['PDF report exported', 'Raporo ya PDF yasohowe'],

@@ -1,7 +1,8 @@
 import './reports.css'
 import { useState } from 'react'
-import { monthToDate } from '../../kit/format/dates.ts'
+import { formatDay, monthToDate } from '../../kit/format/dates.ts'
 import {
+  Badge,
   FiguresPlaceholder,
   Notice,
   Page,
@@ -57,6 +58,8 @@ export function ReportsPage() {
   const tab = tabs.includes(wanted) ? wanted : 'overview'
   const busy = loading || exporting
   const sellers = report?.byEmployee.filter((seller) => sellersFilter === 'all' || hasSold(seller)) ?? []
+  // Typed but not applied, or refused: the figures would be taken for those of the days above them.
+  const isOfOtherDays = report && !loading && (report.from !== typed.from || report.to !== typed.to)
   const choose = (quick: QuickRange | '') => {
     const period = quick ? quickRanges(new Date())[quick] : typed
     setTyped(period)
@@ -83,6 +86,9 @@ export function ReportsPage() {
             onChange={choose}
           />
           <PeriodFilter period={typed} onChange={setTyped} onApply={() => choose('')} busy={busy} />
+          {isOfOtherDays && (
+            <Badge tone="warn">{`${t('reportPeriod')}: ${formatDay(report.from)} → ${formatDay(report.to)}`}</Badge>
+          )}
         </div>
         {!report && loading && <FiguresPlaceholder />}
         {report && (

@@ -56,19 +56,17 @@ function overview(printing: Printing): string {
 const card = (title: string, content: string) => `<section class="card"><h2>${title}</h2>${content}</section>`
 
 function metrics({ report: { summary, debtsEnabled }, say, money }: Printing): string {
+  const box = (name: TextKey, value: string | number) =>
+    `<div class="metric"><span>${say(name)}</span><b>${value}</b></div>`
+  const figures = ['grossProfit', 'operatingExpenses', 'netOperatingProfit', 'priceVariance'] as const
   const debts = debtsEnabled ? (['outstandingReceivables', 'outstandingPayables'] as const) : []
-  const figures = [
-    'sales',
-    'transactions',
-    'grossProfit',
-    'operatingExpenses',
-    'netOperatingProfit',
-    'priceVariance',
-  ] as const
-  const boxes = [...figures, ...debts].map((name) => {
-    const value = name === 'transactions' ? summary[name] : money(summary[name])
-    return `<div class="metric"><span>${say(name)}</span><b>${value}</b></div>`
-  })
+  const boxes = [
+    box('netAmount', money(summary.taxableNetSales)),
+    ...(summary.salesTax > 0 ? [box('tax', money(summary.salesTax))] : []),
+    box('grossTotal', money(summary.grossSalesWithTax)),
+    box('transactions', summary.transactions),
+    ...[...figures, ...debts].map((name) => box(name, money(summary[name]))),
+  ]
   return `<div class="metrics">${boxes.join('')}</div>`
 }
 

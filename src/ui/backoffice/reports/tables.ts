@@ -276,12 +276,17 @@ const tables = {
 /** Every tab, and five tables that only the workbook has. */
 export type ReportTableKind = keyof typeof tables
 
+function noteUnder(report: PeriodReport, { tendersEnabled }: TableSettings, kind: ReportTableKind) {
+  if (tendersEnabled && (kind === 'overview' || kind === 'pnl')) return 'invoicesLeftOut'
+  if (kind === 'sales' && report.summary.returns > 0) return 'returnsLeftIn'
+  return cutNote(report, kind)
+}
+
 /** The first row is the head; that of "overview" and "pnl" is a title. What is left out stands in a last row. */
 export function reportTableRows(report: PeriodReport, settings: TableSettings, kind: ReportTableKind): CellValue[][] {
   const t = translator(settings.language)
   const rows = tables[kind](report, t, settings.currency)
-  const holdsSums = kind === 'overview' || kind === 'pnl'
-  const note = holdsSums && settings.tendersEnabled ? 'invoicesLeftOut' : cutNote(report, kind)
+  const note = noteUnder(report, settings, kind)
   return note ? [...rows, [t(note)]] : rows
 }
 

@@ -2,8 +2,9 @@ import './cashControl.css'
 import { useState } from 'react'
 import { sumOf } from '../../../shared/sumOf.ts'
 import type { Answer } from '../../bridge.ts'
-import { todayIsoDate } from '../../kit/format/dates.ts'
+import { formatDay, todayIsoDate } from '../../kit/format/dates.ts'
 import {
+  Badge,
   type Column,
   DataTable,
   EmptyState,
@@ -40,6 +41,11 @@ export function LossControlTab() {
   return (
     <>
       <PeriodFilter period={period} onChange={setPeriod} onApply={apply} busy={loading} />
+      {losses && (
+        <div>
+          <Badge>{`${formatDay(losses.from)} → ${formatDay(losses.to)}`}</Badge>
+        </div>
+      )}
       {losses && (
         <div className="metrics desk-figures loss-figures">
           <MetricCard label={t('inventoryLosses')} value={money(sumOf(losses.inventory, ({ amount }) => amount))} />
