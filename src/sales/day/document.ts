@@ -37,6 +37,7 @@ function sectionsOf(day: BusinessDaySummary, { closingReportSections, debtsEnabl
     ['Outstanding payables', day.outstandingPayables],
     ['Overdue payables', day.overduePayables, 'count'],
   ]
+  const taxOnTop: Figure[] = [['Sales are without tax, which comes to another', day.salesTax]]
   const sections: Section[] = [
     {
       key: 'performance',
@@ -48,6 +49,7 @@ function sectionsOf(day: BusinessDaySummary, { closingReportSections, debtsEnabl
         ['Operating expenses', day.operatingExpenses],
         ['Net operating profit', day.netOperatingProfit],
         ['Transactions', day.transactions, 'count'],
+        ...(day.salesTax > 0 ? taxOnTop : []),
       ],
     },
     {

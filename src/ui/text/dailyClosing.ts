@@ -11,6 +11,7 @@ export const dailyClosing = {
   exported: ['Export completed', 'Byasohowe'],
   cashReconciliation: ['Cash reconciliation', 'Guhuza cash'],
   balanced: ['Balanced', 'Birahuye'],
+  taxOnTop: ['Sales are without tax, which comes to another', 'Ibyagurishijwe ntibirimo umusoro ungana na'],
   paymentReconciliation: ['Payment reconciliation', 'Guhuza ubwishyu'],
   refunds: ['Refunds', 'Amafaranga yasubijwe'],
   closeBusinessDay: ['Close business day', 'Soza umunsi w’ubucuruzi'],

@@ -18,11 +18,18 @@ interface Props {
 }
 
 export function ClosingSection({ section, day }: Props) {
-  const { t } = useSession()
+  const { t, money } = useSession()
   const cards = <Cards section={section} day={day} />
   switch (section) {
     case 'performance':
-      return <Panel title={t('operatingPerformance')}>{cards}</Panel>
+      return (
+        <Panel
+          title={t('operatingPerformance')}
+          description={day.salesTax > 0 && `${t('taxOnTop')} ${money(day.salesTax)}.`}
+        >
+          {cards}
+        </Panel>
+      )
     case 'purchases':
       return (
         <Panel
@@ -75,6 +82,13 @@ function Cash({ day }: Pick<Props, 'day'>) {
       <div className="desk even">
         <Panel
           title={t('cashReconciliation')}
+          description={
+            shiftSummaries.length > 1 &&
+            l(
+              'Cash that one shift left in the till for the next counts in both.',
+              'Cash shift yasigiye ikurikiyeho muri till ibarwa muri zombi.',
+            )
+          }
           actions={
             (cashVariance !== 0 || isAllCounted) && (
               <Badge tone={cashVariance === 0 ? 'good' : cashVariance < 0 ? 'danger' : 'warn'}>

@@ -84,6 +84,7 @@ export function DailyClosingTab() {
     const base64 = workbookBase64([{ name: t('dailyClosing'), rows: closingWorkbookRows(day, settings, t) }])
     return api.reports.exportExcel({ base64, fileName: `ORVANTA_Daily_Closing_${date}.xlsx` })
   }
+  const sections = chosenSections(settings)
   const obstacles = [
     date > todayIsoDate() && l('This day has not begun yet.', 'Uyu munsi nturatangira.'),
     day?.openShifts && `${day.openShifts} ${t('openShiftsBlockClosing')}`,
@@ -117,9 +118,19 @@ export function DailyClosingTab() {
       </form>
       <Notice type="warning" message={obstacles.join(' ')} />
       {day?.closed && <Notice type="success" message={t('businessDayAlreadyClosed')} />}
+      {/* Shortages also stand beside the staff's names. */}
+      {!sections.includes('cash') && !sections.includes('staff') && (
+        <Notice
+          type="info"
+          message={l(
+            `Missing cash is not shown here: choose “${t('closingSectionCash')}” under Settings → ${t('settingsClosingReports')}.`,
+            `Cash ibura ntigaragara hano: hitamo “${t('closingSectionCash')}” mu Igenamiterere → ${t('settingsClosingReports')}.`,
+          )}
+        />
+      )}
       {shown ? (
         <div className="stack closing-sections" aria-busy={!day}>
-          {chosenSections(settings).map((section) => (
+          {sections.map((section) => (
             <ClosingSection key={section} section={section} day={shown} />
           ))}
         </div>

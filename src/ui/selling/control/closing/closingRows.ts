@@ -81,6 +81,7 @@ export function figuresOf(section: Section, { debtsEnabled }: Settings, place: '
 export function closingWorkbookRows(day: Closing, settings: Settings, t: Translate): CellValue[][] {
   const words = (...keys: TextKey[]) => keys.map((key) => t(key))
   const tables: Partial<Record<Section, CellValue[][]>> = {
+    performance: day.salesTax > 0 ? [[t('taxOnTop'), day.salesTax]] : [],
     cash: [
       [],
       words('cashFlowByMethod'),
