@@ -100,7 +100,7 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
     const { cloudSettingsNotice, ...saved } = await api.settings.update(latest)
     await catalogue.reload()
     adopt(saved)
-    if (cloudSettingsNotice) toast.info(cloudSettingsNotice)
+    if (cloudSettingsNotice) toast.hint(cloudSettingsNotice)
     else toast.success(translator(saved.language)('settingsSaved'))
   }
   // After a refusal the form shows what holds, not what was wished for.
