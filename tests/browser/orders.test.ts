@@ -301,7 +301,11 @@ test('goods of a pasted order are tied to the stock, and each unit that it isnâ€
   await press('Save customer PO locally')
   await sees('Paper is counted in pcs. Enter the quantity and the price in pcs')
   await sound()
-  await fill(main, { 'Unit line 1': 'Pieces', 'Actual quantity line 1': '30', 'Unit price line 1': '6000' })
+  // The button below the unit isn't on the way to the quantity.
+  await field('Unit line 1').press('Tab')
+  await page.keyboard.type('30')
+  await press('â†’ 30 pcs')
+  await fill(main, { 'Unit price line 1': '6000' })
   await fill(main, { 'Unit line 2': 'Bottles', 'Actual quantity line 2': '48', 'Unit price line 2': '500' })
   await press('Save customer PO locally')
   await row(/Soda 48 bottle 500 RWF/)

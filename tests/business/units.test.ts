@@ -108,7 +108,9 @@ test('a customer’s word is known as another unit of the product, however it is
     ['piece', 'pcs', 'piece', 1, false],
     ['Pièce(s)', 'kg', 'pcs', 1.8, true],
     ['Tas', 'pcs', 'tasse', 3, false],
+    ['Ctn', 'bottle', 'carton', 24, true],
     ['sack', 'kg', 'pcs', 1.8, false],
+    ['Packets', 'pcs', 'pack', 12, false],
     ['', 'bottle', 'crate', 24, false],
   ]
   for (const [word, unit, displayUnit, factorToBase, isOther] of cases) {

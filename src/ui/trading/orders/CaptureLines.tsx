@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo } from 'react'
 import { longestTexts } from '../../../shared/intake/rows.ts'
-import { orderUnitProblem } from '../../../shared/units.ts'
+import { isMeasured, orderUnitProblem } from '../../../shared/units.ts'
 import { smallestAmount } from '../../kit/format/numbers.ts'
 import {
   AddLine,
@@ -127,6 +127,11 @@ function useColumns({
     const product = fixed || !productId ? undefined : byId.get(productId)
     return product && orderUnitProblem(product, unit)?.hint
   }
+  /** What the customer's word most likely means. Ten bags are no ten kilograms, and of several units it may be another. */
+  const stockUnit = (line: CustomerOrderDraftLine) => {
+    const product = unitHint(line) ? byId.get(Number(line.productId)) : undefined
+    return product && product.unitOptions.length === 0 && !isMeasured(product.unit) ? product.unit : undefined
+  }
   const unmapped = l('Non-catalog / no stock mapping', 'Kitari muri kataloge / nta stock ihujwe')
   const item = (row: Row) => (
     <div className="line-item order-item">
@@ -177,13 +182,24 @@ function useColumns({
     },
     {
       title: l('Unit', 'Igipimo'),
-      cell: (row) => (
-        <Field
-          maxLength={longestTexts.unit}
-          error={unitHint(row.line)}
-          {...field(row, 'unit', l('Unit line ', 'Igipimo umurongo '))}
-        />
-      ),
+      cell: (row) => {
+        const unit = stockUnit(row.line)
+        return (
+          <>
+            <Field
+              maxLength={longestTexts.unit}
+              error={unitHint(row.line)}
+              {...field(row, 'unit', l('Unit line ', 'Igipimo umurongo '))}
+            />
+            {unit && (
+              // Behind the unit, Tab goes to the quantity.
+              <Button look="text" tabIndex={-1} onClick={() => change(row, { unit })}>
+                → {Number(row.line.quantity) > 0 && row.line.quantity} {unit}
+              </Button>
+            )}
+          </>
+        )
+      },
     },
     {
       title: say('orderedQuantity'),
