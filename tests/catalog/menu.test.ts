@@ -148,6 +148,38 @@ test('the menu reckons with what its ingredients cost now', async () => {
       [700, 300],
     ],
   )
+
+  // The state's part of the price is no margin, and a loss must show. Without a group, nobody knows a dish's tax yet.
+  await shop.asOwner('tenders', 'saveTaxProfile', {
+    name: 'VAT',
+    ratePercent: 18,
+    priceMode: 'inclusive',
+    isDefault: true,
+  })
+  shop.sql('UPDATE products SET selling_price = 800 WHERE id = ?', fromElsewhere)
+  assert.deepEqual(
+    [await figures(tea), await figures(fromElsewhere)],
+    [
+      [362, 401],
+      [700, -22],
+    ],
+  )
+  const { id: groupId } = await shop.asOwner('taxPolicy', 'saveGroup', {
+    name: 'Less VAT',
+    treatment: 'STANDARD_RATED',
+    priceMode: 'inclusive',
+    effectiveFrom: '2026-01-01',
+    isActive: true,
+    components: [{ name: 'VAT', rateBps: 500 }],
+  })
+  await shop.asOwner('taxPolicy', 'assign', { scope: 'product', scopeId: tea, groupId })
+  assert.deepEqual(
+    [await figures(tea), await figures(fromElsewhere)],
+    [
+      [362, 495],
+      [700, 100],
+    ],
+  )
 })
 
 test('a café sells only its menu, a shop has none, and only the owner keeps it', async () => {

@@ -1,9 +1,14 @@
 import { menuMode } from '../../business/settings/guards.ts'
-import { now, sqlTime } from '../../db/clock.ts'
+import { hasStructuredTaxPolicy } from '../../business/tax/assignments.ts'
+import { resolveProductTaxV24 } from '../../business/tax/effectiveTax.ts'
+import { calculateTaxLineV24 } from '../../business/tax/taxLine.ts'
+import { resolveCommercialTaxProfileV24 } from '../../business/tax/taxProfiles.ts'
+import { localDateIso, now, sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, insert, run, tx, update } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asText, bookedAmount, idOf, quantityForUnit, safeText } from '../../gateway/input.ts'
 import { type Access, onValue, operation, type Request, type Untrusted } from '../../gateway/operation.ts'
+import { taxPartsV24 } from '../../shared/tax/flat.ts'
 import { stockUnits } from '../../shared/units.ts'
 import { categoryAsItIs, categoryNamed } from '../categories.ts'
 import { type MenuProductionMode, type MenuSellAvailability, menuSellAvailability } from './availability.ts'
@@ -49,15 +54,28 @@ export function activeMenuItem(db: Db, id: unknown, missing = notFound): MenuIte
   return item
 }
 
+/** What the business keeps of a dish's price today. One whose tax isn't settled counts without. */
+function netPrices(db: Db): (item: MenuItem) => number {
+  const today = localDateIso()
+  if (hasStructuredTaxPolicy(db))
+    return ({ id, sellingPrice }) => {
+      const policy = resolveProductTaxV24(db, id, today)
+      return policy.status === 'assigned' ? calculateTaxLineV24(sellingPrice, policy).net : sellingPrice
+    }
+  const profile = resolveCommercialTaxProfileV24(db, { atDate: today })
+  return ({ sellingPrice }) => taxPartsV24(sellingPrice, profile?.rateBps ?? 0, profile?.priceMode).net
+}
+
 /** Each with the cost that a sale would book now. One from another desktop has no recipe here, but came with its cost. */
 function listItems({ db }: Request): (MenuItem & MenuSellAvailability & { readonly margin: number })[] {
   const items = all<MenuItem>(db, `${menuItems} ORDER BY p.is_active DESC, c.name COLLATE NOCASE, p.name`)
   const recipes = allRecipes(db)
   const availabilityOf = menuSellAvailability(db, recipes)
+  const netPriceOf = netPrices(db)
   return items.map((item) => {
     const recipe = recipes.get(item.id)
     const costPrice = recipe ? recipeCost(recipe) : item.costPrice
-    return { ...item, ...availabilityOf(item), costPrice, margin: Math.max(0, item.sellingPrice - costPrice) }
+    return { ...item, ...availabilityOf(item), costPrice, margin: netPriceOf(item) - costPrice }
   })
 }
 

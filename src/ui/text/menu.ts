@@ -16,7 +16,7 @@ export const menu = {
   menuItemName: ['Menu item name', 'Izina ryo kuri menu'],
   recipe: ['Recipe / BOM', 'Recipe / ibigize'],
   estimatedCost: ['Estimated ingredient cost', 'Ikiguzi giteganyijwe cya ingredients'],
-  estimatedMargin: ['Estimated gross margin', 'Inyungu mbumbe iteganyijwe'],
+  estimatedMargin: ['Estimated gross margin without tax', 'Inyungu mbumbe iteganyijwe hatarimo umusoro'],
   recipeHelp: [
     'Define how much raw stock one serving consumes. kg↔g and litre↔ml are converted automatically.',
     'Andika ingano ya stock igaburo rimwe rikoresha. kg↔g na litre↔ml bihindurwa mu buryo bwikora.',
