@@ -23,6 +23,7 @@ import {
   useEntries,
   useFields,
   useLoad,
+  useOtherMethod,
   useSession,
 } from '../../kit/index.ts'
 import type { TextKey } from '../../text/index.ts'
@@ -78,7 +79,8 @@ export function CashierShiftsTab() {
 function OpenShift({ send, busy }: Commands) {
   const api = useApi()
   const { t } = useSession()
-  const [float, setFloat] = useState('0')
+  // A 0 that nobody typed would miss the change in the drawer.
+  const [float, setFloat] = useState('')
   const open = send('shiftOpened', () => api.control.openShift({ openingFloat: Number(float) }))
   return (
     <Panel flush>
@@ -89,7 +91,7 @@ function OpenShift({ send, busy }: Commands) {
         action={
           <form className="desk-form shift-opening" onSubmit={open}>
             <NumberField label={t('openingFloat')} step={1} value={float} onChange={setFloat} />
-            <Button type="submit" look="primary" busy={busy}>
+            <Button type="submit" look="primary" disabled={!float} busy={busy}>
               {t('openShift')}
             </Button>
           </form>
@@ -112,6 +114,7 @@ interface ActiveShiftProps {
 function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
   const api = useApi()
   const { t, l, money } = useSession()
+  const otherMethod = useOtherMethod()
   const { values, field, send, refusals } = movement
   const record = (event: FormEvent<HTMLFormElement>) => {
     const { movementType, reason } = values
@@ -145,13 +148,24 @@ function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
           </p>
         )}
         <h3>{t('tillMovement')}</h3>
-        <form className="desk-form" onSubmit={record}>
+        <form className="desk-form till-movement" onSubmit={record}>
           <SelectField
             label={t('type')}
             options={[
               ['OUT', t('cashOut')],
               ['IN', t('cashIn')],
             ]}
+            help={
+              values.movementType === 'OUT'
+                ? l(
+                    'Leave out your own refunds, and all else that was entered as paid from this till. What was spent, such as on airtime, an owner also enters under Finance.',
+                    'Ntushyiremo ayo wasubije abakiriya wowe ubwawe, n’andi yose yanditswe ko yishyuwe n’iyi till. Ayaguzwe ibintu nk’ama unite, nyir’ubucuruzi ayandika no mu Imari.',
+                  )
+                : l(
+                    `Enter an advance in its later sale as paid with “${otherMethod}”, or it counts twice.`,
+                    `Avansi uzayandike mu igurisha ryayo nk’iyishyuwe muri “${otherMethod}”, bitabaye ibyo izabarwa kabiri.`,
+                  )
+            }
             {...field('movementType')}
           />
           <NumberField label={t('amount')} min={1} step={1} {...field('amount')} />
