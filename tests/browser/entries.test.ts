@@ -270,3 +270,14 @@ test('a deposit by Enter says which way the cash went, and a refused movement st
   await page.getByText('No open cashier shift').waitFor()
   await told.waitFor()
 })
+
+test('no batch is taken for the first dish of the list, nor for that of the last batch', async () => {
+  await open(batch)
+  const before = shop.sql(batch.stored).length
+  await enter(batch, ['Samosa', '5', 'Evening'])
+  await stored(batch, before + 1)
+  await field(batch.figure).fill('25')
+  await page.keyboard.press('Enter')
+  await page.locator('.field-error').waitFor()
+  assert.equal(shop.sql(batch.stored).length, before + 1)
+})

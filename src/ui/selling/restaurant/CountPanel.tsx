@@ -102,6 +102,15 @@ export function CountPanel({ day, typed, onTyped, onMoveOn, onSaved }: Props) {
           value={noteOf(day, typed)}
           onChange={(note) => onTyped({ note })}
         />
+        {lines.some(({ disposition }) => disposition === 'manual') && (
+          <Notice
+            type="info"
+            message={l(
+              'What waits for the Owner’s decision can’t be sold tomorrow until the Owner reopens this report and chooses “Carry forward”.',
+              'Ibitegereje icyemezo cya Owner ntibigurishwa ejo, keretse Owner afunguye iyi raporo agahitamo “Bijya ku munsi ukurikiye”.',
+            )}
+          />
+        )}
         {onMoveOn && <DayEnded onMoveOn={onMoveOn} />}
         {!onMoveOn && !isSubmitted && lines.length > 0 && (
           <footer className="panel-foot">

@@ -20,7 +20,7 @@ import type { PreparedDay } from './preparedDay.ts'
 
 const emptyBatch = () => ({ item: '', quantity: '', note: '' })
 
-export const useBatchForm = () => useEntries(emptyBatch, ['item'])
+export const useBatchForm = () => useEntries(emptyBatch)
 
 interface Props {
   readonly day: PreparedDay
@@ -68,14 +68,15 @@ export function NoBatchItems(help: { readonly description?: string }) {
 function BatchForm({ day, form: { values, field, send, refusals }, onRecorded }: Props) {
   const api = useApi()
   const { l, lang } = useSession()
-  const dish = day.lines.find((line) => String(line.menuItemId) === values.item) ?? day.lines[0]
+  // Nobody can take a batch back, so none is booked as the first dish of the list because the choice was skipped.
+  const dish = day.lines.length === 1 ? day.lines[0] : day.lines.find((line) => String(line.menuItemId) === values.item)
   const menuItemId = dish?.menuItemId ?? 0
   const quantity = Number(values.quantity)
   const { businessDate } = day
   const isOpen = businessDate === todayIsoDate()
   const record = (event: FormEvent<HTMLFormElement>) =>
     send(event, {
-      values: { ...values, item: String(menuItemId) },
+      values,
       name: [dish?.name ?? '', `${formatQuantity(quantity)} ${unitLabel(dish?.unit ?? '', quantity, lang)}`],
       record: () => api.preparedMenu.produce({ businessDate, menuItemId, quantity, note: values.note }),
       recorded(batch) {
@@ -89,9 +90,13 @@ function BatchForm({ day, form: { values, field, send, refusals }, onRecorded }:
       <fieldset className="fields three" disabled={!isOpen}>
         <SelectField
           label={l('Batch-prepared item', 'Icyateguwe')}
+          required
           {...field('item')}
-          value={String(menuItemId)}
-          options={day.lines.map((line) => [String(line.menuItemId), line.name])}
+          value={dish ? String(menuItemId) : ''}
+          options={[
+            ...(day.lines.length > 1 ? [['', l('Choose what was made', 'Hitamo icyateguwe'), true] as const] : []),
+            ...day.lines.map((line) => [String(line.menuItemId), line.name] as const),
+          ]}
         />
         <NumberField label={l('Quantity made', 'Ingano yateguwe')} min={1} step={1} {...field('quantity')} />
         <Field
