@@ -280,6 +280,9 @@ test('a return on a debt says what is really paid back', async () => {
   await sees('The disk is busy')
   await page.locator('.toast', { hasText: `${t('paidBack')}: 600 RWF` }).waitFor()
   window.fail('control', 'saleLookup')
+  const next = await counter.sell(counter.bread, 1)
+  await find(next.saleNumber)
+  assert.equal(await field('refundMethod').inputValue(), 'cash', 'the next customer is not paid back as the last one')
 })
 
 test('a till is not called balanced while it is open, nor when cash went past it', async () => {

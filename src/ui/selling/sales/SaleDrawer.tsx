@@ -9,7 +9,7 @@ type SaleDetail = Answer<'sales', 'get'>
 
 /** One past sale with its receipt, as a copy. */
 export function SaleDrawer({ sale, onClose }: { readonly sale: SaleDetail; readonly onClose: () => void }) {
-  const { t, lang, money } = useSession()
+  const { t, l, lang, money } = useSession()
   const { paper, reprint, printing } = useReprint(sale.id)
   const debtor = sale.creditCustomerName
   const voided = sale.status === 'voided' ? <Badge tone="danger">{t('voided')}</Badge> : null
@@ -42,6 +42,14 @@ export function SaleDrawer({ sale, onClose }: { readonly sale: SaleDetail; reado
           [t('note'), sale.creditNote],
         ]}
       />
+      {!voided && (
+        <p className="small muted">
+          {l(
+            'If it was entered wrong, or goods come back: type its number under Control → Returns & refunds.',
+            'Niba ryanditswe nabi, cyangwa hari ibigaruwe: andika nimero yaryo mu Igenzura → Ibyagaruwe n’ayasubijwe.',
+          )}
+        </p>
+      )}
       <div ref={paper} className="sale-paper">
         <CustomerReceipt sale={sale} copy />
       </div>

@@ -54,7 +54,7 @@ export function SaleCard({ sale, desk }: Props) {
       </dl>
       <Lines sale={sale} desk={desk} />
       <div className="return-form">
-        {stands && <ReturnFields desk={desk} />}
+        {stands && <ReturnFields sale={sale} desk={desk} />}
         {stands && <RefundPreview sale={sale} desk={desk} />}
         <footer className="row wrap">
           <Button look="primary" className="end last" disabled={!desk.ready} busy={desk.busy} onClick={desk.submit}>
@@ -139,7 +139,7 @@ function Lines({ sale, desk }: Props) {
   )
 }
 
-function ReturnFields({ desk: { field } }: Pick<Props, 'desk'>) {
+function ReturnFields({ sale, desk: { field } }: Props) {
   const { t, l, money, user, settings } = useSession()
   const threshold = money(settings.refundApprovalThreshold)
   const method = field('refundMethod')
@@ -158,7 +158,18 @@ function ReturnFields({ desk: { field } }: Pick<Props, 'desk'>) {
         }
         {...method}
       />
-      <Field label={t('reason')} placeholder={t('stockCountReasonPlaceholder')} {...field('reason')} />
+      <Field
+        label={t('reason')}
+        placeholder={t('stockCountReasonPlaceholder')}
+        help={
+          sale.items.some(({ itemType }) => itemType === 'menu') &&
+          l(
+            'A sale that was only entered wrong is voided by an owner: returned dishes don’t go back into stock.',
+            'Igurisha ryanditswe nabi gusa riteshwa agaciro na nyir’ubucuruzi: amafunguro agaruwe ntasubira muri stock.',
+          )
+        }
+        {...field('reason')}
+      />
       {user.role === 'salesperson' && (
         <>
           <Field

@@ -1,13 +1,27 @@
 import { useState } from 'react'
-import { Button, Dialog, Field, Notice, PasswordField, toast, useApi, useFields, useText } from '../../../kit/index.ts'
+import { localDayOf, todayIsoDate } from '../../../kit/format/dates.ts'
+import {
+  Button,
+  Dialog,
+  Field,
+  Notice,
+  PasswordField,
+  toast,
+  useApi,
+  useFields,
+  useLoad,
+  useOtherMethod,
+  useSession,
+} from '../../../kit/index.ts'
 import type { FoundSale, ReturnDesk } from './useReturnDesk.ts'
 
 /** The owner's button that cancels a whole sale, and the dialog that asks why and for the password. */
 export function VoidSale({ sale, desk }: { readonly sale: FoundSale; readonly desk: ReturnDesk }) {
   const api = useApi()
-  const { t } = useText()
+  const { t } = useSession()
   const [asking, setAsking] = useState(false)
   const { values, field } = useFields({ reason: '', password: '' })
+  const warnings = useWarnings(sale, asking)
   const submit = () =>
     desk.run(async () => {
       await api.control.voidSale({ saleId: sale.id, ...values })
@@ -33,10 +47,42 @@ export function VoidSale({ sale, desk }: { readonly sale: FoundSale; readonly de
           onClose={() => setAsking(false)}
         >
           <Notice type="warning" message={t('voidSaleHelp')} />
+          {warnings.map((warning) => (
+            <p key={warning}>{warning}</p>
+          ))}
           <Field label={t('reason')} {...field('reason')} />
           <PasswordField label={t('ownerPassword')} {...field('password')} />
         </Dialog>
       )}
     </>
   )
+}
+
+/** What a void leaves to the owner. It is asked for before the dialog opens, too: the fields must not move there. */
+function useWarnings({ createdAt, shiftId, payments }: FoundSale, asking: boolean): string[] {
+  const api = useApi()
+  const { t, l, settings } = useSession()
+  const otherMethod = useOtherMethod()
+  const { data: openShifts } = useLoad(() => api.control.listShifts({ status: 'open' }), [api, asking], {
+    silent: true,
+  })
+  const warnings: string[] = []
+  if (localDayOf(createdAt).slice(0, 7) < todayIsoDate().slice(0, 7))
+    warnings.push(
+      l(
+        'This sale is of an earlier month: if its tax is declared, take the goods back instead.',
+        'Iri gurisha ni iry’ukwezi kwashize: niba umusoro wako waramenyekanishijwe, andika ko ibicuruzwa byagaruwe.',
+      ),
+    )
+  const isPaidInCash = payments.some(({ method }) => method === 'cash')
+  // Another computer's sale has no shift here. Where nobody needs one, such a sale was in no till.
+  const hadTill = shiftId !== null || settings.requireShiftBeforeSale
+  if (isPaidInCash && hadTill && openShifts?.every(({ id }) => id !== shiftId))
+    warnings.push(
+      l(
+        `Once its shift is closed, no till changes: record money that you hand back as “${t('cashOut')}”. If you keep it for the right sale, enter that as paid with “${otherMethod}”.`,
+        `Iyo shift yaryo yafunzwe, nta till ihinduka: amafaranga usubije yandike nka “${t('cashOut')}”. Niba uyagumanye ku bw’igurisha ry’ukuri, ryandike nk’iryishyuwe muri “${otherMethod}”.`,
+      ),
+    )
+  return warnings
 }

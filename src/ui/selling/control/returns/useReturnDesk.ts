@@ -47,6 +47,8 @@ export function useReturnDesk() {
 
   const lookUp = (saleNumber: string) => {
     replaceEntries({})
+    // The last customer's way would leave the cash that this one gets in the books.
+    set({ refundMethod: 'cash' })
     found.open(saleNumber)
   }
   const { reason, refundMethod, username, password } = values
