@@ -1003,7 +1003,7 @@ test('a café’s till says who sells bottled drinks, and a mixed one without a 
   }
 })
 
-test('a shop’s till asks for the required shift before the first scan, and no waiter for one that she doesn’t need', async () => {
+test('a shop’s till asks for the required shift before the first scan, and a waiter’s once she takes the payment', async () => {
   const till = async (type: string) => {
     shop.sql('UPDATE business_settings SET require_shift_before_sale = 1, business_type = ?', type)
     await openTill()
@@ -1011,7 +1011,10 @@ test('a shop’s till asks for the required shift before the first scan, and no 
     await cart().getByText('Soda').waitFor()
     return page.getByText('Open a cashier shift first: go to Control → Cashier shifts.')
   }
-  assert.equal(await (await till('hybrid')).count(), 0)
+  const asked = await till('hybrid')
+  assert.equal(await asked.count(), 0)
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await asked.waitFor()
   await (await till('retail')).waitFor()
   shop.sql('UPDATE business_settings SET require_shift_before_sale = 0')
 })

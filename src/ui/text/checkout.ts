@@ -2,6 +2,14 @@ import type { Texts } from './texts.ts'
 
 export const checkout = {
   outOfStock: ['Out of stock', 'Byashize'],
+  noneLeftOfBatches: [
+    'None left of what was recorded. If the kitchen has made more today, enter it under Control → Prepared menu closing:',
+    'Ibyanditswe byashize. Niba igikoni cyateguye ibindi uyu munsi, byandike muri Igenzura → Ibisigaye ku menu yateguwe:',
+  ],
+  noIngredients: [
+    'Its recipe is missing, or an ingredient has run out in the books:',
+    'Nta recipe gifite, cyangwa hari ikikigize cyashize mu bitabo:',
+  ],
   search: ['Search or scan barcode…', 'Shaka cyangwa usome barcode…'],
   completeSale: ['Record sale', 'Andika igurisha'],
   reviewCompleteSale: ['Review & complete sale', 'Suzuma usoze igurisha'],
@@ -119,8 +127,8 @@ export const checkout = {
   ],
   sendCommande: ['Send Commande', 'Ohereza commande'],
   sendCommandeHelp: [
-    'Add preparation notes, then send this order to the configured Chef, Barista or other preparation stations. Stock and revenue move only at checkout.',
-    'Andika ibisobanuro byo gutegura, hanyuma wohereze iyi commande kuri Chef, Barista cyangwa ahandi itegurirwa. Ububiko n’amafaranga bihinduka gusa umukiriya yishyuye.',
+    'Add preparation notes, then send this order to the configured Chef, Barista or other preparation stations. Stock and revenue move only at checkout. Take the payment under “Commandes”.',
+    'Andika ibisobanuro byo gutegura, hanyuma wohereze iyi commande kuri Chef, Barista cyangwa ahandi itegurirwa. Ububiko n’amafaranga bihinduka gusa umukiriya yishyuye. Ubwishyu bwakirire muri “Commandes”.',
   ],
   itemPreparationNote: ['Preparation note (optional)', 'Uko bitegurwa (si ngombwa)'],
   sendToPreparation: ['Send to preparation', 'Ohereza aho itegurirwa'],

@@ -43,10 +43,16 @@ const methodIcons: Readonly<Record<PaymentMethodCode, IconName>> = {
   other: 'finance',
 }
 
+/** What the pressed method has to say may come below the fold. In a low window the methods have the place. */
+function showBelow(text: HTMLElement | null): void {
+  for (const part of [text, text?.previousElementSibling]) part?.scrollIntoView({ block: 'nearest' })
+}
+
 export function PaymentFields(props: PaymentFieldsProps) {
   const { t, money, settings } = useSession()
   const { form, set, methods, total, check, focusSearch } = props
   const { split, credit } = form
+  const paysOther = split ? form.rows.some(({ method }) => method === 'other') : form.method === 'other'
   const block = useRef<HTMLElement>(null)
   useEffect(() => {
     const payment = block.current
@@ -112,6 +118,11 @@ export function PaymentFields(props: PaymentFieldsProps) {
         </div>
       )}
       {split && <SplitRows {...props} />}
+      {!settings.debtsEnabled && paysOther && (
+        <p className="muted small" ref={split ? undefined : showBelow}>
+          {t('otherIsPaid')}
+        </p>
+      )}
       {(split || credit) && (
         <Facts
           rows={[

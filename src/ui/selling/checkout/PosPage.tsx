@@ -14,12 +14,12 @@ import { type HandedOver, useSale } from './useSale.ts'
 
 /**
  * Without a shift no sale is recorded where the owner requires one, and the way to open it empties the cart. A waiter who
- * only sends orders needs none, and one that she opened would hold up the day's closing.
+ * only sends orders needs none, and one that she opened would hold up the day's closing: there, the payment asks for it.
  */
-function useShiftReminder(): void {
+function useShiftReminder(settling: boolean): void {
   const api = useApi()
   const { settings } = useSession()
-  const isNeeded = settings.businessType === 'retail' && settings.requireShiftBeforeSale
+  const isNeeded = settings.requireShiftBeforeSale && (settings.businessType === 'retail' || settling)
   useLoad(async () => {
     // If the books don't answer, this is no news for the cashier: they are asked again when the sale is recorded.
     const shift = isNeeded ? await api.control.activeShift().catch(() => undefined) : undefined
@@ -30,8 +30,8 @@ function useShiftReminder(): void {
 /** The till. Whatever the cashier does, the next key goes to the search field, which is also the scanner's. */
 export function PosPage(handedOver: HandedOver) {
   const { t, user } = useSession()
-  useShiftReminder()
   const sale = useSale(handedOver)
+  useShiftReminder(sale.settling)
   const [search, setSearch] = useState('')
   const [pricing, setPricing] = useState<number>()
   const [sending, setSending] = useState(false)
