@@ -45,7 +45,6 @@ test('the inventory manager receives goods, but never as a gift by mistake', asy
   await field('Unit').selectOption(String(shop.box))
   await field('Quantity (box)').fill('2')
   await field('Supplier').selectOption('Lake Farms')
-  await button('Receive stock').click()
   await sees('Enter the purchase unit cost in the selected currency.')
 
   // Without its supplier the currency is gone too, and an empty cost keeps the product's.
@@ -225,16 +224,26 @@ test('no figure of a count is lost to a slow back end, and none that was refused
   assert.deepEqual(stock(shop.oil), [3, 1_776_085])
 })
 
-test('what has no cost yet is received as a gift only when 0 is typed', async () => {
+test('a supplier’s delivery takes no cost and no way to pay from the last one', async () => {
+  const method = field('Payment method')
   await goTo('Inventory', 'Receive stock')
-  await pick('Drink 10')
+  await pick('Oil')
   await field('Quantity (pcs)').fill('24')
   await field('Supplier').selectOption('Lake Farms')
-  await button('Receive stock').click()
   await sees('Enter the purchase unit cost in the selected currency.')
+  // A gift.
   await field('Purchase unit cost (RWF)').fill('0')
+  await method.selectOption('momo')
+  window.fail('control', 'createReceipt', 'The disk is full')
+  await button('Receive stock').click()
+  await sees('Not recorded: Oil · 24 pcs')
+  assert.equal(await method.inputValue(), 'momo')
+  window.fail('control', 'createReceipt')
   await button('Receive stock').click()
   await sees('Stock received · GRN')
+  await field('Supplier').selectOption('Lake Farms')
+  assert.equal(await method.inputValue(), 'cash')
+  await field('Supplier').selectOption('')
 })
 
 test('a refused delivery is named once until it is recorded, and no other one is begun as a loss', async () => {
@@ -271,8 +280,13 @@ test('a refused delivery is named once until it is recorded, and no other one is
 
 test('a bulk change of tax spares a product with a group of its own, and is reversed', async () => {
   const group = { treatment: 'EXEMPT', priceMode: 'inclusive', effectiveFrom: '2020-01-01', isActive: true }
-  await shop.asOwner('taxPolicy', 'saveGroup', { ...group, name: 'Water', components: [] })
+  const { id: groupId } = await shop.asOwner('taxPolicy', 'saveGroup', { ...group, name: 'Water', components: [] })
   await goTo('Inventory', 'Products')
+  await button('Edit').first().click()
+  await sees('First, under “Product taxes”')
+  assert.equal(await field('Use approved tax group').locator('option').count(), 1, 'no other goods could be sold')
+  await button('Cancel').click()
+  await shop.asOwner('taxPolicy', 'assign', { scope: 'business', scopeId: 0, groupId })
   await button('Edit').first().click()
   await field('Use approved tax group').selectOption('Water · EXEMPT')
   await button('Assign product tax').click()
@@ -306,7 +320,7 @@ test('a bulk change of tax spares a product with a group of its own, and is reve
   await sees('Updated 29 products')
   await button('Reverse this batch').click()
   await sees('Bulk assignment reversed')
-  assert.equal((await shop.asOwner('taxPolicy', 'assignments')).length, 1)
+  assert.equal((await shop.asOwner('taxPolicy', 'assignments')).length, 2)
 
   // What is typed behind a saved revision is a new group.
   await field('Edit existing group or create new').selectOption('Water · v1')

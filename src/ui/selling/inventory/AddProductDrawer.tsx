@@ -11,11 +11,10 @@ import {
   useAction,
   useApi,
   useFields,
-  useLoad,
   useSession,
 } from '../../kit/index.ts'
 import type { Supplier } from '../purchases/usePurchaseChoices.ts'
-import { groupOptions } from '../tax/useTaxPolicy.ts'
+import { useTaxPolicy } from '../tax/useTaxPolicy.ts'
 import { CategoryRegistryDialog } from './CategoryRegistryDialog.tsx'
 import {
   type Category,
@@ -57,11 +56,8 @@ export function AddProductDrawer({ products, categories, suppliers, onClose, onA
   const [run, busy] = useAction()
   const { values, field } = useFields(emptyProductForm)
   const [managing, setManaging] = useState(false)
-  const { data: tax } = useLoad(async () => {
-    const { productAssign } = await api.taxPolicy.myPermissions()
-    return productAssign ? await api.taxPolicy.groups() : []
-  }, [])
-  const taxGroups = groupOptions(tax ?? [])
+  const tax = useTaxPolicy()
+  const taxGroups = tax.may?.productAssign ? tax.choices('product') : []
   const offered = categoryOptions(categories, t)
   // It may have been renamed or deleted in the registry meanwhile.
   const category = offered.some(([name]) => name === values.category) ? values.category : ''

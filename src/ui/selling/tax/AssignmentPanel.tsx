@@ -14,7 +14,7 @@ import {
 import type { Inventory } from '../inventory/useInventory.ts'
 import { EffectiveTax } from './EffectiveTax.tsx'
 import { taxPolicyTexts as texts } from './policyTexts.ts'
-import { groupOptions, type TaxPolicy, useEffectiveTax } from './useTaxPolicy.ts'
+import { type TaxPolicy, useEffectiveTax } from './useTaxPolicy.ts'
 
 export interface AssigningProps {
   readonly policy: TaxPolicy
@@ -54,7 +54,7 @@ export function AssignmentPanel({ policy, lists }: AssigningProps) {
             label={l(...texts.scope)}
             options={scopes.filter(([key]) => user.role === 'owner' || key === 'product')}
             value={scope}
-            onChange={(next) => set({ scope: next, target: '' })}
+            onChange={(next) => set({ scope: next, target: '', groupId: '' })}
           />
           {scope === 'product' && <ProductField label={names.product} products={lists.products} {...field('target')} />}
           {(scope === 'category' || scope === 'subcategory') && (
@@ -68,13 +68,14 @@ export function AssignmentPanel({ policy, lists }: AssigningProps) {
         <div className="tax-choice">
           <SelectField
             label={l(...texts.choose)}
-            options={[['', '—'], ...groupOptions(policy.groups)]}
+            options={[['', '—'], ...policy.choices(scope)]}
             {...field('groupId')}
           />
           <Button disabled={!groupId || (scope !== 'business' && !target)} busy={busy} onClick={apply}>
             {l(...texts.save)}
           </Button>
         </div>
+        {policy.lacksDefault && <p className="muted small">{l(...texts.defaultFirst)}</p>}
         {tax && <EffectiveTax label={`${l(...texts.status)}:`} tax={tax} none={l(...texts.unconfigured)} />}
       </div>
     </Panel>

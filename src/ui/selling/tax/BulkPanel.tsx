@@ -15,7 +15,6 @@ import {
 } from '../../kit/index.ts'
 import { type AssigningProps, placeOptions } from './AssignmentPanel.tsx'
 import { taxPolicyTexts as texts } from './policyTexts.ts'
-import { groupOptions } from './useTaxPolicy.ts'
 
 const SHOWN_CHANGES = 12
 
@@ -107,7 +106,7 @@ export function BulkPanel({ policy, lists }: AssigningProps) {
           {assigns && (
             <SelectField
               label={l(...texts.choose)}
-              options={[['', '—'], ...groupOptions(policy.groups)]}
+              options={[['', '—'], ...policy.choices('product')]}
               {...field('groupId')}
             />
           )}

@@ -1,6 +1,7 @@
 import type { FormEvent } from 'react'
 import { spaced } from '../../../shared/format/spaced.ts'
 import { MOST_COMPONENTS, TAX_TREATMENTS_V24 } from '../../../shared/tax/policy.ts'
+import { isDefaultProfile } from '../../backoffice/settings/panels/taxProfileForm.ts'
 import { formatDay, todayIsoDate } from '../../kit/format/dates.ts'
 import {
   AddLine,
@@ -19,6 +20,7 @@ import {
   useAction,
   useApi,
   useFields,
+  useLoad,
   useText,
 } from '../../kit/index.ts'
 import { type ComponentRow, groupDraft, groupFormOf, withTreatment } from './groupForm.ts'
@@ -32,6 +34,12 @@ const notYet = (day: string) =>
     `Ibicuruzwa bifite iri tsinda ntibishobora kugurishwa mbere ya ${day}. Niba umusoro uzahinduka kuri uwo munsi, shyiraho itsinda rishya, urikoreshe uwo munsi ugeze.`,
   ] as const
 
+const notAfter = (day: string) =>
+  [
+    `After ${day}, products with this group can’t be sold.`,
+    `Nyuma ya ${day}, ibicuruzwa bifite iri tsinda ntibizashobora kugurishwa.`,
+  ] as const
+
 /**
  * A group is never changed in place: each save is a new revision, for the sales that follow. What is saved leaves the form,
  * or the next group would be typed over it.
@@ -43,11 +51,13 @@ export function GroupEditor({ policy: { groups, reload } }: { readonly policy: T
   const { values, field, set, refill } = useFields(groupFormOf)
   const groupOf = (wanted: string) => groups.find(({ id }) => id === wanted)
   const isNamed = values.name.trim() !== ''
+  const { data: profiles } = useLoad(() => api.tenders.taxProfiles(), [api])
+  const inclusive = values.inclusive ?? profiles?.find(isDefaultProfile)?.priceMode === 'inclusive'
 
   const save = (event: FormEvent) => {
     event.preventDefault()
     run(async () => {
-      await api.taxPolicy.saveGroup(groupDraft(values, groupOf(values.id)))
+      await api.taxPolicy.saveGroup(groupDraft({ ...values, inclusive }, groupOf(values.id)))
       refill(groupFormOf())
       await reload()
       toast.success(l('Tax policy saved', 'Amategeko y’umusoro yabitswe'))
@@ -76,13 +86,17 @@ export function GroupEditor({ policy: { groups, reload } }: { readonly policy: T
           />
           <Field label={l('Description', 'Ibisobanuro')} wide maxLength={1000} {...field('description')} />
           <DateField label={l('Effective from', 'Guhera')} required {...field('effectiveFrom')} />
-          <DateField label={l('Effective to (optional)', 'Kugeza (bidategetswe)')} {...field('effectiveTo')} />
+          <DateField
+            label={l('Effective to (optional)', 'Kugeza (bidategetswe)')}
+            help={values.effectiveTo && l(...notAfter(formatDay(values.effectiveTo)))}
+            {...field('effectiveTo')}
+          />
           {values.effectiveFrom > todayIsoDate() && (
             <div className="wide">
               <Notice type="warning" message={l(...notYet(formatDay(values.effectiveFrom)))} />
             </div>
           )}
-          <Checkbox label={l(...texts.mode)} {...field('inclusive')} />
+          <Checkbox label={l(...texts.mode)} {...field('inclusive')} value={inclusive} />
           <Checkbox label={l('Active policy', 'Itsinda rikora')} {...field('isActive')} />
         </div>
         {values.treatment === 'STANDARD_RATED' && <Components {...field('components')} />}

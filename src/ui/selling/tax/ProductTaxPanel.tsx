@@ -2,7 +2,8 @@ import './tax.css'
 import { useEffect, useState } from 'react'
 import { Button, Notice, PageErrorProvider, SelectField, useAction, usePageError, useText } from '../../kit/index.ts'
 import { EffectiveTax } from './EffectiveTax.tsx'
-import { groupOptions, useEffectiveTax, useTaxPolicy } from './useTaxPolicy.ts'
+import { taxPolicyTexts } from './policyTexts.ts'
+import { useEffectiveTax, useTaxPolicy } from './useTaxPolicy.ts'
 
 interface Props {
   readonly productId: number
@@ -39,7 +40,7 @@ function ProductTax({ productId, onUnsaved }: Props) {
         <div className="tax-choice">
           <SelectField
             label={l('Use approved tax group', 'Hitamo itsinda ryemewe')}
-            options={[['', l('Inherit category policy', 'Kuragwa amategeko')], ...groupOptions(policy.groups)]}
+            options={[['', l('Inherit category policy', 'Kuragwa amategeko')], ...policy.choices('product')]}
             value={groupId}
             onChange={setChosen}
           />
@@ -51,6 +52,9 @@ function ProductTax({ productId, onUnsaved }: Props) {
             {l('Assign product tax', 'Emeza umusoro')}
           </Button>
         </div>
+      )}
+      {policy.may?.productAssign && policy.lacksDefault && (
+        <p className="muted small">{l(...taxPolicyTexts.defaultFirst)}</p>
       )}
       {policy.may?.productAssign === false && (
         <p className="muted">

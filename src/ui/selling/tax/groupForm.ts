@@ -16,7 +16,8 @@ interface GroupForm {
   readonly name: string
   readonly description: string
   readonly treatment: TaxTreatment
-  readonly inclusive: boolean
+  /** None for a new group until it is chosen: it then follows the prices of now. */
+  readonly inclusive: boolean | undefined
   readonly effectiveFrom: string
   readonly effectiveTo: string
   readonly isActive: boolean
@@ -32,7 +33,7 @@ export function groupFormOf(group?: TaxGroupListing): GroupForm {
     name: group?.name ?? '',
     description: group?.description ?? '',
     treatment: group?.treatment ?? 'STANDARD_RATED',
-    inclusive: group?.priceMode === 'inclusive',
+    inclusive: group && group.priceMode === 'inclusive',
     effectiveFrom: group?.effectiveFrom ?? utcTodayIsoDate(),
     effectiveTo: group?.effectiveTo ?? '',
     isActive: group?.isActive !== 0,

@@ -19,5 +19,9 @@ export const taxPolicyTexts = {
   mode: ['Price includes tax?', 'Igiciro kirimo umusoro?'],
   status: ['Resolved policy', 'Umusoro ukoreshwa'],
   unconfigured: ['No tax policy configured', 'Nta musoro wagenwe'],
+  defaultFirst: [
+    'First, under “Product taxes”, the Owner creates a group for all other goods and gives it to “Business default”. Without it, they couldn’t be sold.',
+    'Muri “Imisoro”, nyir’ubucuruzi abanza gushyiraho itsinda ry’ibindi bicuruzwa byose, akariha “Amategeko rusange”. Bitabaye ibyo, ntibyagurishwa.',
+  ],
   reason: ['Configuration required before mixed-tax posting', 'Banza ugene umusoro'],
 } as const satisfies Texts

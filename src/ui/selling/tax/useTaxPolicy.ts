@@ -6,8 +6,7 @@ import { type Option, useApi, useLoad } from '../../kit/index.ts'
 
 export type TaxPolicy = ReturnType<typeof useTaxPolicy>
 
-/** The groups that can be assigned. */
-export function groupOptions(groups: readonly TaxGroupListing[]): Option[] {
+function groupOptions(groups: readonly TaxGroupListing[]): Option[] {
   return groups
     .filter(({ isActive }) => isActive)
     .map(({ id, name, treatment }) => [id, `${name} · ${spaced(treatment)}`])
@@ -28,7 +27,20 @@ export function useTaxPolicy() {
     api.taxPolicy
       .assign({ scope, scopeId, groupId, expectedRevision: assigned(scope, scopeId)?.revision ?? 0 })
       .finally(reload)
-  return { loaded: data, groups, may, assigned, assign, reload }
+  // From the first group that is given, a product without one can't be sold. So that one is for all goods.
+  const isFirst = assignments.length === 0
+  const all = groupOptions(groups)
+  return {
+    loaded: data,
+    groups,
+    may,
+    /** The groups that can be given to it. */
+    choices: (scope: TaxAssignmentScope) => (isFirst && scope !== 'business' ? [] : all),
+    lacksDefault: isFirst && all.length > 0,
+    assigned,
+    assign,
+    reload,
+  }
 }
 
 /** The policy under which a product is sold today, asked again whenever groups or assignments were. */
