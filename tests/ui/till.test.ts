@@ -5,6 +5,7 @@ import { findByCode } from '../../src/ui/kit/productSearch.ts'
 import {
   type CartLine,
   checkPrice,
+  decimalsOf,
   type SellableProduct,
   sellableLimit,
   settingUnit,
@@ -70,6 +71,9 @@ test('quantities move in steps of what can be sold, and never beyond the stock',
   const milk = withProduct([], product({ unit: 'litre' }))
   assert.deepEqual([quantity(withProduct(milk, product())), quantity(withProduct(milk, product(), 1))], [1.1, 2])
 
+  const sand = withProduct([], product({ unit: 'ton' }))
+  assert.deepEqual([quantity(withProduct(sand, product())), quantity(withQuantity(sand, 1, 1.5))], [2, 1.5])
+
   const flour = withProduct([], product({ unit: 'kg', stockQuantity: 0.4 }))
   assert.equal(quantity(flour), 0.4, 'less than one kilo is left')
   assert.equal(quantity(withProduct(withQuantity(flour, 1, 0.2), product())), 0.3, 'not 0.30000000000000004')
@@ -99,11 +103,13 @@ test('quantities move in steps of what can be sold, and never beyond the stock',
   const [pieces] = soap
   const [kilos] = flour
   assert.ok(pieces && kilos)
-  const typed = (texts: string[], line: CartLine) => texts.map((text) => Number(typedQuantity(text, line)))
+  const typed = (texts: string[], line: CartLine) => texts.map((text) => Number(typedQuantity(text, decimalsOf(line))))
   assert.deepEqual(typed([' 3 ', '1,250', '5.000', '2.5', '-1', '1e2', '0', ''], pieces), [
     3,
     1250,
-    ...Array(6).fill(NaN),
+    ...Array(4).fill(NaN),
+    0,
+    NaN,
   ])
   assert.deepEqual(typed(['0.5', '1,5', '1,250'], kilos), [0.5, 1.5, NaN])
 })

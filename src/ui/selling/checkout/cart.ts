@@ -1,6 +1,6 @@
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { lineTotal } from '../../../shared/lineTotal.ts'
-import { isMeasured } from '../../../shared/units.ts'
+import { isMeasured, isTonne } from '../../../shared/units.ts'
 import type { Answer } from '../../bridge.ts'
 import { readFigure } from '../../kit/format/figures.ts'
 import { isCountUnit } from '../../kit/format/units.ts'
@@ -52,8 +52,9 @@ function goesByTenths(product: SellableProduct, unit: string): boolean {
   return product.itemType !== 'menu' && isMeasured(unit)
 }
 
-export function quantityStep(line: CartLine): number {
-  return goesByTenths(line.product, line.displayUnit) ? 0.1 : 1
+/** A tonne is weighed, too, but nobody means a hundred kilograms by one press. */
+export function quantityStep({ product, displayUnit }: CartLine): number {
+  return goesByTenths(product, displayUnit) && !isTonne(displayUnit) ? 0.1 : 1
 }
 
 /**
@@ -130,11 +131,17 @@ const overLimit = (limit: number): Bilingual => [
   `Ingano ntishobora kurenga ${formatQuantity(limit)}.`,
 ]
 
+/** A dish has no stock of its own: what is missing lies elsewhere. */
+function whyNone(product: SellableProduct | undefined): Bilingual {
+  if (product?.itemType !== 'menu') return checkout.outOfStock
+  return product.productionMode === 'batch_prepared' ? checkout.noneLeftOfBatches : checkout.noIngredients
+}
+
 /** That much more of the product, or its step. */
 export function adding(known: SellableProduct, quantity?: number): CartChange {
   return (cart, news) => {
     const product = news ? news.find(({ id }) => id === known.id) : known
-    if (!product?.available) return [cart, checkout.outOfStock]
+    if (!product?.available) return [cart, whyNone(product)]
     const next = withProduct(cart, product, quantity)
     const inCart = quantityIn(next, product.id)
     const added = Math.round((inCart - quantityIn(cart, product.id)) * 1000) / 1000
@@ -197,11 +204,16 @@ export function hasChangedPrice(cart: readonly CartLine[]): boolean {
   return cart.some((line) => line.actualUnitPrice !== line.standardUnitPrice)
 }
 
-/** The quantity that was typed, or what is wrong with it. Half a bottle is none. */
-export function typedQuantity(text: string, { product, displayUnit }: CartLine): number | Bilingual {
-  const { number, problem } = readFigure(text, isWhole(product, displayUnit) ? 0 : 3)
+/** Half a bottle is none. */
+export function decimalsOf({ product, displayUnit }: CartLine): number {
+  return isWhole(product, displayUnit) ? 0 : 3
+}
+
+/** The quantity that was typed, or what is wrong with it. A typed 0 takes the line off, an emptied field doesn't. */
+export function typedQuantity(text: string, decimals: number): number | Bilingual {
+  const { number, problem } = readFigure(text, decimals)
   if (problem) return problem
-  return Number(number) > 0
+  return number !== '' && Number(number) >= 0
     ? Number(number)
     : ['Enter a valid quantity greater than zero.', 'Shyiramo ingano irenze zeru.']
 }

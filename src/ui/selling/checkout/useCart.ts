@@ -6,6 +6,7 @@ import {
   adding,
   type CartChange,
   type CartLine,
+  decimalsOf,
   hasChangedPrice,
   quantityStep,
   type SellableProduct,
@@ -133,6 +134,13 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     onNextCustomer()
   }
 
+  const lessen = ({ product }: CartLine, quantity: number) => {
+    const next = withQuantity(lines, product.id, quantity)
+    setLines(next)
+    forgetApproval(next)
+    if (next.length === 0) beginAnew()
+  }
+
   const ask = async (wanted: Parameters<typeof catalogue.refresh>[0]): Promise<Products> => {
     setAsking((count) => count + 1)
     try {
@@ -172,17 +180,15 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     },
     less(line: CartLine) {
       lookedAt(line)
-      const next = withQuantity(lines, line.product.id, line.quantity - quantityStep(line))
-      setLines(next)
-      forgetApproval(next)
-      if (next.length === 0) beginAnew()
+      lessen(line, line.quantity - quantityStep(line))
     },
     typeQuantity(line: CartLine, text: string) {
       const { product } = line
       lookedAt(line)
       lastTyped.current.set(product.id, text)
-      const quantity = typedQuantity(text, line)
+      const quantity = typedQuantity(text, decimalsOf(line))
       if (typeof quantity !== 'number') return leaveOut(product, l(...quantity), true)
+      if (quantity === 0) return lessen(line, 0)
       // Set anew, it would undo what was scanned and is still being looked up.
       if (quantity === line.quantity) return true
       const set = settingQuantity(line, quantity)

@@ -1,5 +1,4 @@
 import { useMemo, useState } from 'react'
-import { readFigure } from '../../kit/format/figures.ts'
 import {
   Button,
   Dialog,
@@ -15,7 +14,7 @@ import {
   usePageError,
   useSession,
 } from '../../kit/index.ts'
-import type { SellableProduct } from '../checkout/cart.ts'
+import { type SellableProduct, typedQuantity } from '../checkout/cart.ts'
 import { noteInput } from './notes.ts'
 import { addedLine, type EditLine, editedItems, editLinesOf, isEdited, type Order } from './orders.ts'
 
@@ -113,15 +112,16 @@ function Line({ line, onChange, onRemove }: LineProps) {
   const { t, l, money } = useSession()
   const { setError, clearError } = usePageError()
   const { productName, quantity } = line
-  /** Whole, and never nothing: a line leaves the order by its own button. The till's 0.5 kg may stay. */
+  /** Whole, but the till's 0.5 kg may stay. */
   const typeQuantity = (typed: string) => {
     if (typed === String(quantity)) return
-    const { number, problem } = readFigure(typed, 0)
-    if (problem) {
+    const next = typedQuantity(typed, 0)
+    if (typeof next !== 'number') {
       dropPress()
-      return setError(l(...problem))
+      return setError(l(...next))
     }
-    onChange({ quantity: Math.max(1, Number(number)) })
+    if (next === 0) onRemove()
+    else onChange({ quantity: next })
   }
   return (
     // Not once the field is left: the press on "Save" leaves it, and the dialog would shrink away from under that press.
