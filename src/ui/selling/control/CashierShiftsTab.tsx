@@ -150,6 +150,7 @@ function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
         <h3>{t('tillMovement')}</h3>
         <form className="desk-form till-movement" onSubmit={record}>
           <SelectField
+            wide
             label={t('type')}
             options={[
               ['OUT', t('cashOut')],
