@@ -52,7 +52,8 @@ test('a text becomes rows, each with the line where it began', () => {
     ['csv', 'No,Product,Quantity required\n1,Tap,3', ['2 Tap||3|']],
     ['csv', 'Ibicuruzwa,Ingano\nUmuceri,3', ['2 Umuceri||3|']],
     ['csv', 'Désignation,Spécifications,Unité,Quantité,Observations\nStylo,bleu,pièce,3,', ['2 Stylo|pièce|3|']],
-    ['csv', 'SN,Materials,Unité,Quantités,P.U,P.T\n1,Tap,pc,3,900,2700', ['2 |pc|3|900']],
+    // Many sheets leave their first column blank.
+    ['csv', ',SN,Materials,Unité,Quantités,P.U,P.T\n,1,Tap,pc,3,900,2700', ['2 |pc|3|900']],
     ['csv', 'Item,Product,Qty\nSTA-001,Paper,3\nSTA-002,Pens,5', ['2 Paper||3|', '3 Pens||5|']],
     ['csv', 'Item,Product,Qty\nPaper A4,Office,3\nSoap,Food,5', ['2 Paper A4||3|', '3 Soap||5|']],
     // A "Name" may be anybody's.

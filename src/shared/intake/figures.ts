@@ -75,7 +75,7 @@ export function priceColumns(headings: readonly string[], data: Rows, currency: 
   const counts = columns.filter(({ cell }) => isCount(cell))
   // What stands before the goods tells them apart. Where their heading isn't known, they are the first texts.
   const named = columns.findIndex(({ key }) => key === 'description')
-  const behind = columns.slice((named < 0 ? columns.findIndex(({ isFilled }) => !isFilled) : named) + 1)
+  const behind = columns.slice((named < 0 ? columns.findIndex(({ cell, isFilled }) => cell && !isFilled) : named) + 1)
   const figures = behind.filter((column) => column.isFilled && !counts.includes(column))
 
   /** Where every line has a quantity times a figure before it, perhaps with VAT: these lines, for each such pair. */
