@@ -68,26 +68,28 @@ test('the window stays on its page, alone, and answers the document that spoke',
 })
 
 test('a window put on a part of the screen grows to its least size inside what the taskbar leaves free', async (t) => {
-  const profile = temporaryFolder()
   const args = ['--remote-debugging-port=0', '--screen-info={1280x800 workAreaLeft=60}']
-  const window = await openWindow({ profile, headless: true, args })
-  t.after(() => window.close())
-  await window.show({ page: choosePage(true, undefined), script: '', receive: async () => '' })
-  const driver = await chromium.connectOverCDP(await driversAddress(profile))
-  t.after(() => driver.close())
-  const session = await driver.newBrowserCDPSession()
-  const { targetInfos } = await session.send('Target.getTargets')
-  const target = { targetId: targetInfos.find(({ type }) => type === 'page')?.targetId ?? '' }
-  const { windowId } = await session.send('Browser.getWindowForTarget', target)
-  // No two of the same size: put back at once, the page would never hear that it had grown meanwhile.
+  // Each in a window of its own: one that is still growing may take the next place back.
   for (const [place, grown] of [
     [{ left: 670, top: 0, width: 610, height: 800 }, [180, 0, 1100, 800]],
     [{ left: 670, top: 400, width: 610, height: 400 }, [180, 100, 1100, 700]],
-    [{ left: 60, top: 400, width: 620, height: 400 }, [60, 100, 1100, 700]],
+    [{ left: 60, top: 400, width: 610, height: 400 }, [60, 100, 1100, 700]],
   ] as const) {
+    const profile = temporaryFolder()
+    const window = await openWindow({ profile, headless: true, args })
+    t.after(() => window.close())
+    await window.show({ page: choosePage(true, undefined), script: '', receive: async () => '' })
+    const driver = await chromium.connectOverCDP(await driversAddress(profile))
+    t.after(() => driver.close())
+    const session = await driver.newBrowserCDPSession()
+    const { targetInfos } = await session.send('Target.getTargets')
+    const target = { targetId: targetInfos.find(({ type }) => type === 'page')?.targetId ?? '' }
+    const { windowId, bounds: before } = await session.send('Browser.getWindowForTarget', target)
     await session.send('Browser.setWindowBounds', { windowId, bounds: place })
     let { bounds } = await session.send('Browser.getWindowForTarget', target)
-    while (bounds.width === place.width) ({ bounds } = await session.send('Browser.getWindowForTarget', target))
+    // The first answer may still be the one from before.
+    while (bounds.width === place.width || bounds.width === before.width)
+      ({ bounds } = await session.send('Browser.getWindowForTarget', target))
     assert.deepEqual([bounds.left, bounds.top, bounds.width, bounds.height], grown)
   }
 })
