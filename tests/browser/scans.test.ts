@@ -34,11 +34,12 @@ const stock = (...names: string[]) =>
   names.map((name) => shop.sql('SELECT stock_quantity AS stock FROM products WHERE name = ?', name)[0].stock)
 
 test('each figure of a count stands at the product that was scanned before it', async () => {
+  for (const name of ['Salt 1 kg', 'Salt fine 1 kg']) await product(name, price)
   await goTo('Control', 'Stocktaking')
   await button('Start stock count').click()
   const search = page.getByRole('searchbox')
   await search.waitFor()
-  const tally: Record<string, number> = { Beans: 7, Bread: 8 }
+  const tally: Record<string, number> = { Beans: 7, Bread: 8, 'Salt 1 kg': 9, 'Salt fine 1 kg': 10 }
   for (let turn = 0; turn < shelf.length; turn++) {
     const { name, barcode } = shelf[(turn * 23) % shelf.length] as (typeof shelf)[0]
     tally[name] = 1 + ((turn * 3701) % 14_000)
@@ -58,10 +59,10 @@ test('each figure of a count stands at the product that was scanned before it', 
   await sees('not in this count: 4000000000002, 4000000000005, 4000000000001, 4000000000004, 5010')
   // What has no barcode is found by its name.
   await search.fill('')
-  for (const name of ['beans', 'bread']) {
-    await page.keyboard.type(name)
+  for (const name of ['Beans', 'Bread', 'Salt 1 kg', 'Salt fine 1 kg']) {
+    await page.keyboard.type(name.toLowerCase())
     await enter()
-    await page.keyboard.type(name === 'beans' ? '7' : '8')
+    await page.keyboard.type(String(tally[name]))
     await enter()
   }
   await button('Submit count').click()
