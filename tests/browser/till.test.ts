@@ -504,7 +504,7 @@ test('a default tax that has run out is missed until the cashier has chosen', as
 
 test('what one customer chose holds for no other, also when he leaves without buying', async () => {
   // The business charges no tax, but has a VAT for some tenders.
-  await shop.asOwner('tenders', 'saveTaxProfile', { ...vatProfile, name: 'Exempt', ratePercent: 0 })
+  await shop.asOwner('tenders', 'saveTaxProfile', { ...vatProfile, name: 'No tax', ratePercent: 0 })
   await openTill()
   for (const tax of ['VAT · 18% · excl.', 'No tax']) {
     await scan(soda)
