@@ -118,8 +118,8 @@ export function DailyClosingTab() {
       </form>
       <Notice type="warning" message={obstacles.join(' ')} />
       {day?.closed && <Notice type="success" message={t('businessDayAlreadyClosed')} />}
-      {/* Shortages also stand beside the staff's names. */}
-      {!sections.includes('cash') && !sections.includes('staff') && (
+      {/* The staff's shortages may stand beside their names, but the owner's own till isn't there. */}
+      {!sections.includes('cash') && (
         <Notice
           type="info"
           message={l(
