@@ -56,7 +56,7 @@ export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
       onClose={onClose}
       onSubmit={save}
       submitLabel={t('saveCommandeChanges')}
-      submitDisabled={!isReady || lines.length === 0}
+      submitDisabled={!isReady || editedItems(lines).length === 0}
       busy={busy}
       busyLabel={t('processing')}
     >
@@ -112,7 +112,10 @@ function Line({ line, onChange, onRemove }: LineProps) {
   const { t, l, money } = useSession()
   const { setError, clearError } = usePageError()
   const { productName, quantity } = line
-  /** Whole, but the till's 0.5 kg may stay. */
+  /**
+   * Whole, but the till's 0.5 kg may stay. A line at 0 leaves the order once that is saved: gone before, it would shrink the
+   * dialog away from under the press on "Save", which leaves this field.
+   */
   const typeQuantity = (typed: string) => {
     if (typed === String(quantity)) return
     const next = typedQuantity(typed, 0)
@@ -120,8 +123,7 @@ function Line({ line, onChange, onRemove }: LineProps) {
       dropPress()
       return setError(l(...next))
     }
-    if (next === 0) onRemove()
-    else onChange({ quantity: next })
+    onChange({ quantity: next })
   }
   return (
     // Not once the field is left: the press on "Save" leaves it, and the dialog would shrink away from under that press.
@@ -141,7 +143,7 @@ function Line({ line, onChange, onRemove }: LineProps) {
         label={`${t('quantity')}: ${productName}`}
         value={quantity}
         onCommit={typeQuantity}
-        onLess={() => onChange({ quantity: Math.max(1, quantity - 1) })}
+        onLess={() => onChange({ quantity: Math.max(Math.min(1, quantity), quantity - 1) })}
         onMore={() => onChange({ quantity: quantity + 1 })}
       />
       <Button look="text danger" aria-label={`${t('remove')}: ${productName}`} onClick={onRemove}>

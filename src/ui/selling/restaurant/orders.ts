@@ -74,7 +74,8 @@ export function addedLine(product: SellableProduct): EditLine {
 
 /** What the back end is told of the lines. */
 export function editedItems(lines: readonly EditLine[]) {
-  return lines.map(({ lineId, productId, quantity, actualUnitPrice, priceOverrideReason, note }) => ({
+  const kept = lines.filter(({ quantity }) => quantity > 0)
+  return kept.map(({ lineId, productId, quantity, actualUnitPrice, priceOverrideReason, note }) => ({
     lineId,
     productId,
     quantity,
