@@ -102,7 +102,7 @@ export function CountPanel({ day, typed, onTyped, onMoveOn, onSaved }: Props) {
           value={noteOf(day, typed)}
           onChange={(note) => onTyped({ note })}
         />
-        {lines.some(({ disposition }) => disposition === 'manual') && (
+        {lines.some((line) => line.disposition === 'manual' && line.physicalRemaining > 0) && (
           <Notice
             type="info"
             message={l(
