@@ -331,8 +331,8 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
     /^Complete all tender deliveries before closing$/,
     [
-      'Not everything is delivered. If the buyer takes no more, press “Release reservations”, then set the quantity to what was delivered under “Other actions”, “Requirements”, “Edit”. If that is nothing, leave the tender open. If nothing at all was delivered, press “Cancel tender”.',
-      'Ntabwo byose byatanzwe. Niba umuguzi atagishaka ibisigaye, kanda “Rekura stock yabikiwe isoko”, hanyuma ushyire ingano ku yatanzwe muri “Ibindi bikorwa”, “Ibikenewe”, “Hindura”. Niba kuri uwo murongo nta cyatanzwe, isoko rireke rifunguye. Niba ku isoko ryose nta na kimwe cyatanzwe, kanda “Hagarika isoko”.',
+      'Not everything is delivered. If the buyer takes no more, press “Release reservations” (if shown), then set the quantity to what was delivered under “Other actions”, “Requirements”, “Edit”. If that is nothing, leave the tender open. If nothing at all was delivered, press “Cancel tender”.',
+      'Ntabwo byose byatanzwe. Niba umuguzi atagishaka ibisigaye, kanda “Rekura stock yabikiwe isoko” (niba ihari), hanyuma ushyire ingano ku yatanzwe muri “Ibindi bikorwa”, “Ibikenewe”, “Hindura”. Niba kuri uwo murongo nta cyatanzwe, isoko rireke rifunguye. Niba ku isoko ryose nta na kimwe cyatanzwe, kanda “Hagarika isoko”.',
     ],
   ],
   [
