@@ -154,7 +154,7 @@ export function useRestoreWarning(): string {
   const { l } = useText()
   const { data } = useLoad(() => api.syncV201.status(), [api], { silent: true })
   if (!data) return ''
-  // The address outlasts the connection: with it, the staff of now may stay.
+  // The server's address outlasts the connection. Who was connected once may keep the staff and passwords of now.
   if (!data.enrolled)
     return data.serverUrl
       ? ''

@@ -43,7 +43,7 @@ const methodIcons: Readonly<Record<PaymentMethodCode, IconName>> = {
   other: 'finance',
 }
 
-/** What the pressed method has to say may come below the fold. In a low window the methods have the place. */
+/** What is said of the pressed method may come below the fold. Where both don't fit, the methods stay in sight. */
 function showBelow(text: HTMLElement | null): void {
   for (const part of [text, text?.previousElementSibling]) part?.scrollIntoView({ block: 'nearest' })
 }

@@ -51,7 +51,7 @@ export function ProductUnits({ product, sellingPrice, reload, onUnsaved }: Props
 
   /**
    * Who keeps biscuits by the carton and wants to sell pieces thinks of the 24 in a carton. Each piece would then take 24
-   * cartons from the stock. The prices tell it: what holds more costs more, unless it is an offer or a better jar.
+   * cartons from the stock. The prices tell it: what holds more costs more, but for offers and fine packing.
    */
   const refuseWrongWayRound = () => {
     const { unit } = product

@@ -27,7 +27,7 @@ export function useTaxPolicy() {
     api.taxPolicy
       .assign({ scope, scopeId, groupId, expectedRevision: assigned(scope, scopeId)?.revision ?? 0 })
       .finally(reload)
-  // From the first group that is given, a product without one can't be sold. So that one is for all goods.
+  // As soon as any group is given, a product without one can't be sold. So the first is given to all goods.
   const isFirst = assignments.length === 0
   const all = groupOptions(groups)
   return {

@@ -58,7 +58,7 @@ export function VoidSale({ sale, desk }: { readonly sale: FoundSale; readonly de
   )
 }
 
-/** What a void leaves to the owner. It is asked for before the dialog opens, too: the fields must not move there. */
+/** What a void leaves to the owner. The shifts are read before the dialog opens, too, or its fields would move. */
 function useWarnings({ createdAt, shiftId, payments }: FoundSale, asking: boolean): string[] {
   const api = useApi()
   const { t, l, settings } = useSession()
