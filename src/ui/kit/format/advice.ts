@@ -184,7 +184,15 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
-    /^(.+): only (.+?)(?: is)? available after (?:other )?tender commitments$/,
+    // What this tender has reserved itself is among the available.
+    /^(.+): only (.+) is available after other tender commitments$/,
+    [
+      '{detail}: only {detail} available, besides what other tenders have reserved. If more than both is here, ask whoever keeps the stock to enter it.',
+      '{detail}: mu bitabo hasigaye {detail} gusa, utabariyemo ibyagenewe andi masoko. Niba hari ibirenze byombi, saba ushinzwe ububiko kubyandika.',
+    ],
+  ],
+  [
+    /^(.+): only (.+) available after tender commitments$/,
     [
       '{detail}: only {detail} available, besides what tenders have reserved. If more than both is here, ask whoever keeps the stock to enter it.',
       '{detail}: mu bitabo hasigaye {detail} gusa, utabariyemo ibyagenewe amasoko. Niba hari ibirenze byombi, saba ushinzwe ububiko kubyandika.',
