@@ -143,6 +143,8 @@ function ReturnFields({ sale, desk: { field } }: Props) {
   const { t, l, money, user, settings } = useSession()
   const threshold = money(settings.refundApprovalThreshold)
   const method = field('refundMethod')
+  // Behind a return or a debt's payment, the owner would be sent back here.
+  const mayBeVoided = sale.returns.length === 0 && (!sale.creditCustomerName || sale.outstanding === sale.total)
   return (
     <div className="fields">
       <SelectField
@@ -162,6 +164,7 @@ function ReturnFields({ sale, desk: { field } }: Props) {
         label={t('reason')}
         placeholder={t('stockCountReasonPlaceholder')}
         help={
+          mayBeVoided &&
           sale.items.some(({ itemType }) => itemType === 'menu') &&
           l(
             'A sale that was only entered wrong is voided by an owner: returned dishes don’t go back into stock.',
