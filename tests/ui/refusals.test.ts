@@ -56,6 +56,8 @@ test('each refusal that the page knows by its wording is still worded so', () =>
   const written = [...backEnd, ...built, ...nodes.map((words) => `'${words}`)]
     .join('\n')
     .replace(/^\s*(\/?\*|\/\/).*/gm, '')
+    // What a mail server answers to a wrong password.
+    .replace(/(?<=SMTP rejected request: )\$\{line\}/, '535')
 
   for (const words of advice.flatMap(([known]) => wordings(known))) assert.ok(words.test(written), String(words))
   for (const [screen, known] of Object.entries(knownOnScreens))

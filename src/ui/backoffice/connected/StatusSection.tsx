@@ -1,4 +1,5 @@
 import { EVENTS_A_PASS } from '../../../shared/eventsAPass.ts'
+import { saysUnreachable, saysWrongClock } from '../../../shared/unreachable.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { Button, Notice, toast, useApi, usePageError, useText } from '../../kit/index.ts'
 import type { SectionProps } from './connection.ts'
@@ -27,6 +28,8 @@ export function StatusSection({ connection, onTask, onSynced }: Props) {
     await connection.reloadRequests()
     if (isUpToDate(after)) return toast.success(l('ORVANTA is up to date.', 'ORVANTA ifite amakuru agezweho.'))
     if (!after.lastError) return
+    if (saysUnreachable(after.lastError) && !saysWrongClock(after.lastError))
+      throw new Error(l('The Cloud couldn’t be reached.', 'Cloud ntiyabonetse.'))
     throw new Error(
       awaitsQuotationActivation(after)
         ? l(

@@ -222,8 +222,8 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
     /^(.+): not enough prepared quantity/,
     [
-      '{detail}: too little was recorded as made, or an ingredient has run out in the books. If the kitchen has made more today, enter it under Control → Prepared menu closing.',
-      '{detail}: ibyanditswe ko byateguwe ntibihagije, cyangwa hari ikikigize cyashize mu bitabo. Niba igikoni cyateguye ibindi uyu munsi, byandike muri Igenzura → Ibisigaye ku menu yateguwe.',
+      '{detail}: too little was recorded as made, or the books have too little of an ingredient. If the kitchen has made more today, enter it under Control → Prepared menu closing. If the ingredient is here, have it entered in stock.',
+      '{detail}: ibyanditswe ko byateguwe ntibihagije, cyangwa hari ikikigize kidahagije mu bitabo. Niba igikoni cyateguye ibindi uyu munsi, byandike muri Igenzura → Ibisigaye ku menu yateguwe. Niba ikikigize gihari, saba ko cyandikwa muri stock.',
     ],
   ],
   [
@@ -241,6 +241,13 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
+    /^Choose (an already posted expense|a recorded supplier payment|a fully paid receipt) /,
+    [
+      'This was entered before the advance, so they can’t be linked. Don’t enter it again: an owner settles the advance by “Unused money actually returned” and “Cash outside a cashier till”.',
+      'Ibi byanditswe mbere y’amafaranga yo guhaha, ntibishobora guhuzwa. Ntukongere kubyandika: nyir’ubucuruzi arangiza ayo mafaranga akoresheje “Ayasigaye yasubijwe” na “Cash itari muri till”.',
+    ],
+  ],
+  [
     /^(.+): price override is not allowed for salespeople$/,
     [
       '{detail}: the owner sets this price. Ask the owner to enter it.',
@@ -252,6 +259,7 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     /^(Owner approval credentials are invalid|Invalid username or password)$/,
     ['', 'Izina ryo kwinjira cyangwa ijambo ry’ibanga rya nyir’ubucuruzi si byo.'],
   ],
+  [/^Owner password is incorrect$/, ['', 'Ijambo ry’ibanga rya nyir’ubucuruzi si ryo.']],
   [
     // A new colleague's form says the first too.
     /^(Username is required|Owner approval is required for this price override)$/,
@@ -353,8 +361,15 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
     /^(Warehouse proof replay has different content|Acceptance proof line is already assigned|Acceptance replay has different content)/,
     [
-      'This line of the document is recorded already. For other goods, enter another “Document line number”: 2, 3 and so on.',
-      'Uyu murongo w’inyandiko wamaze kwandikwa. Ku bindi bicuruzwa, andika undi “Umurongo ku nyandiko”: 2, 3, gutyo gutyo.',
+      'A delivery is already recorded with this document and line. If it isn’t this one, enter another “Document line number”: 2, 3 and so on.',
+      'Hari itangwa ryamaze kwandikwa kuri iyi nyandiko n’uyu murongo. Niba atari iri, andika undi “Umurongo ku nyandiko”: 2, 3, gutyo gutyo.',
+    ],
+  ],
+  [
+    /^This reference is already recorded$/,
+    [
+      'An entry with this reference exists already. If it isn’t this one, add “/2” to the reference, then “/3” and so on.',
+      'Hari ibyanditswe bisanzwe bifite iyi nimero. Niba atari ibi, yongereho “/2”, “/3”, gutyo gutyo.',
     ],
   ],
   [
@@ -367,15 +382,15 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
     /^(This PO has operational delivery, invoice or posted sale records|Invoiced quantities are frozen)/,
     [
-      'Part of this PO has been delivered, invoiced or sold. Just leave the rest that the customer no longer wants: it isn’t invoiced. Take back or credit only what came back, was sold but not taken, or was invoiced wrongly.',
-      'Hari ibyamaze gutangwa, gukorerwa fagitire cyangwa kugurishwa kuri iyi komande. Ibisigaye umukiriya atagishaka bireke uko biri: ntibikorerwa fagitire. Ibyasubijwe cyangwa ikosora rya fagitire byandikwa gusa ku byagarutse, ibyagurishijwe ntibitwarwe, cyangwa fagitire irimo ikosa.',
+      'Part of this PO has been delivered, invoiced or sold. Just leave the rest that the customer no longer wants: it isn’t invoiced. Take back or credit only what came back, was sold but not taken, or was entered wrongly.',
+      'Hari ibyamaze gutangwa, gukorerwa fagitire cyangwa kugurishwa kuri iyi komande. Ibisigaye umukiriya atagishaka bireke uko biri: ntibikorerwa fagitire. Ibyasubijwe cyangwa ikosora rya fagitire byandikwa gusa ku byagarutse, ibyagurishijwe ntibitwarwe, cyangwa ibyanditswe nabi.',
     ],
   ],
   [
     /^This backup belongs to a different Quillmart/,
     [
-      'This backup can’t be restored here. If it is of another business on this computer, restore it there. If it comes from a lost computer or an earlier Windows, and was never connected to the Cloud, take a photo of these steps: close Orvanta, rename the folder %APPDATA%\\Quillmart, and make a new one of that name. Show file name extensions, copy the backup there as quillmart.db, and start Orvanta. What was entered here stays in the renamed folder.',
-      'Iyi backup ntishobora kugarurwa hano. Niba ari iy’ubundi bucuruzi bwo kuri iyi mudasobwa, yigarurire muri bwo. Niba yavuye ku mudasobwa yabuze cyangwa kuri Windows ya mbere, kandi itarigeze ihuzwa na Cloud, fotora izi ntambwe: funga Orvanta, uhindure izina rya folder %APPDATA%\\Quillmart, ukore indi ifite iryo zina. Garagaza “File name extensions”, ukopororeremo iyi backup, uyite quillmart.db, ufungure Orvanta. Ibyanditswe hano biguma muri folder wahinduriye izina.',
+      'This backup can’t be restored here. If it is of another business on this computer, restore it there. If that business was ever connected to the Cloud, contact Velkor support. Otherwise, take a photo of these steps: close Orvanta, rename the folder %APPDATA%\\Quillmart, and make a new one of that name. Show file name extensions, copy the backup there as quillmart.db, and start Orvanta. What was entered here stays in the renamed folder.',
+      'Iyi backup ntishobora kugarurwa hano. Niba ari iy’ubundi bucuruzi bwo kuri iyi mudasobwa, yigarurire muri bwo. Niba ubwo bucuruzi bwarigeze buhuzwa na Cloud, menyesha support ya Velkor. Bitabaye ibyo, fotora izi ntambwe: funga Orvanta, uhindure izina rya folder %APPDATA%\\Quillmart, ukore indi ifite iryo zina. Garagaza “File name extensions”, ukopororeremo iyi backup, uyite quillmart.db, ufungure Orvanta. Ibyanditswe hano biguma muri folder wahinduriye izina.',
     ],
   ],
   [
@@ -393,11 +408,18 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
-    // Node's own words for a line that is down.
-    /^(getaddrinfo E|connect E|read E|write E|SMTP connection |Client network socket disconnected)/,
+    /^SMTP rejected request: 535/,
     [
-      'The server couldn’t be reached. Check the internet and try again.',
-      'Seriveri ntiyabonetse. Reba internet wongere ugerageze.',
+      'The mailbox refuses its password. Ask whoever set up the mail for a new setup file, and choose it at the end of “Configure”.',
+      'Email yohereza yanze ijambo ry’ibanga ryayo. Saba uwayishyizeho dosiye nshya ya setup, uyihitemo hasi muri “Hindura”.',
+    ],
+  ],
+  [
+    // Node's own words for a line that is down.
+    /^((?:getaddrinfo E|connect E|read E|write E|SMTP connection |Client network socket disconnected).*)/,
+    [
+      'The server couldn’t be reached. Check the internet and try again. ({detail})',
+      'Seriveri ntiyabonetse. Reba internet wongere ugerageze. ({detail})',
     ],
   ],
 ]
