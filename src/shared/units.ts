@@ -72,6 +72,11 @@ const stemOf = (word: string) => meanings.get(bare(word)) ?? bare(word)
 
 export const isTonne = (unit: string): boolean => stemOf(unit) === bare('tonne')
 
+const measures = new Set([...units].flatMap(([name, { kind }]) => (kind === 'measure' ? [stemOf(name)] : [])))
+
+/** Whether a customer's word is a weight or a volume. At the till, an owner's own "kilo" goes by whole ones. */
+export const meansMeasure = (word: string): boolean => measures.has(stemOf(word))
+
 export interface ProductInUnits {
   readonly name: string
   /** The one in which its stock is kept. */

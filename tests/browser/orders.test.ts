@@ -301,6 +301,11 @@ test('goods of a pasted order are tied to the stock, and each unit that it isnâ€
   await press('Save customer PO locally')
   await sees('Paper is counted in pcs. Enter the quantity and the price in pcs')
   await sound()
+  // 500 kilograms of rice are no 500 bags.
+  for (const [unit, buttons] of Object.entries({ Kgs: 0, Litres: 0, ibiro: 0, Reams: 1 })) {
+    await fill(main, { 'Unit line 1': unit })
+    assert.equal(await button('â†’ 3 pcs').count(), buttons, unit)
+  }
   // The button below the unit isn't on the way to the quantity.
   await field('Unit line 1').press('Tab')
   await page.keyboard.type('30')
