@@ -1,5 +1,4 @@
 import { useMemo, useState } from 'react'
-import { bareCode } from '../../../shared/productCode.ts'
 import { isCountUnit } from '../../kit/format/units.ts'
 import {
   Button,
@@ -15,6 +14,7 @@ import {
 } from '../../kit/index.ts'
 import type { Supplier } from '../purchases/usePurchaseChoices.ts'
 import { useTaxPolicy } from '../tax/useTaxPolicy.ts'
+import { BarcodeField } from './BarcodeField.tsx'
 import { CategoryRegistryDialog } from './CategoryRegistryDialog.tsx'
 import {
   type Category,
@@ -62,9 +62,6 @@ export function AddProductDrawer({ products, categories, suppliers, onClose, onA
   // It may have been renamed or deleted in the registry meanwhile.
   const category = offered.some(([name]) => name === values.category) ? values.category : ''
   const isKnown = useMemo(() => namesInUse(products), [products])
-  const code = bareCode(values.barcode)
-  // Left out, the same goods would have two stocks.
-  const bearer = code && products.find(({ barcode }) => barcode && bareCode(barcode) === code)
   const isStock = values.itemType === 'stock'
   const isCounted = isCountUnit(values.unit)
   const step = isCounted ? 1 : 0.001
@@ -144,26 +141,7 @@ export function AddProductDrawer({ products, categories, suppliers, onClose, onA
               {...field('sku')}
             />
           )}
-          {settings.showBarcodeField && (
-            <ScanField
-              label={t('barcode')}
-              maxLength={80}
-              help={
-                bearer
-                  ? bearer.isActive
-                    ? l(
-                        `${bearer.name} has this code. Enter more of it under “Receive stock”.`,
-                        `Iyi code ni iya ${bearer.name}. Ibyo wongeye kurangura byandike muri “Akira stock”.`,
-                      )
-                    : l(
-                        `${bearer.name} has this code, and is archived. The Owner can reactivate it, or clear its code under “Edit”.`,
-                        `Iyi code ni iya ${bearer.name}, cyabitswe hanze y’ibikoreshwa. Nyir’ubucuruzi ashobora kugisubizaho, cyangwa gusiba code yacyo muri “Hindura”.`,
-                      )
-                  : t('optional')
-              }
-              {...field('barcode')}
-            />
-          )}
+          {settings.showBarcodeField && <BarcodeField products={products} help={t('optional')} {...field('barcode')} />}
           <SelectField
             label={t('unit')}
             options={unitOptions()}

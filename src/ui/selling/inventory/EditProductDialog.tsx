@@ -13,6 +13,7 @@ import {
 } from '../../kit/index.ts'
 import type { Supplier } from '../purchases/usePurchaseChoices.ts'
 import { ProductTaxPanel } from '../tax/ProductTaxPanel.tsx'
+import { BarcodeField } from './BarcodeField.tsx'
 import { ProductUnits } from './ProductUnits.tsx'
 import { PurchaseHistory } from './PurchaseHistory.tsx'
 import {
@@ -40,13 +41,14 @@ const productForm = (product: Product) => ({
 
 interface Props {
   readonly product: Product
+  readonly products: readonly Product[]
   readonly categories: readonly Category[]
   readonly suppliers: readonly Supplier[]
   readonly onClose: () => void
   readonly reload: (id: number) => Promise<void>
 }
 
-export function EditProductDialog({ product, categories, suppliers, onClose, reload }: Props) {
+export function EditProductDialog({ product, products, categories, suppliers, onClose, reload }: Props) {
   const api = useApi()
   const { t, l, settings } = useSession()
   const [run, busy] = useAction()
@@ -99,7 +101,7 @@ export function EditProductDialog({ product, categories, suppliers, onClose, rel
         <div className="fields">
           <ScanField label={t('productName')} wide maxLength={120} data-focus {...field('name')} />
           {settings.showSkuField && <ScanField label={t('sku')} maxLength={80} {...field('sku')} />}
-          {settings.showBarcodeField && <ScanField label={t('barcode')} maxLength={80} {...field('barcode')} />}
+          {settings.showBarcodeField && <BarcodeField products={products} own={product.id} {...field('barcode')} />}
           <SelectField
             label={t('category')}
             options={categoryOptions(categories, t, product.category ?? '')}

@@ -235,6 +235,7 @@ export function ProductsTab({ inventory, suppliers, list, reload, reloadProduct 
       {task?.open === 'edit' && (
         <EditProductDialog
           product={current(task.product)}
+          products={products}
           categories={categories}
           suppliers={suppliers}
           onClose={close}
