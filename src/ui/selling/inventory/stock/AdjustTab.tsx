@@ -74,8 +74,8 @@ function useTypeHelp(type: AdjustmentType): string | undefined {
   if (type === 'RETURN_SUPPLIER' && settings.debtsEnabled) {
     const payables = `${t('control')} → ${t('supplierPayables')}`
     return l(
-      `If the goods really went back unpaid, enter their value as paid with “${otherMethod}” under ${payables}.`,
-      `Niba ibicuruzwa byasubijwe koko bitarishyurwa, andika agaciro kabyo nk’akishyuwe muri “${otherMethod}” muri ${payables}.`,
+      `If you now owe the supplier less, enter the difference as paid with “${otherMethod}” under ${payables}.`,
+      `Niba ubu ideni rya supplier ryagabanutse, ikinyuranyo cyandike nk’icyishyuwe muri “${otherMethod}” muri ${payables}.`,
     )
   }
   if (type === 'INTERNAL_USE')
@@ -83,11 +83,13 @@ function useTypeHelp(type: AdjustmentType): string | undefined {
       'Not for what goes to the shelves or into a recipe: it leaves the stock by itself.',
       'Si iby’ibishyirwa aho bigurishirizwa cyangwa ibijya muri recipe: biva muri stock mu buryo bwikora.',
     )
-  if (type === 'CUSTOMER_RETURN')
+  if (type === 'CUSTOMER_RETURN') {
+    const returns = `${t('control')} → ${t('returnsRefunds')}`
     return l(
-      `Not for what was taken back under ${t('returnsRefunds')} with “${t('returnToStock')}”.`,
-      `Si iby’ibyagaruwe muri ${t('returnsRefunds')} hahiswemo “${t('returnToStock')}”.`,
+      `This moves no money. If the sale can be taken back under ${returns}, a cashier does it only there.`,
+      `Ibi ntibihindura amafaranga. Niba igurisha rishobora kugarurwa muri ${returns}, cashier abikorera aho gusa.`,
     )
+  }
   if (type !== 'CORRECTION') return undefined
   const first = l(
     'Take off what was sold since you counted. First enter the deliveries whose goods you counted, or they count twice.',
