@@ -81,6 +81,13 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
     // The till would miss money that is taken for the bank's.
     await press('Record advance')
     await dialog.getByText('Fill this in.').waitFor()
+    // A till that another window opens is there at the next look.
+    await dialog.getByLabel('Transfer method').selectOption('till')
+    const till = dialog.getByLabel('Open cashier till')
+    await till.getByText('No open cashier till').waitFor({ state: 'attached' })
+    await shop.asOwner('control', 'openShift', { openingFloat: 0 })
+    for (const method of ['momo', 'till']) await dialog.getByLabel('Transfer method').selectOption(method)
+    await till.selectOption('Aline Uwase · #1')
     await dialog.getByLabel('Transfer method').selectOption('bank')
     await press('Record advance')
     await dialog.getByText('Whole numbers only.').waitFor()

@@ -123,6 +123,18 @@ test('a part of a debt is paid once, by its button alone', async () => {
   await openTab('Supplier payables')
   await button('View').click()
   await sees('Half when the truck is back')
+  // A typed part becomes no whole debt in another currency.
+  for (const [currency, offered] of [
+    ['RWF', '14205680'],
+    ['USD', '10004.00'],
+  ] as const) {
+    await field('Payment currency').selectOption(currency)
+    assert.equal(await field(`Amount (${currency})`).inputValue(), offered)
+  }
+  await field('Amount (USD)').fill('300000')
+  await field('Payment currency').selectOption('RWF')
+  assert.equal(await field('Amount (RWF)').inputValue(), '')
+  await field('Payment currency').selectOption('USD')
   await field('Amount (USD)').fill('4004')
   await field('Payment FX: 1 USD = ? RWF').fill('1450')
   await page.keyboard.press('Enter')

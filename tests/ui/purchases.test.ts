@@ -7,7 +7,7 @@ import { openBuyingShop } from '../support/purchases.ts'
 
 const base = { code: 'RWF', name: 'Franc', decimalPrecision: 0 }
 const yuan = { code: 'CNY', name: 'Yuan', decimalPrecision: 2 }
-const choices = { suppliers: [], currencies: [base, yuan], base, tills: [] }
+const choices = { suppliers: [], currencies: [base, yuan], base, mayPayFromTill: true }
 
 test('a delivery is booked as it was previewed, and the amount offered for its debt settles it', async () => {
   const shop = await openBuyingShop()

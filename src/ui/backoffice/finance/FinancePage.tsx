@@ -67,7 +67,7 @@ export function FinancePage() {
         <TenderPaymentsPanel summary={summary?.tenderPayments} />
         <CustomerAccountsFigures changes={changes} />
         <div className="finance-pair">
-          <RecordExpensePanel form={form} {...choices} changes={changes} onRecorded={changed} />
+          <RecordExpensePanel form={form} {...choices} onRecorded={changed} />
           <PageErrorProvider>
             <CategoriesPanel
               categories={categories}

@@ -1,33 +1,22 @@
 import type { FormEvent } from 'react'
 import { dotted, joined } from '../../../shared/format/joined.ts'
 import { formatDateTime, formatDay } from '../../kit/format/dates.ts'
-import {
-  Button,
-  Checkbox,
-  type EntryForm,
-  Panel,
-  SelectField,
-  toast,
-  useApi,
-  useLoad,
-  useSession,
-} from '../../kit/index.ts'
+import { Button, Checkbox, type EntryForm, Panel, toast, useApi, useSession } from '../../kit/index.ts'
+import { OpenTillField } from '../../selling/purchases/OpenTillField.tsx'
 import { type ExpenseChoices, ExpenseFields } from './ExpenseFields.tsx'
 import { type ExpenseForm, emptyExpenseForm } from './forms.ts'
 
 interface Props extends ExpenseChoices {
   /** The page holds it, so that a category that was just added can be put in. */
   readonly form: EntryForm<ExpenseForm>
-  readonly changes: number
   readonly onRecorded: () => void
 }
 
-export function RecordExpensePanel({ form, changes, onRecorded, ...choices }: Props) {
+export function RecordExpensePanel({ form, onRecorded, ...choices }: Props) {
   const api = useApi()
   const { t, lang, money } = useSession()
   const { values, field, set, send, refusals } = form
   const isEmpty = JSON.stringify(values) === JSON.stringify(emptyExpenseForm())
-  const { data: tills = [] } = useLoad(() => api.control.listShifts({ status: 'open' }), [changes], { silent: true })
   const record = (event: FormEvent<HTMLFormElement>) => {
     const category = choices.activeCategories.find(({ id }) => String(id) === values.categoryId)
     send(event, {
@@ -57,17 +46,11 @@ export function RecordExpensePanel({ form, changes, onRecorded, ...choices }: Pr
           </div>
         )}
         {values.fromTill && (
-          <SelectField
+          <OpenTillField
             label={t('selectOpenTill')}
             wide
             required
-            options={[
-              ['', t('noOpenTill')],
-              ...tills.map(
-                ({ id, userName, startedAt }) =>
-                  [String(id), `${userName} · ${formatDateTime(startedAt, lang)}`] as const,
-              ),
-            ]}
+            detail={({ startedAt }) => formatDateTime(startedAt, lang)}
             {...field('shiftId')}
           />
         )}

@@ -90,7 +90,7 @@ const sum = (amounts: readonly number[]) => amounts.reduce((total, amount) => to
 export function previewDelivery(
   terms: DeliveryTerms,
   lines: readonly PricedLine[],
-  { currencies, base, tills }: PurchaseChoices,
+  { currencies, base, mayPayFromTill }: PurchaseChoices,
   method: PaymentMethodCode | '',
 ): DeliveryPreview {
   const currency = currencies.find(({ code }) => code === terms.currency) ?? base
@@ -101,7 +101,7 @@ export function previewDelivery(
   const baseValue = sum(amounts.map((minor) => Math.round((minor * rate) / 10 ** currency.decimalPrecision)))
   const isDebt = terms.mode === 'debt'
   const paidNow = isDebt ? atLeastZero(terms.amountPaidNow) : baseValue
-  const offersTill = tills !== undefined && paidNow > 0 && method === 'cash'
+  const offersTill = mayPayFromTill && paidNow > 0 && method === 'cash'
   const needs = [
     // It was switched off since the costs were typed in it.
     ['currency', terms.currency !== '' && terms.currency !== currency.code],

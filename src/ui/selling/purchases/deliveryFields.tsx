@@ -159,7 +159,7 @@ export function SettlementFields({ form: { terms, field, set, choices, method },
           {...method}
         />
       )}
-      {preview.offersTill && <TillFields tills={choices.tills ?? []} terms={terms} set={set} />}
+      {preview.offersTill && <TillFields terms={terms} set={set} />}
       {isDebt && (
         <div className="fields wide">
           {paidNow > 0 && (

@@ -1,7 +1,8 @@
 import type { ExchangeRateSource } from '../../../business/money/snapshots.ts'
 import { Checkbox, type Option, RateField, SelectField, useSession } from '../../kit/index.ts'
 import type { RateTerms, TillTerms } from './delivery.ts'
-import type { Currency, Till } from './usePurchaseChoices.ts'
+import { OpenTillField } from './OpenTillField.tsx'
+import type { Currency } from './usePurchaseChoices.ts'
 
 /* What a delivery and the payment of a debt both ask. They stand in the grid of their form. */
 
@@ -54,12 +55,11 @@ export function useTillAdvice(): string | undefined {
 }
 
 interface TillProps {
-  readonly tills: readonly Till[]
   readonly terms: TillTerms
   readonly set: (changes: Partial<TillTerms>) => void
 }
 
-export function TillFields({ tills, terms, set }: TillProps) {
+export function TillFields({ terms, set }: TillProps) {
   const { t, money } = useSession()
   return (
     <>
@@ -72,13 +72,10 @@ export function TillFields({ tills, terms, set }: TillProps) {
         />
       </div>
       {terms.fromTill && (
-        <SelectField
+        <OpenTillField
           label={t('selectOpenTill')}
           help={t('supplierTillPaymentHelp')}
-          options={[
-            ['', t('selectOpenTill')],
-            ...tills.map((till): Option => [String(till.id), `${till.userName} · ${money(till.openingFloat)}`]),
-          ]}
+          detail={({ openingFloat }) => money(openingFloat)}
           value={terms.shiftId}
           onChange={(shiftId) => set({ shiftId })}
         />

@@ -15,7 +15,7 @@ export function useDeliveryForm({ values: terms, field, set }: TermsFields) {
     value: terms.paymentMethod,
     onChange: (paymentMethod) => set({ paymentMethod, ...noTill }),
   })
-  /** After a delivery: the tills and what tenders lack may have changed. */
+  /** After a delivery: what tenders lack has changed, and a supplier may be new. */
   const reload = () => Promise.all([reloadChoices(), reloadRequirements()])
   return { terms, field, set, choices, requirements, method, reload }
 }

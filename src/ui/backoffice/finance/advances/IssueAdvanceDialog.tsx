@@ -67,7 +67,7 @@ export function IssueAdvanceDialog({ view, onClose, onDone }: AdvanceDialogProps
           maxLength={240}
           {...field('reference')}
         />
-        <TransferFields tills={view.shifts} values={values} set={set} />
+        <TransferFields values={values} set={set} />
       </div>
       <Checkbox
         label={l(

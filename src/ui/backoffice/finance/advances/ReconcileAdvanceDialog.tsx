@@ -139,7 +139,7 @@ export function ReconcileAdvanceDialog({ view, onClose, onDone }: AdvanceDialogP
             {...field('evidenceId')}
           />
         ) : (
-          <TransferFields tills={view.shifts} values={values} set={set} />
+          <TransferFields values={values} set={set} />
         )}
         <NumberField
           label={`${t('amount')} (${currency})`}

@@ -1,4 +1,5 @@
 import { SelectField, useSession } from '../../../kit/index.ts'
+import { OpenTillField } from '../../../selling/purchases/OpenTillField.tsx'
 import type { AdvancesView } from '../records.ts'
 
 export interface AdvanceDialogProps {
@@ -14,13 +15,12 @@ interface Transfer {
 }
 
 interface Props {
-  readonly tills: AdvancesView['shifts']
   readonly values: Transfer
   readonly set: (changes: Partial<Transfer>) => void
 }
 
 /** How the money changes hands, and through which till. They stand in a `.fields` grid. */
-export function TransferFields({ tills, values, set }: Props) {
+export function TransferFields({ values, set }: Props) {
   const { l } = useSession()
   const byTill = values.method === 'till'
   const outsideTill = l('Cash outside a cashier till', 'Cash itari muri till')
@@ -41,17 +41,14 @@ export function TransferFields({ tills, values, set }: Props) {
         onChange={(method) => set({ method, shiftId: '' })}
       />
       {byTill && (
-        <SelectField
+        <OpenTillField
           label={l('Open cashier till', 'Till ifunguye')}
           required
           help={l(
             `If its cashier has recorded the money already, choose “${outsideTill}”.`,
             `Niba cashier wayo yamaze kuyandika, hitamo “${outsideTill}”.`,
           )}
-          options={[
-            ['', l('Choose till', 'Hitamo till')],
-            ...tills.map(({ id, name }) => [String(id), `${name} · #${id}`] as const),
-          ]}
+          detail={({ id }) => `#${id}`}
           value={values.shiftId}
           onChange={(shiftId) => set({ shiftId })}
         />

@@ -37,13 +37,13 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
   const method = usePaymentMethod()
   const tillAdvice = useTillAdvice()
   const { values, field, set } = useFields(() => paymentFormFor(payable, choices))
-  const { base, tills } = choices
+  const { base } = choices
   const { receiptId, outstanding } = payable
   const currencies = currenciesFor(payable, choices)
   const currencyOf = (wanted: string) => currencies.find(({ code }) => code === wanted) ?? base
   const currency = currencyOf(values.currency)
   const isForeign = currency !== base
-  const offersTill = tills !== undefined && !isForeign && method.value === 'cash'
+  const offersTill = choices.mayPayFromTill && !isForeign && method.value === 'cash'
   const limit = toNumber(outstandingInCurrency(payable, currency, base))
   const amount = toNumber(values.amount)
   const isReady =
@@ -140,7 +140,11 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
               }
               options={currencyOptions(currencies)}
               value={currency.code}
-              onChange={(code) => set({ ...restIn(payable, currencyOf(code), base), ...noTill })}
+              onChange={(code) => {
+                const rest = restIn(payable, currencyOf(code), base)
+                // A part that was typed must not become the whole debt.
+                set({ ...rest, ...(amount !== limit && { amount: '' }), ...noTill })
+              }}
             />
             <SelectField
               label={t('paymentMethod')}
@@ -168,7 +172,7 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
                 set={set}
               />
             )}
-            {offersTill && <TillFields tills={tills} terms={values} set={set} />}
+            {offersTill && <TillFields terms={values} set={set} />}
             <Field label={t('supplierPaymentNote')} wide maxLength={300} {...field('note')} />
           </div>
         </section>
