@@ -265,4 +265,10 @@ Powered by ORVANTA`,
   assert.equal(local.subject, "Café <b> & Sons — Raporo y'Icyumweru — 2026-05-15")
   assert.doesNotMatch(local.html + local.text, /ibikeneye kwitabwaho|18\.8%/i)
   assert.match(local.pdf, /18\.8%.*kugenda cyane: Oil.*>Ubwikorezi<.*>Amafaranga</s)
+
+  const { id: taxProfileId } = await shop.asOwner('tenders', 'saveTaxProfile', { name: 'VAT', ratePercent: 18 })
+  await shop.sell(shop.oil, 1, { taxProfileId })
+  const month = await send('monthly', { reportLanguage: 'en' })
+  assert.match(month.text, /Review · 2026-05 · as of 2026-05-15 12:00\n/)
+  assert.match(month.pdf, /Team activity.*>Sales without tax<.*Payment methods.*>Sales</s)
 })

@@ -179,7 +179,7 @@ function tradeTables(view: ReportView): Content {
     section(view, ['team', 'noTeam'], data.employees, [
       ['employee', (seller) => seller.name],
       ['transactionsShort', (seller) => seller.transactions, 'num'],
-      ['sales', (seller) => money(seller.sales), 'amount'],
+      [data.salesTax ? 'salesWithoutTax' : 'sales', (seller) => money(seller.sales), 'amount'],
     ]),
     section(view, ['payments', 'noPayments'], data.payments, [
       ['method', (payment) => paymentLabel(data.language, payment.label)],

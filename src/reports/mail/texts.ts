@@ -118,6 +118,7 @@ const texts = {
   employee: ['Employee', 'Umukozi'],
   transactionsShort: ['Transactions', 'Ibikorwa'],
   sales: ['Sales', 'Igurishwa'],
+  salesWithoutTax: ['Sales without tax', 'Igurishwa hatarimo umusoro'],
   payments: ['Payment methods', 'Uburyo bwo kwishyura'],
   noPayments: ['No payment data', 'Nta makuru y’ubwishyu'],
   method: ['Method', 'Uburyo'],

@@ -36,11 +36,11 @@ export function reportView(data: BusinessReportData, mode: PulseMode | undefined
 function presentation({ kind, period: { from, to }, shopName }: BusinessReportData, say: (key: TextKey) => string) {
   const clock = localClock()
   // At its hour the last day isn't over, and what is sold in the evening is missing.
-  const soFar = to === localDateIso() && `${say('asOf')} ${clock}`
+  const soFar = (time = clock) => to === localDateIso() && `${say('asOf')} ${time}`
   const forms = {
-    daily: [dotted(to, soFar), 'daily', to],
-    weekly: [dotted(`${from} → ${to}`, soFar), 'weeklySubject', to],
-    monthly: [dotted(monthOf(from), soFar), 'monthlySubject', monthOf(from)],
+    daily: [dotted(to, soFar()), 'daily', to],
+    weekly: [dotted(`${from} → ${to}`, soFar()), 'weeklySubject', to],
+    monthly: [dotted(monthOf(from), soFar(`${to} ${clock}`)), 'monthlySubject', monthOf(from)],
     test: [`${to} · ${clock}`, 'test', to],
     update: [`${to} · ${say('asOf')} ${clock}`, 'update', `${to} ${clock}`],
   } as const

@@ -11,6 +11,7 @@ export const dailyClosing = {
   exported: ['Export completed', 'Byasohowe'],
   cashReconciliation: ['Cash reconciliation', 'Guhuza cash'],
   balanced: ['Balanced', 'Birahuye'],
+  salesWithoutTax: ['Sales without tax', 'Ibyagurishijwe hatarimo umusoro'],
   taxOnTop: ['Sales are without tax, which comes to another', 'Ibyagurishijwe ntibirimo umusoro ungana na'],
   paymentReconciliation: ['Payment reconciliation', 'Guhuza ubwishyu'],
   refunds: ['Refunds', 'Amafaranga yasubijwe'],

@@ -50,7 +50,7 @@ export function SalesPerformance({ today }: PanelProps) {
   const { t, money } = useSession()
   const columns: Column<DashboardSnapshot['performance'][number]>[] = [
     { title: t('name'), cell: ({ fullName }) => <b className="strong">{fullName}</b> },
-    { title: t('sales'), number: true, cell: ({ sales }) => money(sales) },
+    { title: t(today.salesTax ? 'salesWithoutTax' : 'sales'), number: true, cell: ({ sales }) => money(sales) },
     { title: t('priceVariance'), number: true, cell: ({ priceVariance }) => <SignedAmount amount={priceVariance} /> },
     { title: t('transactions'), number: true, cell: ({ transactions }) => transactions },
   ]

@@ -47,14 +47,14 @@ export function OverviewTab({ report, ...sellers }: SellersProps & { readonly re
       </div>
       {settings.businessType !== 'retail' && <PreparedMenu lines={report.preparedMenu} />}
       <div className="report-pair">
-        <Sellers {...sellers} />
+        <Sellers {...sellers} salesTax={report.summary.salesTax} />
         <LowStock products={report.lowStock} />
       </div>
     </>
   )
 }
 
-function Sellers({ sellers, filter, onFilter }: SellersProps) {
+function Sellers({ sellers, filter, onFilter, salesTax }: SellersProps & { readonly salesTax: number }) {
   const session = useSession()
   const { t } = session
   const { name, count, amount, variance } = columnKinds(session)
@@ -76,7 +76,7 @@ function Sellers({ sellers, filter, onFilter }: SellersProps) {
         columns={[
           name(t('name'), 'fullName'),
           count(t('transactions'), 'transactions'),
-          amount(t('sales'), 'sales'),
+          amount(t(salesTax ? 'salesWithoutTax' : 'sales'), 'sales'),
           variance(t('priceVariance'), 'priceVariance'),
         ]}
         empty={<EmptyState icon="reports" title={t('noEmployeeSales')} />}

@@ -145,7 +145,7 @@ function Staff({ day }: Pick<Props, 'day'>) {
   const columns: Column<(typeof rows)[number]>[] = [
     { title: t('cashier'), cell: ({ employee }) => <b className="strong">{employee}</b> },
     { title: t('transactions'), number: true, cell: ({ transactions }) => transactions },
-    { title: t('sales'), number: true, cell: ({ sales }) => money(sales) },
+    { title: t(day.salesTax ? 'salesWithoutTax' : 'sales'), number: true, cell: ({ sales }) => money(sales) },
     { title: t('refunds'), number: true, cell: ({ refunds }) => money(refunds) },
     { title: t('priceVariance'), number: true, cell: ({ priceVariance }) => <SignedAmount amount={priceVariance} /> },
     { title: t('cashShortages'), number: true, cell: ({ cashShortage }) => marked(cashShortage, 'danger') },
