@@ -120,6 +120,16 @@ test('the printed report shows names as text, and the last sixteen days on the s
   ])
   assert.deepEqual([bars.length, bars[0], bars.at(-1)], [16, ['2026-05-05', 2], ['2026-05-20', 50]])
 
+  const sumsAt = (salesTax: number) => {
+    const taxed = { ...report, summary: { ...report.summary, salesTax } }
+    const titles = reportPrintHtml(taxed, settings, 'overview').matchAll(/"metric"><span>(.*?)</g)
+    return [...titles]
+      .map(([, title]) => title)
+      .join()
+      .split(',Transactions')[0]
+  }
+  assert.deepEqual([0, 18, -18].map(sumsAt), ['Sales', ...Array(2).fill('Net amount,Tax,Gross total')])
+
   const oneTab = reportPrintHtml(report, settings, 'inventory')
   assert.deepEqual([oneTab.match(/<table>/g)?.length, oneTab.includes('Sales trend')], [1, false])
 })

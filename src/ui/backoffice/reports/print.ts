@@ -61,9 +61,13 @@ function metrics({ report: { summary, debtsEnabled }, say, money }: Printing): s
   const figures = ['grossProfit', 'operatingExpenses', 'netOperatingProfit', 'priceVariance'] as const
   const debts = debtsEnabled ? (['outstandingReceivables', 'outstandingPayables'] as const) : []
   const boxes = [
-    box('netAmount', money(summary.taxableNetSales)),
-    ...(summary.salesTax > 0 ? [box('tax', money(summary.salesTax))] : []),
-    box('grossTotal', money(summary.grossSalesWithTax)),
+    ...(summary.salesTax
+      ? [
+          box('netAmount', money(summary.taxableNetSales)),
+          box('tax', money(summary.salesTax)),
+          box('grossTotal', money(summary.grossSalesWithTax)),
+        ]
+      : [box('sales', money(summary.sales))]),
     box('transactions', summary.transactions),
     ...[...figures, ...debts].map((name) => box(name, money(summary[name]))),
   ]
