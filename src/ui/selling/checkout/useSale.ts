@@ -155,14 +155,17 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const sendOrder = () =>
     run(async () => {
       // An order knows only a product's own unit: two crates would arrive as two bottles at the price of a crate.
-      const packed = lines.find(({ unitId }) => unitId !== null)?.product.name
-      if (packed)
+      const packed = lines.find(({ unitId }) => unitId !== null)
+      if (packed) {
+        const { name, unit } = packed.product
+        const quantity = Math.round(packed.quantity * packed.factorToBase * 1000) / 1000
         throw new Error(
           l(
-            `${packed}: choose the base unit to send it to preparation`,
-            `${packed}: hitamo igipimo fatizo kugira ngo cyoherezwe aho gitegurirwa`,
+            `${name}: to send it to preparation, choose “${unit}” and type ${quantity}`,
+            `${name}: kugira ngo cyoherezwe aho gitegurirwa, hitamo “${unit}” wandike ${quantity}`,
           ),
         )
+      }
       const { orderNumber } = await api.orders
         .create({
           note: form.orderNote,

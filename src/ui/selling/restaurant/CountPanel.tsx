@@ -1,4 +1,5 @@
 import type { FormEvent, MouseEvent } from 'react'
+import { joined } from '../../../shared/format/joined.ts'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { countVariance, type PreparedMenuDisposition } from '../../../shared/preparedFood.ts'
 import { unitLabel } from '../../kit/format/units.ts'
@@ -64,9 +65,17 @@ export function CountPanel({ day, typed, onTyped, onMoveOn, onSaved }: Props) {
   }
   const submit = async ({ currentTarget }: MouseEvent<HTMLButtonElement>) => {
     if (!currentTarget.form?.reportValidity()) return
-    const message = l(
-      'Submit this closing report? After submission it becomes read-only unless the Owner reopens it.',
-      'Kohereza iyi raporo? Nyuma yo koherezwa ntihindurwa keretse Owner ayifunguye.',
+    const gone = lines.filter(
+      (line) => line.disposition === 'carry_forward' && line.physicalRemaining === 0 && countVariance(line) < 0,
+    )
+    const names = gone.map(({ name }) => name).join(', ')
+    const message = joined(
+      ' ',
+      names && l(`${names}: by this count, nothing is left.`, `${names}: ukurikije iri barura, nta gisigaye.`),
+      l(
+        'Submit this closing report? After submission it becomes read-only unless the Owner reopens it.',
+        'Kohereza iyi raporo? Nyuma yo koherezwa ntihindurwa keretse Owner ayifunguye.',
+      ),
     )
     if (!(await askConfirm({ title: submitLabel, message, confirmLabel: submitLabel }))) return
     await run(async () => {

@@ -29,15 +29,23 @@ interface Props {
 /** Quantities, notes and lines of an order that is not yet served. Every change takes a reason. */
 export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
   const api = useApi()
-  const { t } = useSession()
+  const { t, l } = useSession()
   const [run, busy] = useAction()
   const [lines, setLines] = useState<readonly EditLine[]>(() => editLinesOf(order))
   /** Chosen, but not yet added. */
   const [next, setNext] = useState<SellableProduct>()
   const { values, field } = useFields({ note: order.note ?? '', reason: t('customerChangedMind') })
-  const changed = isEdited(order, lines, values.note)
-  const hasReason = values.reason.trim() !== ''
-  const isReady = changed && hasReason && !next
+  /** What keeps the order from being saved. */
+  const missing = next
+    ? t('addChosenFirst')
+    : editedItems(lines).length === 0
+      ? l(
+          `Nothing is left. Close this and use “${t('cancelCommande')}”.`,
+          `Nta gisigaye. Funga hano ukoreshe “${t('cancelCommande')}”.`,
+        )
+      : !isEdited(order, lines, values.note)
+        ? t('makeCommandeChangeToSave')
+        : values.reason.trim() === '' && t('reasonRequiredToSave')
   const save = () =>
     run(async () => {
       const { id: orderId, revision } = order
@@ -56,7 +64,7 @@ export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
       onClose={onClose}
       onSubmit={save}
       submitLabel={t('saveCommandeChanges')}
-      submitDisabled={!isReady || editedItems(lines).length === 0}
+      submitDisabled={!!missing}
       busy={busy}
       busyLabel={t('processing')}
     >
@@ -87,16 +95,8 @@ export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
           {...field('reason')}
         />
       </div>
-      <p role="status" className={isReady ? 'good' : 'muted'}>
-        {t(
-          next
-            ? 'addChosenFirst'
-            : changed
-              ? hasReason
-                ? 'commandeChangesReadyToSave'
-                : 'reasonRequiredToSave'
-              : 'makeCommandeChangeToSave',
-        )}
+      <p role="status" className={missing ? 'muted' : 'good'}>
+        {missing || t('commandeChangesReadyToSave')}
       </p>
     </Dialog>
   )

@@ -8,6 +8,7 @@ import {
   DataTable,
   EmptyState,
   Field,
+  Notice,
   NumberField,
   Panel,
   SelectField,
@@ -106,6 +107,15 @@ function BatchForm({ day, form: { values, field, send, refusals }, onRecorded }:
           {...field('note')}
         />
       </fieldset>
+      {isOpen && day.status === 'submitted' && dish && dish.disposition !== 'carry_forward' && (
+        <Notice
+          type="warning"
+          message={l(
+            'Today’s count is submitted: what is recorded now can’t be sold tomorrow. Record tomorrow’s food tomorrow.',
+            'Ibarura ry’uyu munsi ryoherejwe: ibyandikwa ubu ntibizagurishwa ejo. Ibyateguriwe ejo uzabyandike ejo.',
+          )}
+        />
+      )}
       {isOpen && (
         <footer className="panel-foot">
           <p>

@@ -1,6 +1,7 @@
 import { lineTotal } from '../../../shared/lineTotal.ts'
 import { sumOf } from '../../../shared/sumOf.ts'
 import type { Answer } from '../../bridge.ts'
+import type { Session } from '../../kit/index.ts'
 import type { CartLine, SellableProduct } from '../checkout/cart.ts'
 import { defaultStation } from './menuChoices.ts'
 
@@ -15,13 +16,20 @@ export function estimatedTotal(lines: readonly Pick<OrderLine, 'actualUnitPrice'
 export function orderAsCart(
   order: Order,
   products: readonly SellableProduct[],
+  l: Session['l'],
 ): { readonly cart?: readonly CartLine[]; readonly problem?: string } {
   if (order.status === 'cancelled') return { problem: 'This Commande was cancelled' }
   if (order.status === 'checked_out') return { problem: 'This Commande has already been checked out' }
   const cart: CartLine[] = []
   for (const line of order.items) {
     const product = products.find(({ id }) => id === line.productId)
-    if (!product) return { problem: `${line.productName} is no longer available for checkout` }
+    if (!product) {
+      const problem = l(
+        `${line.productName} is archived. The Owner can reactivate it until this Commande is paid.`,
+        `${line.productName}: cyabitswe hanze y’ibikoreshwa. Nyir’ubucuruzi ashobora kugisubizaho kugeza iyi commande yishyuwe.`,
+      )
+      return { problem }
+    }
     cart.push({
       orderLineId: line.id,
       product,

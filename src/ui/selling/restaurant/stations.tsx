@@ -130,7 +130,7 @@ export function TicketDialog({
 }
 
 function Ticket({ order, station }: TicketProps) {
-  const { t, lang, settings } = useSession()
+  const { t, l, lang, settings } = useSession()
   const lines = order.items.filter((line) => line.preparationStation === station)
   return (
     <article className="ticket">
@@ -145,6 +145,7 @@ function Ticket({ order, station }: TicketProps) {
         <p>
           {t('revision')}: {order.revision}
         </p>
+        {order.revision > 1 && <p className="strong">{l('Replaces any earlier ticket', 'Isimbura ticket yabanje')}</p>}
         <p>{formatDateTime(order.createdAt, lang)}</p>
         <p>
           {t('takenBy')}: {order.createdBy}
