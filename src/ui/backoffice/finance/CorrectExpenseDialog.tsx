@@ -1,7 +1,7 @@
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { Dialog, Field, TwoLines, toast, useAction, useApi, useFields, useLoad, useSession } from '../../kit/index.ts'
 import { type ExpenseChoices, ExpenseFields } from './ExpenseFields.tsx'
-import type { Expense } from './records.ts'
+import { type Expense, isFromOwnTill } from './records.ts'
 
 interface Props extends ExpenseChoices {
   readonly expense: Expense
@@ -11,7 +11,7 @@ interface Props extends ExpenseChoices {
 
 export function CorrectExpenseDialog({ expense, onClose, onChanged, ...choices }: Props) {
   const api = useApi()
-  const { t, lang, money } = useSession()
+  const { t, l, lang, money } = useSession()
   const [run, busy] = useAction()
   const { values, field } = useFields({
     expenseDate: expense.expenseDate,
@@ -40,6 +40,14 @@ export function CorrectExpenseDialog({ expense, onClose, onChanged, ...choices }
       submitDisabled={!values.reason.trim()}
       busy={busy}
     >
+      {isFromOwnTill(expense) && (
+        <p>
+          {l(
+            `If the till that paid is still open, a new amount also changes it: its cashier records no “${t('cashIn')}” or “${t('cashOut')}” for it.`,
+            `Niba till yayishyuye igifunguye, amafaranga mashya na yo arayihindura: cashier wayo ntabyandika nka “${t('cashIn')}” cyangwa “${t('cashOut')}”.`,
+          )}
+        </p>
+      )}
       <div className="fields">
         <ExpenseFields field={field} {...choices} />
         <Field label={t('correctionReason')} wide required maxLength={250} {...field('reason')} />

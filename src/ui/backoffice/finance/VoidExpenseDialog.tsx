@@ -10,7 +10,7 @@ import {
   useFields,
   useSession,
 } from '../../kit/index.ts'
-import type { Expense } from './records.ts'
+import { type Expense, isFromOwnTill } from './records.ts'
 
 interface Props {
   readonly expense: Expense
@@ -20,7 +20,7 @@ interface Props {
 
 export function VoidExpenseDialog({ expense, onClose, onChanged }: Props) {
   const api = useApi()
-  const { t, money } = useSession()
+  const { t, l, money } = useSession()
   const [run, busy] = useAction()
   const { values, field } = useFields({ reason: '', password: '' })
   const confirm = () =>
@@ -42,6 +42,14 @@ export function VoidExpenseDialog({ expense, onClose, onChanged }: Props) {
       busy={busy}
     >
       <Notice type="warning" message={t('voidExpenseHelp')} />
+      {isFromOwnTill(expense) && (
+        <p>
+          {l(
+            `If its till is still open, the money counts as back in it: if it isn’t there, its cashier records it as “${t('cashOut')}”.`,
+            `Niba till yayishyuye igifunguye, amafaranga abarwa nk’ayayisubijwemo: iyo atarimo, cashier wayo ayandika nka “${t('cashOut')}”.`,
+          )}
+        </p>
+      )}
       <Field label={t('reason')} required maxLength={250} {...field('reason')} />
       <PasswordField label={t('ownerPassword')} required {...field('password')} />
     </Dialog>

@@ -159,12 +159,12 @@ function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
             help={
               values.movementType === 'OUT'
                 ? l(
-                    'Leave out your own refunds, and all else that was entered as paid from this till. What was spent, such as on airtime, an owner also enters under Finance.',
-                    'Ntushyiremo ayo wasubije abakiriya wowe ubwawe, n’andi yose yanditswe ko yishyuwe n’iyi till. Ayaguzwe ibintu nk’ama unite, nyir’ubucuruzi ayandika no mu Imari.',
+                    'Leave out returns that you recorded, and all else that was entered as paid from this till. What was spent, such as on airtime, an owner also enters under Finance.',
+                    'Ntushyiremo ay’ibyagaruwe wanditse, n’andi yose yanditswe ko yishyuwe n’iyi till. Ayaguzwe ibintu nk’ama unite, nyir’ubucuruzi ayandika no mu Imari.',
                   )
                 : l(
-                    `Enter an advance in its later sale as paid with “${otherMethod}”, or it counts twice.`,
-                    `Avansi uzayandike mu igurisha ryayo nk’iyishyuwe muri “${otherMethod}”, bitabaye ibyo izabarwa kabiri.`,
+                    `Leave out sales and debts that you recorded as paid. Enter an advance in its later sale as paid with “${otherMethod}”, or it counts twice.`,
+                    `Ntushyiremo ay’ibyagurishijwe n’amadeni wanditse ko byishyuwe. Avansi uzayandike mu igurisha ryayo nk’iyishyuwe muri “${otherMethod}”, bitabaye ibyo izabarwa kabiri.`,
                   )
             }
             {...field('movementType')}
@@ -223,7 +223,12 @@ function RecentShifts({ shifts, send, busy }: Commands & { readonly shifts: read
     },
     {
       title: t('status'),
-      cell: ({ status }) => (status === 'open' ? <Badge tone="warn">{t('open')}</Badge> : <Badge>{t('closed')}</Badge>),
+      cell: ({ status, closeReason }) => (
+        <>
+          {status === 'open' ? <Badge tone="warn">{t('open')}</Badge> : <Badge>{t('closed')}</Badge>}
+          {closeReason && <small className="beneath">{closeReason}</small>}
+        </>
+      ),
     },
     {
       actions: true,

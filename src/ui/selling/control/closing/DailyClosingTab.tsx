@@ -63,6 +63,13 @@ export function DailyClosingTab() {
             'Nothing was sold on this day: make sure that it is the right one.',
             'Nta cyagurishijwe kuri uyu munsi: banza urebe ko ari wo ushaka gusoza.',
           ),
+        transactions > 0 &&
+          date === todayIsoDate() &&
+          new Date().getHours() < 6 &&
+          l(
+            'This day has only just begun: choose the evening before to close that one.',
+            'Uyu munsi ugitangira: niba ushaka gusoza uw’ejo hashize, hitamo itariki yawo.',
+          ),
         l(
           'The figures of this day are frozen as they stand. This cannot be undone.',
           'Imibare y’uyu munsi izabikwa uko iri ubu. Ibi ntibisubirwaho.',

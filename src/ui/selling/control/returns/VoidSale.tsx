@@ -59,7 +59,7 @@ export function VoidSale({ sale, desk }: { readonly sale: FoundSale; readonly de
 }
 
 /** What a void leaves to the owner. The shifts are read before the dialog opens, too, or its fields would move. */
-function useWarnings({ createdAt, shiftId, payments }: FoundSale, asking: boolean): string[] {
+function useWarnings({ createdAt, shiftId, payments, serviceOrderNumber }: FoundSale, asking: boolean): string[] {
   const api = useApi()
   const { t, l, settings } = useSession()
   const otherMethod = useOtherMethod()
@@ -72,6 +72,13 @@ function useWarnings({ createdAt, shiftId, payments }: FoundSale, asking: boolea
       l(
         'This sale is of an earlier month: if its tax is declared, take the goods back instead.',
         'Iri gurisha ni iry’ukwezi kwashize: niba umusoro wako waramenyekanishijwe, andika ko ibicuruzwa byagaruwe.',
+      ),
+    )
+  if (serviceOrderNumber)
+    warnings.push(
+      l(
+        `Commande ${serviceOrderNumber} stays closed. What its table still owes must be entered anew.`,
+        `Commande ${serviceOrderNumber} iguma ifunze. Ibyayo bitarishyurwa bigomba kongera kwandikwa.`,
       ),
     )
   const isPaidInCash = payments.some(({ method }) => method === 'cash')
