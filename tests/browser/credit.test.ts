@@ -52,7 +52,7 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   await dialog.getByText('The answer was lost').waitFor()
   losesAnswer = false
   await button('Record customer payment').click()
-  await dialog.getByText('Collection recorded #1 · 6,000 RWF.').waitFor()
+  await dialog.getByText('Collection recorded #1 · 6,000 RWF · Cash.').waitFor()
   assert.deepEqual(collected(), [4800, 1200])
   assert.equal(await button('Print payment receipt CP-1').count(), 1)
   await sound('account')
@@ -80,11 +80,11 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   await sound('account in Kinyarwanda')
   await dialog.getByLabel('Gena amafaranga').fill('300')
   await button('Andika ubwishyu').click()
-  await dialog.getByText('Ubwishyu bwanditswe #2 · 300 RWF.').waitFor()
+  await dialog.getByText('Ubwishyu bwanditswe #2 · 300 RWF · Cash.').waitFor()
   // The same amount again is another payment.
   await dialog.getByLabel('Amafaranga', { exact: true }).fill('300')
   await button('Andika ubwishyu').click()
-  await dialog.getByText('Ubwishyu bwanditswe #3 · 300 RWF.').waitFor()
+  await dialog.getByText('Ubwishyu bwanditswe #3 · 300 RWF · Cash.').waitFor()
   await dialog.getByRole('button', { name: 'Funga' }).last().click()
 
   // The paid sale stays open above a list that no longer has it.

@@ -43,11 +43,13 @@ export function StaffExpenseForm({ options, requests, reload }: Props) {
       name: [dotted(category?.name, values.description), money(spending.amount)],
       record: (requestKey) => api.staffOperating.record({ requestKey, ...values, ...spending }),
       recorded({ status }) {
-        toast.success(
+        const done =
           status === 'pending'
             ? l('Sent to Owner for approval; no payment posted.', 'Byoherejwe kuri Owner; nta bwishyu bwanditswe.')
-            : l('Expense recorded in Finance.', 'Amafaranga yanditswe muri Imari.'),
-        )
+            : l('Expense recorded in Finance.', 'Amafaranga yanditswe muri Imari.')
+        // The next entry keeps the category and the method: one that was kept by mistake is noticed here.
+        const entered = dotted(category?.name, money(spending.amount), paymentMethod && sources[paymentMethod])
+        toast.success(`${done} ${entered}`)
         return reload()
       },
     })
@@ -84,6 +86,13 @@ export function StaffExpenseForm({ options, requests, reload }: Props) {
           wide
           options={paymentMethods.map((code) => [code, sources[code]] as const)}
           disabled={!paymentMethod}
+          help={
+            paymentMethod === 'cash' &&
+            l(
+              `Leave out what you recorded as “${t('cashOut')}”, and what an advance paid: tell the owner instead.`,
+              `Ntushyiremo ayo wanditse nka “${t('cashOut')}”, n’ayishyuwe mu mafaranga yo guhaha: bimenyeshe Owner.`,
+            )
+          }
           {...field('paymentMethod')}
           value={paymentMethod ?? ''}
         />

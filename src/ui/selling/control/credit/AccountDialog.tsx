@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { OpenedAccount } from '../../../../sales/credit/accounts.ts'
 import type { DocumentFormat } from '../../../../shared/format/documentFormat.ts'
+import { dotted } from '../../../../shared/format/joined.ts'
 import {
   Button,
   Dialog,
@@ -40,6 +41,8 @@ export function AccountDialog({ account, method, format, onCollected, onClose }:
   const [runExport, exporting] = useAction()
   const busy = collecting || exporting
   const owes = account.outstanding > 0
+  // The next payment keeps the method: one that was kept by mistake is noticed by its name.
+  const lastMethod = account.payments.find(({ collectionId }) => collectionId === last?.batchId)?.paymentMethodLabel
 
   function collect() {
     const { amount, reference, note, allocationMode } = form.values
@@ -135,7 +138,7 @@ export function AccountDialog({ account, method, format, onCollected, onClose }:
               <div className="grow">
                 <Notice
                   type="success"
-                  message={`${l('Collection recorded', 'Ubwishyu bwanditswe')} #${last.batchId} · ${money(last.received)}.`}
+                  message={`${l('Collection recorded', 'Ubwishyu bwanditswe')} #${last.batchId} · ${dotted(money(last.received), lastMethod)}.`}
                 />
               </div>
               <Button icon="print" disabled={busy} onClick={() => saveReceipt(last.batchId)}>

@@ -11,6 +11,7 @@ import {
   useSession,
 } from '../../../kit/index.ts'
 import { allocatedSum, type CollectionForm, isPayable, openDebtsOf } from './collection.ts'
+import { useOwnTillAdvice } from './useOwnTillAdvice.ts'
 
 interface Props {
   readonly account: CustomerCreditAccount
@@ -23,6 +24,7 @@ interface Props {
 export function CollectionFields({ account, form, method, locked }: Props) {
   const { t, l } = useSession()
   const { values, field } = form
+  const tillAdvice = useOwnTillAdvice()
   const outOfRange = l('Enter a valid amount within the account balance.', 'Andika amafaranga atarenze umwenda.')
   return (
     <Panel title={l('Record one customer payment', 'Andika ubwishyu bumwe bw’umukiriya')}>
@@ -37,7 +39,12 @@ export function CollectionFields({ account, form, method, locked }: Props) {
           error={values.amount && !isPayable(values.amount, account.outstanding) ? outOfRange : undefined}
           {...field('amount')}
         />
-        <SelectField label={t('paymentMethod')} disabled={locked} {...method} />
+        <SelectField
+          label={t('paymentMethod')}
+          help={method.value === 'cash' && tillAdvice}
+          disabled={locked}
+          {...method}
+        />
         <ScanField
           label={l('Reference', 'Nimero y’ubwishyu')}
           maxLength={160}

@@ -19,6 +19,7 @@ import {
   useSession,
 } from '../../../kit/index.ts'
 import { isPayable } from './collection.ts'
+import { useOwnTillAdvice } from './useOwnTillAdvice.ts'
 
 interface Props {
   readonly sale: OpenedCreditSale
@@ -34,6 +35,7 @@ export function CreditSaleDialog({ sale, method, onPaid, onClose }: Props) {
   const { t, l, lang, money } = useSession()
   const { values, field, set } = useFields(emptyPayment)
   const [run, busy] = useAction()
+  const tillAdvice = useOwnTillAdvice()
   const { saleId, outstanding } = sale
   const payable = isPayable(values.amount, outstanding)
 
@@ -41,8 +43,8 @@ export function CreditSaleDialog({ sale, method, onPaid, onClose }: Props) {
     const paymentMethod = method.value
     if (!paymentMethod) return
     run(async () => {
-      const { amount } = await api.credit.recordPayment({ saleId, ...values, paymentMethod })
-      toast.success(`${t('creditPaymentRecorded')} · ${money(amount)}`)
+      const paid = await api.credit.recordPayment({ saleId, ...values, paymentMethod })
+      toast.success(dotted(t('creditPaymentRecorded'), money(paid.amount), paid.paymentMethodLabel))
       set(emptyPayment)
       await onPaid()
     })
@@ -94,7 +96,7 @@ export function CreditSaleDialog({ sale, method, onPaid, onClose }: Props) {
                 step={1}
                 {...field('amount')}
               />
-              <SelectField label={t('paymentMethod')} {...method} />
+              <SelectField label={t('paymentMethod')} help={method.value === 'cash' && tillAdvice} {...method} />
               <ScanField
                 label={t('paymentReference')}
                 placeholder={t('paymentReference')}

@@ -1,0 +1,11 @@
+import { useSession } from '../../../kit/index.ts'
+
+/** For the owner, whose payments in cash count in the own till only, or in none. */
+export function useOwnTillAdvice(): string | undefined {
+  const { l, user } = useSession()
+  if (user.role !== 'owner') return undefined
+  return l(
+    'If a cashier’s till takes the cash, let its cashier record this payment.',
+    'Niba cash yakiriwe na till ya cashier, reka abe ari we wandika ubu bwishyu.',
+  )
+}
