@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { UserRole } from '../../src/shared/roles.ts'
 import { tenderAccessV24 } from '../../src/shared/tenders/access.ts'
 import type { TenderDashboard, TenderListRow } from '../../src/shared/tenders/overviews.ts'
 import type { TenderDetail } from '../../src/shared/tenders/records.ts'
@@ -25,14 +26,18 @@ const line = { id: 1, quantity: 10, deliveredQuantity: 0, quotedUnitPriceMinor: 
 const service = { ...line, lineKind: 'service' }
 const unpriced = { ...line, quotedUnitPriceMinor: 0, zeroPriceReason: ' ', priceReviewedBy: 1, priceReviewedAt: 'then' }
 const delivered = { ...line, deliveredQuantity: 9.9999995 }
-const invoice = { id: 7, status: 'unpaid', currency_code: 'USD', gross_minor: 10_000, outstanding_base: 78_000 }
+const invoice = {
+  ...{ id: 7, status: 'unpaid', currency_code: 'USD', exchange_rate_scaled: 1_465_000_000 },
+  ...{ gross_minor: 10_000, net_gross_minor: 10_000, outstanding_base: 78_000 },
+}
+const settled = { ...invoice, status: 'paid', outstanding_base: 0 }
 
 /** Won, in dollars, and all delivered. */
 const tender = (changes: object) =>
   ({
     ...{ status: 'won', currencyCode: 'USD', currencyPrecision: 2, baseCurrency: 'RWF', basePrecision: 0 },
     ...{ quotedGrossMinor: 25_050, quotedGrossBase: 325_650, exchangeRateScaled: 1_300_000_000 },
-    ...{ lines: [delivered], documents: [], deliveries: [], invoices: [], collections: [] },
+    ...{ lines: [delivered], documents: [], deliveries: [], deliveryLines: [], invoices: [], collections: [] },
     ...changes,
   }) as unknown as TenderDetail
 
@@ -70,7 +75,11 @@ test('choosing a product changes no unit that the buyer asked for, where the pro
 })
 
 test('the next step follows the tender and what the person may do', () => {
-  const cases: [role: string, changes: object, label: string | undefined][] = [
+  const supplied = {
+    lines: [{ ...delivered, quotedGrossMinor: 25_050 }],
+    deliveryLines: [{ tender_line_id: 1, delivery_status: 'accepted', quantity: 10 }],
+  }
+  const cases: [role: UserRole, changes: object, label: string | undefined][] = [
     ['housekeeper', { status: 'draft', lines: [] }, 'View requirements'],
     ['owner', { status: 'draft', lines: [line, unpriced] }, 'Review prices'],
     ['owner', { status: 'draft', lines: [{ ...unpriced, zeroPriceReason: 'Sample' }] }, 'Review & submit'],
@@ -87,10 +96,23 @@ test('the next step follows the tender and what the person may do', () => {
     ['salesperson', { invoices: [invoice] }, 'Record payment'],
     ['owner', { invoices: [{ status: 'cancelled', outstanding_base: 0 }] }, 'Create invoice'],
     ['salesperson', { quotedGrossBase: 0 }, 'Review completion'],
+    ['owner', { ...supplied, invoices: [settled] }, 'Create invoice'],
+    ['owner', { ...supplied, invoices: [settled, { ...settled, gross_minor: 15_050 }] }, 'Review & close'],
+    // A discount bills nothing anew, an invoice that was taken back as a whole does.
+    ['owner', { ...supplied, invoices: [{ ...settled, gross_minor: 25_050 }] }, 'Review & close'],
+    ['owner', { ...supplied, invoices: [{ ...settled, gross_minor: 25_050, net_gross_minor: 0 }] }, 'Create invoice'],
+    ['owner', { ...supplied, invoices: [{ ...settled, currency_code: 'RWF' }] }, 'Review & close'],
     ['owner', { status: 'lost' }, undefined],
   ]
   for (const [role, changes, label] of cases)
-    assert.equal(tenderNextStep(tender(changes), accessOf(role))?.label[0], label, JSON.stringify(changes))
+    assert.equal(tenderNextStep(tender(changes), accessOf(role), role)?.label[0], label, JSON.stringify(changes))
+
+  // Whatever salespeople may do for a tender, they have no supplier deliveries.
+  const lacking = tender({ lines: [line] })
+  for (const role of ['owner', 'salesperson'] as const) {
+    const { sentence } = tenderNextStep(lacking, accessOf('owner'), role) ?? {}
+    assert.equal(sentence?.[0].includes('Supplier deliveries'), role === 'owner')
+  }
 })
 
 test('papers are offered by right, and the offer only while it is whole and unbilled', () => {
@@ -152,7 +174,24 @@ test('no amount is suggested in a currency that it was not counted in', () => {
 
   const { values } = suggestCollection(billed)
   assert.deepEqual([values.amount, values.currencyCode], ['78000', 'RWF'])
-  assert.equal(suggestCollection(billed, { values: { ...values, currencyCode: 'USD' }, edited: [] }).values.amount, '')
+  // In its own currency, only its own rate settles an invoice that is paid exactly.
+  for (const [currencyCode, fxRate] of Object.entries({ USD: '1465', EUR: '' })) {
+    const inOther = suggestCollection(billed, { values: { ...values, currencyCode }, edited: [] }).values
+    assert.deepEqual([inOther.amount, inOther.fxRate], ['', fxRate])
+  }
+})
+
+test('the rest of a bill is proposed once its first part is paid, and in no other currency', () => {
+  const unbilled = tender({})
+  const typed = edited({ ...suggestInvoice(unbilled), edited: [] }, { gross: '100' })
+  const sent = spent(typed, suggestInvoice(unbilled, typed), 'gross', [])
+  const after = (invoices: object[], draft = sent) =>
+    suggested(draft, suggestInvoice(tender({ invoices }), draft)).values.gross
+  // A second Enter would bill it.
+  assert.deepEqual([after([invoice]), after([settled])], ['', '150.5'])
+  assert.equal(after([{ ...settled, net_gross_minor: 0 }]), '250.5')
+  assert.equal(after([settled], edited(sent, { currencyCode: 'RWF' })), '')
+  assert.equal(after([settled], edited(sent, { gross: '50' })), '50')
 })
 
 test('the pipeline sums what every tender owes, and lists the deadlines that still count', () => {

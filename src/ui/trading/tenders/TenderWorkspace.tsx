@@ -82,9 +82,9 @@ interface Props
 
 /** Says what was done to a tender, and what is to do now. */
 export function useAnnouncement(access: TenderAccess) {
-  const { l } = useText()
+  const { l, user } = useSession()
   return (done: string, tender: ProjectedTender) => {
-    const next = tenderNextStep(tender, access)
+    const next = tenderNextStep(tender, access, user.role)
     toast.step(next ? `${done} · ${l('Next: ', 'Igikurikiraho: ')}${l(...next.label)}` : done)
   }
 }
@@ -102,7 +102,7 @@ export function TenderWorkspace({ shown, section, retry, onChanged, onSection, o
   const busy = running || entering > 0
   const announce = useAnnouncement(access)
   const [format, setFormat] = useState<DocumentFormat>('pdf')
-  const step = tenderNextStep(tender, access)
+  const step = tenderNextStep(tender, access, user.role)
 
   const goTo = (to: TenderSection | undefined, tab?: TenderTab) => {
     clearError()

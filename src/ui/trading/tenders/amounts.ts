@@ -24,7 +24,7 @@ export function parseFxRateScaled(text: string): number {
 /** Minor units as a field shows them. */
 export const amountText = (minor: number | undefined, precision: number) => String((minor ?? 0) / 10 ** precision)
 
-export const tenderRateText = (tender: TenderDetail) => String(tender.exchangeRateScaled / FX_RATE_SCALE_V24)
+export const rateText = (scaled: number) => String(scaled / FX_RATE_SCALE_V24)
 
 export const formatBpsPercent = (bps: number | undefined) => `${((bps ?? 0) / 100).toFixed(1)}%`
 
@@ -37,7 +37,9 @@ export function outstandingOf({ invoices }: TenderDetail): number {
   return sumOf(invoices, (invoice) => invoice.outstanding_base)
 }
 
-export const standingInvoices = ({ invoices }: TenderDetail) => invoices.filter(({ status }) => status !== 'cancelled')
+/** Those that bill something: one that was credited as a whole no longer does. */
+export const standingInvoices = ({ invoices }: TenderDetail) =>
+  invoices.filter((invoice) => invoice.status !== 'cancelled' && invoice.net_gross_minor > 0)
 
 /** Whether the buyer has more than was billed. Bills in another currency are taken to cover it: their rate was another. */
 export function lacksInvoice(tender: TenderDetail): boolean {
@@ -45,7 +47,7 @@ export function lacksInvoice(tender: TenderDetail): boolean {
     const line = tender.lines.find(({ id }) => id === lineId)
     return line && status !== 'rejected' ? Math.floor((line.quotedGrossMinor * quantity) / line.quantity) : 0
   })
-  const billed = standingInvoices(tender).filter((invoice) => invoice.net_gross_minor > 0)
+  const billed = standingInvoices(tender)
   const isKnown = billed.every((invoice) => invoice.currency_code === tender.currencyCode)
   return isKnown && sumOf(billed, (invoice) => invoice.gross_minor) < delivered
 }

@@ -1,10 +1,11 @@
 /** The one thing to do next with a tender. The guided view shows what it needs and nothing else. */
 import { QUANTITY_TOLERANCE } from '../../../shared/quantities.ts'
+import type { UserRole } from '../../../shared/roles.ts'
 import type { TenderAccess } from '../../../shared/tenders/access.ts'
 import type { TenderDetail } from '../../../shared/tenders/records.ts'
 import { isWithBuyer, needsPrice, type TenderReadiness } from '../../../shared/tenders/vocabulary.ts'
 import type { Bilingual } from '../../text/texts.ts'
-import { outstandingOf, standingInvoices } from './amounts.ts'
+import { lacksInvoice, outstandingOf, standingInvoices } from './amounts.ts'
 import type { TenderSection } from './tabs.ts'
 
 const sectionOfTask = {
@@ -86,6 +87,14 @@ const steps = {
       'Gura ibibura, ubyandikire iri soko mu Igenzura → Ibyazanywe na suppliers. Ibiri muri stock bitangire muri “Ibindi bikorwa” → “Itangwa n’ibyasubijwe”.',
     ],
     label: ['Review sourcing', 'Reba ibikenewe'],
+  },
+  sourcingByOthers: {
+    task: 'sourcing',
+    sentence: [
+      'Review stock and supplier sourcing for the remaining requirements.',
+      'Reba stock n’ibigomba kugurwa ku bisigaye.',
+    ],
+    label: ['Review sourcing', 'Reba ibikenewe'],
     without: ['canSource', ['View sourcing', 'Reba ibikenewe']],
   },
   paymentProgress: {
@@ -158,29 +167,32 @@ function whileDrafting({ lines, documents }: TenderDetail): Step {
 
 const canLeave: readonly TenderReadiness[] = ['ready_for_delivery', 'fully_available', 'partially_available']
 
-function afterWinning(tender: TenderDetail, access: TenderAccess): Step {
+function afterWinning(tender: TenderDetail, access: TenderAccess, role: UserRole): Step {
   if (tender.deliveries.some(({ status }) => status === 'dispatched')) return steps.acceptance
   const open = tender.lines.filter((line) => line.quantity - line.deliveredQuantity > QUANTITY_TOLERANCE)
   // A service without an expected cost awaits its supplier for ever, but there is none to be found.
   const canDeliver =
     open.some(({ readiness }) => canLeave.includes(readiness)) || open.every(({ lineKind }) => lineKind === 'service')
-  if (open.length > 0) return canDeliver ? steps.dispatch : steps.sourcing
+  // Salespeople have no supplier deliveries, whatever they may do for a tender.
+  const sourcing = access.canSource && role !== 'salesperson' ? steps.sourcing : steps.sourcingByOthers
+  if (open.length > 0) return canDeliver ? steps.dispatch : sourcing
   if (!access.canFinancial) return steps.paymentProgress
   // Only the owner gets this figure, and only the owner can refund.
   if (tender.financials?.refundDueBase) return steps.refund
   if (outstandingOf(tender) > 0) return steps.collection
-  return standingInvoices(tender).length === 0 && tender.quotedGrossBase > 0 ? steps.invoice : steps.close
+  const isUnbilled = standingInvoices(tender).length === 0 && tender.quotedGrossBase > 0
+  return isUnbilled || lacksInvoice(tender) ? steps.invoice : steps.close
 }
 
-function stepOf(tender: TenderDetail, access: TenderAccess): Step | undefined {
+function stepOf(tender: TenderDetail, access: TenderAccess, role: UserRole): Step | undefined {
   if (tender.status === 'draft') return whileDrafting(tender)
   if (isWithBuyer(tender.status)) return steps.result
-  return tender.status === 'won' ? afterWinning(tender, access) : undefined
+  return tender.status === 'won' ? afterWinning(tender, access, role) : undefined
 }
 
 /** None for a tender that has ended. */
-export function tenderNextStep(tender: TenderDetail, access: TenderAccess): TenderNextStep | undefined {
-  const step = stepOf(tender, access)
+export function tenderNextStep(tender: TenderDetail, access: TenderAccess, role: UserRole): TenderNextStep | undefined {
+  const step = stepOf(tender, access, role)
   if (!step) return undefined
   const { task, sentence, label, without } = step
   return { task, section: sectionOfTask[task], sentence, label: without && !access[without[0]] ? without[1] : label }

@@ -1,7 +1,7 @@
 /** What the forms of a tender propose, and how a proposal gives way to what was typed. */
 import type { ExchangeRateSource } from '../../../business/money/snapshots.ts'
 import type { TenderDetail } from '../../../shared/tenders/records.ts'
-import { amountText, remainingOf, standingInvoices, tenderRateText } from './amounts.ts'
+import { amountText, outstandingOf, rateText, remainingOf, standingInvoices } from './amounts.ts'
 
 export interface Draft<Values> {
   readonly values: Values
@@ -15,6 +15,8 @@ interface Suggestion<Values> {
   readonly ofRow?: readonly (keyof Values)[]
   /** There is no other line or invoice to choose. */
   readonly isOnly?: boolean
+  /** Left empty by the last entry, but due again. */
+  readonly due?: readonly (keyof Values)[]
 }
 
 /** `draft` is what the form holds; nothing when it is filled for the first time. */
@@ -43,11 +45,14 @@ export function spent<Values>(
   return { values, edited: [...without(draft, emptied), figure] }
 }
 
-export function suggested<Values>(draft: Draft<Values>, { values, ofRow = [] }: Suggestion<Values>): Draft<Values> {
+export function suggested<Values>(
+  draft: Draft<Values>,
+  { values, ofRow = [], due = [] }: Suggestion<Values>,
+): Draft<Values> {
   const [choice] = ofRow
   const isGone = choice && draft.values[choice] && draft.values[choice] !== values[choice]
   // What was typed for another line or invoice is not meant for this one.
-  const edited = isGone ? without(draft, ofRow) : draft.edited
+  const edited = isGone ? without(draft, ofRow) : freed(draft, due).edited
   const typed = Object.fromEntries(edited.map((name) => [name, draft.values[name]]))
   return { values: { ...values, ...typed }, edited }
 }
@@ -66,7 +71,7 @@ export interface CurrencyValues {
 
 const inTenderCurrency = (tender: TenderDetail): CurrencyValues => ({
   currencyCode: tender.currencyCode,
-  fxRate: tenderRateText(tender),
+  fxRate: rateText(tender.exchangeRateScaled),
   rateSource: tender.rateSource as ExchangeRateSource,
 })
 
@@ -128,13 +133,20 @@ export const suggestQuote: Suggest<typeof blankQuote & CurrencyValues> = (tender
   }
 }
 
-/** What is left to bill is known only while all was billed in the tender's currency. Credits don't add to it. */
-export const suggestInvoice: Suggest<CurrencyValues & { gross: string; dueDate: string }> = (tender) => {
+/**
+ * What is left to bill is known only while all was billed in the tender's currency. A credit over a part doesn't add to
+ * it. Right after an invoice, a second Enter would bill the rest: it is proposed once nothing is owed.
+ */
+export const suggestInvoice: Suggest<CurrencyValues & { gross: string; dueDate: string }> = (tender, draft) => {
   const invoices = standingInvoices(tender)
   const left = invoices.reduce((rest, invoice) => rest - invoice.gross_minor, tender.quotedGrossMinor)
-  const known = invoices.every((invoice) => invoice.currency_code === tender.currencyCode)
+  const { currencyCode = tender.currencyCode } = draft?.values ?? {}
+  const known = [currencyCode, ...invoices.map((one) => one.currency_code)].every(
+    (code) => code === tender.currencyCode,
+  )
   const gross = known ? amountText(Math.max(0, left), tender.currencyPrecision) : ''
-  return { values: { ...inTenderCurrency(tender), gross, dueDate: '' } }
+  const values = { ...inTenderCurrency(tender), gross, dueDate: '' }
+  return { values, due: outstandingOf(tender) > 0 ? [] : ['gross'] }
 }
 
 export const unpaidInvoices = (tender: TenderDetail) =>
@@ -149,10 +161,12 @@ export const suggestCollection: Suggest<CollectionValues> = (tender, draft) => {
   const { currencyCode = tender.baseCurrency } = draft?.values ?? {}
   const isBase = currencyCode === tender.baseCurrency
   const amount = invoice && isBase ? amountText(invoice.outstanding_base, tender.basePrecision) : ''
-  const terms = { currencyCode, fxRate: isBase ? '1' : '', rateSource: 'MANUAL' } as const
+  // At the day's rate, a dollar invoice that is paid exactly would be owed in part, or its payment refused.
+  const ownRate = invoice?.currency_code === currencyCode ? rateText(invoice.exchange_rate_scaled) : ''
+  const terms = { currencyCode, fxRate: isBase ? '1' : ownRate, rateSource: 'MANUAL' } as const
   return {
     values: { ...terms, invoiceId: idText(invoice), amount, paymentMethod: 'bank', reference: '' },
-    ofRow: ['invoiceId', 'amount', 'reference'],
+    ofRow: ['invoiceId', 'amount', 'fxRate', 'reference'],
     isOnly: unpaid.length === 1,
   }
 }

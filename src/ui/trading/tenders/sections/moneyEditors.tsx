@@ -114,9 +114,7 @@ export function CollectionEditor() {
         <CurrencyFields
           values={values}
           set={set}
-          onCurrency={(currencyCode) =>
-            set({ currencyCode, amount: '', fxRate: currencyCode === choices.baseCode ? '1' : '' })
-          }
+          onCurrency={(currencyCode) => choose({ currencyCode, amount: '', fxRate: '' }, 'fxRate')}
         />
         <SelectField
           label={say('Payment method')}

@@ -3,7 +3,7 @@ import type { ComponentProps, FormEvent, ReactNode, Ref } from 'react'
 import type { TenderLine } from '../../../../shared/tenders/records.ts'
 import type { TenderDocumentType } from '../../../../shared/tenders/vocabulary.ts'
 import { Button, type Option, Panel, RateField, SelectField } from '../../../kit/index.ts'
-import { tenderRateText } from '../amounts.ts'
+import { rateText } from '../amounts.ts'
 import type { CurrencyValues } from '../suggestions.ts'
 import { useTenderText } from '../words.tsx'
 import { useWorkspace, type Workspace } from '../workspace.ts'
@@ -96,7 +96,7 @@ export const lineName = ({ lineNo, description }: TenderLine) => `${lineNo}. ${d
 /** The tender's rate is no guess for its own currency; any other must be typed. */
 export function knownRate({ tender, choices }: Workspace, currencyCode: string): string {
   if (currencyCode === choices.baseCode) return '1'
-  return currencyCode === tender.currencyCode ? tenderRateText(tender) : ''
+  return currencyCode === tender.currencyCode ? rateText(tender.exchangeRateScaled) : ''
 }
 
 interface CurrencyProps {
