@@ -222,6 +222,7 @@ test('a dispatch whose answer is lost leaves once; what is lost stays out and wh
   await field('Incident reference').fill('INC-1')
   await button('Record loss').click()
   await sees('1 lost · INC-1 · Rain')
+  await button('Return to current task').click()
   await main.getByLabel('All that isn’t recorded as lost is back and inspected usable').check()
   await button('Record usable return').click()
   await taskIs('Record delivery')
@@ -325,6 +326,10 @@ test('an offer is revised, a won line amended, and dollars are credited and refu
   await shop.change('deliveryStatus', { deliveryId: deliveries[0]?.id, status: 'accepted' })
   await goTo('Invoices & payments')
   await button('Create invoice').click()
+  // Paid exactly, at the invoice's own rate, it is settled.
+  const payment = main.getByRole('form', { name: 'Record collection' })
+  await field('Currency', payment).selectOption('USD')
+  await field('Amount', payment).fill('118')
   await button('Record payment').click()
   const correction = main.getByRole('form', { name: 'Credit note or refund' })
   for (const [kind, amount, outcome] of [

@@ -25,9 +25,16 @@ export function DeliverySection() {
   const none = guided
     ? l('No delivery awaits acceptance.', 'Nta tangwa ritegereje kwakirwa.')
     : l('No deliveries yet.', 'Nta tangwa rirandikwa.')
+  const isAwaited = access.canSource && rows.some(({ status }) => status === 'dispatched')
+  const partHelp =
+    isAwaited &&
+    l(
+      'If the buyer keeps only a part, record the return of everything, then a new delivery of that part.',
+      'Niba umukiriya agumanye igice gusa, andika ko byose byasubijwe, maze wandike itangwa rishya ry’icyo gice.',
+    )
   return (
     <>
-      <Panel flush title={title} description={rows.length === 0 && none}>
+      <Panel flush title={title} description={rows.length === 0 ? none : partHelp}>
         <PagedTable label={title} columns={columns} rows={rows} empty={null} />
       </Panel>
       {access.canSource && (
@@ -50,8 +57,12 @@ function Outcomes({ delivery: { id, status, delivery_number } }: { readonly deli
 
   const mark = (done: string, outcome: Omit<DeliveryOutcome, 'deliveryId'>, after?: () => void) =>
     change(done, () => api.tenders.deliveryStatus({ deliveryId: id, ...outcome }), after)
+  const takeBackInstead = l(
+    'If the goods come back, use “Record usable return” instead',
+    'Niba ibicuruzwa bigarutse, koresha “Bika ibyasubijwe bizima”',
+  )
   const reject = async () => {
-    if (!(await askFinal(rejection, delivery_number))) return
+    if (!(await askFinal(rejection, `${delivery_number}. ${takeBackInstead}`))) return
     await mark(l('Delivery rejected; no stock receipt', 'Ibyatanzwe byanzwe; nta byakiriwe muri stock'), {
       status: 'rejected',
       note: 'Rejected by recipient',
@@ -92,7 +103,7 @@ function Outcomes({ delivery: { id, status, delivery_number } }: { readonly deli
         )}
         <ExportButton kind="delivery_note" recordId={id} />
       </div>
-      {!guided && status !== 'accepted' && (
+      {status !== 'accepted' && (
         <div className="row wrap">
           <Checkbox
             label={l(
