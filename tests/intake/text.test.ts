@@ -166,7 +166,9 @@ test('neither the firm’s cost nor a line’s sum goes out as the price', () =>
     // The "Price" may be the sum, below titles and above totals, too.
     ['Price per carton|Price', '10|12000|120000', ['']],
     ['Unit price VAT excl.|Price', '10|12000|141600', ['']],
-    // One slip of the pen saves no sum.
+    ['Price|Unit cost', '10|90000|9000', ['']],
+    // One slip of the pen saves no sum, nor does a figure that is missing.
+    ['Cost|Price', '10|9000|90000\n3||18000\n|500|700', ['', '', '']],
     ['Each|Price', '10|50|500\n4|20|80\n5|10|50\n5|30|150\n3|70|2100', ['', '', '', '', '']],
     ['Price|Price', '||\n1|500|500\n10|12000|120000\n11||120500', ['', '500', '12000', '']],
     // Nothing is proved by a quantity of 1, by two lamps at twice their cost, or by the number of a line.
@@ -186,9 +188,39 @@ test('neither the firm’s cost nor a line’s sum goes out as the price', () =>
       headings,
     )
   }
-  for (const text of ['No|Item|Qty|Price\n2|Tap|100|200', 'Qty|Item|Unit price|Price\n10|Tap|200|2000']) {
+  for (const [text, price] of [
+    ['No|Item|Qty|Price\n2|Tap|100|200', '200'],
+    ['Qty|Item|Unit price|Price\n10|Tap|200|2000', '200'],
+    // Above the goods stands nothing.
+    ['|Cost|Qty|Price\nTap|200|10|2000', ''],
+  ] as const) {
     const { rows } = parseTenderImportTextV24(text.replaceAll('|', '\t'))
-    assert.equal(rows[0]?.unitPrice, '200')
+    assert.equal(rows[0]?.unitPrice, price, text)
+  }
+})
+
+test('figures that may be meant otherwise are said to be unread, not missing', () => {
+  const cases: [list: string, quantity: 'read' | 'unread' | 'missing', price: 'read' | 'unread' | 'missing'][] = [
+    ['Item|Qty|Pages|Price\nBook|3|200|900', 'read', 'unread'],
+    ['Item|Qty|Unit price VAT incl.|Total\nBook|3|900|2700', 'read', 'unread'],
+    ['Item|Qty left|Price\nBook|3|900', 'unread', 'read'],
+    ['Item|Needed|Price\nBook|3|900', 'unread', 'read'],
+    // Nothing there could be chosen, or it would be wrong: the stock, the firm's cost, a sum, dollars as francs.
+    ['Item|Unit\nBook|pc', 'missing', 'missing'],
+    ['Item|Qty in stock|Purchase price|Total price\nBook|3|900|2700', 'missing', 'missing'],
+    ['Item|Quantity A|Quantity B|Unit price|Price\nBook||||', 'missing', 'missing'],
+    ['Item|Qty|Unit price (USD)|Unit price VAT incl. (USD)\nBook|3|9|10', 'read', 'missing'],
+  ]
+  for (const [list, ...found] of cases) {
+    const { messages } = parseTenderImportTextV24(list.replaceAll('|', '\t'))
+    const said = [
+      { unread: /^Quantities not read/, missing: /^No quantity column/ },
+      { unread: /^Unit prices not read/, missing: /^No unit-price column/ },
+    ].map(({ unread, missing }) => {
+      const saysAny = (text: RegExp) => messages.some((message) => text.test(message))
+      return saysAny(unread) ? 'unread' : saysAny(missing) ? 'missing' : 'read'
+    })
+    assert.deepEqual(said, found, list)
   }
 })
 

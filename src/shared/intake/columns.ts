@@ -2,8 +2,8 @@
 import { type HeadingKey, headingKeys } from './headings.ts'
 import type { TenderImportRow } from './rows.ts'
 
-/** None for a field that has no column. */
-export type Columns = ReadonlyMap<HeadingKey, number>
+/** None for a field that has no column, and undefined where it isn't sure or isn't wanted. */
+export type Columns = ReadonlyMap<HeadingKey, number | undefined>
 
 interface SourceList {
   /** Of every column. */
@@ -12,7 +12,7 @@ interface SourceList {
   readonly find: (currency: string) => Columns
   readonly found: Columns
   /** By a person, who may also want none. */
-  readonly chosen: ReadonlyMap<HeadingKey, number | undefined>
+  readonly chosen: Columns
   /** From which the rows were read. */
   readonly columns: Columns
   /** What is to be said whatever the columns. */
@@ -40,6 +40,11 @@ const whenMissing: readonly (readonly [HeadingKey, string])[] = [
   ['unit', 'No unit column: enter units manually.'],
   ['unitPrice', 'No unit-price column: prices remain missing until supplied.'],
 ]
+
+const whenUnsure: Partial<Record<HeadingKey, string>> = {
+  quantity: 'Quantities not read: choose their column or enter them.',
+  unitPrice: 'Unit prices not read: choose their column or enter them.',
+}
 
 /** Reads a field from another column, or from none. A field that had this column loses it. */
 export function withColumn(
@@ -99,12 +104,14 @@ function rowUnder(
   }
 }
 
-function messagesFor(rows: readonly TenderImportRow[], { notes }: SourceList, columns: Columns): string[] {
+function messagesFor(rows: readonly TenderImportRow[], { notes, found }: SourceList, columns: Columns): string[] {
   const extra = [...new Set(rows.flatMap((row) => row.extraColumns.map(({ heading }) => heading)))]
   const repeated = repeatsAmong(rows).map((row) => row.sourceRow)
   return [
     ...notes,
-    ...whenMissing.flatMap(([key, missing]) => (columns.has(key) ? [] : missing)),
+    ...whenMissing.flatMap(([key, missing]) =>
+      columns.has(key) ? [] : (found.has(key) && whenUnsure[key]) || missing,
+    ),
     ...(extra.length > 0 ? [`Additional columns preserved for review: ${extra.join(', ')}`] : []),
     ...(repeated.length > 0
       ? [`Repeated requirements retained at source rows ${repeated.join(', ')}. Review legitimate repeats.`]

@@ -43,8 +43,11 @@ const isNoPrice = (cell: string) =>
   isCost(cell) ||
   (!isMoney(cell) && [isCount, isStock, isTerm, isCode].some((is) => is(cell)))
 
+/** There is one, but another may be meant. */
+const unsure = [undefined]
+
 /** None, or several of the same name. */
-export function quantityColumns(headings: readonly string[], data: Rows): readonly number[] {
+export function quantityColumns(headings: readonly string[], data: Rows): readonly (number | undefined)[] {
   const lines = linesOf(data)
   const columns = headings.map((heading, at) => ({
     at,
@@ -59,17 +62,22 @@ export function quantityColumns(headings: readonly string[], data: Rows): readon
   const [only, other] = isToCome ? open.filter(({ cell }) => isWanted(cell) || multiplies(cell)) : open
   if (only && !other && namesQuantity(only.cell) && (isWanted(only.cell) || isAskedFor(only.cell))) return [only.at]
   const alike = open.filter(({ at }) => isPlainQuantity(headings[at] ?? ''))
-  return alike.length > 1 ? alike.map(({ at }) => at) : []
+  if (alike.length > 1) return alike.map(({ at }) => at)
+  return filled.length > 0 ? unsure : []
 }
 
 /** The only one that may be the price, or none. */
-export function priceColumns(headings: readonly string[], data: Rows, currency: string): readonly number[] {
+export function priceColumns(
+  headings: readonly string[],
+  data: Rows,
+  currency: string,
+): readonly (number | undefined)[] {
   const lines = linesOf(data)
   const columns = headings.map((heading, at) => {
     const [cell, named = currency] = withoutCurrency(heading)
     const isFilled = lines.some((line) => line[at])
     const key = headingKeyOf(heading)
-    return { at, cell, key, isFilled, isForeign: key === 'unitPrice' && named !== currency }
+    return { at, cell, key, isFilled, named, isForeign: key === 'unitPrice' && named !== currency }
   })
   type Column = (typeof columns)[number]
   const counts = columns.filter(({ cell }) => isCount(cell))
@@ -93,7 +101,7 @@ export function priceColumns(headings: readonly string[], data: Rows, currency: 
             share: (line[at] ?? 0) / (line[count] ?? 0) / (line[other] ?? 0),
           })),
       )
-      .filter((found) => found.length > 0 && found.every(({ share }) => share > 0.99 && share < 1.2))
+      .filter((found) => found.every(({ share }) => share > 0.99 && share < 1.2))
   }
   const isSurelySum = (column: Column) =>
     productsIn(column).some(
@@ -111,12 +119,17 @@ export function priceColumns(headings: readonly string[], data: Rows, currency: 
   // Where anything is said of selling, all else is what the firm pays.
   const sells = columns.some(({ cell, isFilled }) => isFilled && isSelling(cell))
   const open = columns.filter((column) => mayBePrice(column) && (!sells || isSelling(column.cell)) && !column.isForeign)
+  const isThere = columns.some(
+    ({ cell, key, isFilled, named }) =>
+      isFilled && named === currency && (key === 'unitPrice' || (isMoney(cell) && !isNoPrice(cell))),
+  )
+  const none = isThere ? unsure : []
   const [only, other] = open
-  if (!only || other || !known.includes(only)) return []
+  if (!only || other || !known.includes(only)) return none
   const mayBeElse = isUnitCost(only.cell)
     ? known.length > 1
     : productsIn(only).some((found) => found.some(({ count }) => count > 1))
-  return mayBeElse ? [] : [only.at]
+  return mayBeElse ? none : [only.at]
 }
 
 const linesOf = (data: Rows) => data.filter((cells) => !isSumRow(cells)).map((cells) => cells.map(figureOf))

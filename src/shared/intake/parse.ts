@@ -168,12 +168,12 @@ const choosers: Partial<Record<HeadingKey, typeof priceColumns>> = {
 }
 
 function columnsUnder(headings: readonly string[], data: readonly (readonly string[])[], currency: string): Columns {
-  const columns = new Map<HeadingKey, number>()
+  const columns = new Map<HeadingKey, number | undefined>()
   for (const key of headingKeys) {
     const candidates = choosers[key]?.(headings, data, currency) ?? candidatesFor(key, headings)[0]
     const [column, other] = candidates ?? []
     if (other !== undefined) throw new Error(`Duplicate column heading: ${key}`)
-    if (column !== undefined) columns.set(key, column)
+    if (candidates?.length) columns.set(key, column)
   }
   return columns
 }
