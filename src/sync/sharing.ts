@@ -33,17 +33,6 @@ type CloudSharingDomain = keyof typeof prefixes
 
 const CLOUD_SHARING_DOMAINS_V24 = Object.keys(prefixes) as CloudSharingDomain[]
 
-/**
- * What no other desktop could apply without the records of a second domain waits for that one too: a debt names its sale,
- * and a delivery's worth the goods that came. Sales don't wait for their products, for the server refuses them after
- * three days: `productSold` does without.
- */
-const needs: Readonly<Record<string, CloudSharingDomain>> = {
-  receivable: 'sales',
-  receivable_payment: 'sales',
-  purchase: 'inventory',
-}
-
 /** What the owner lets leave the business's computers. The cloud keeps it; each desktop has the last copy it got. */
 export interface CloudSharingPolicy {
   readonly enabled: boolean
@@ -76,8 +65,6 @@ export function isShared(policy: CloudSharingPolicy | undefined, domain: CloudSh
 function allowedBySharingV24(policy: CloudSharingPolicy | undefined, eventType: string): boolean {
   const [prefix = ''] = eventType.split('.')
   if (prefix === 'bootstrap') return true
-  const needed = needs[prefix]
-  if (needed && !isShared(policy, needed)) return false
   return CLOUD_SHARING_DOMAINS_V24.some((domain) => prefixes[domain].includes(prefix) && isShared(policy, domain))
 }
 

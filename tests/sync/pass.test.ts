@@ -199,6 +199,7 @@ test('whatever the owner shares, no other desktop waits for what he doesn’t, a
     cloud.sharing.domains = sharedDomains(...shared)
     for (const report of await settle(a, b))
       assert.partialDeepStrictEqual(report, { status: 'up_to_date', lastError: null, pending: 0 }, shared.join())
+    assert.equal(cloud.journal.filter(({ event_type }) => event_type.startsWith('receivable')).length, 2)
     if (domain !== 'sales') continue
     assert.deepEqual(b.sql('SELECT name, is_active, total FROM products, sales'), [
       { name: 'Oil', is_active: 0, total: 2500 },

@@ -77,7 +77,7 @@ test('a sale that was shared before its product gets it from further down the jo
 test('what builds on a fact that never comes holds nobody up, and is applied if it comes after all', async () => {
   const { cloud, a, b } = await twoDesktops()
   await settle(a, b)
-  // Earlier versions sent what builds on a refused sale, and others share a debt or a delivery's worth alone.
+  // Earlier versions sent what builds on a refused sale, and an owner may share a debt or a delivery's worth alone.
   const sale = cloud.journal.find(({ event_type }) => event_type === 'sale.posted')
   const ofSale = { sale_id: 'refused', amount: 900 }
   const waiting = [

@@ -112,8 +112,8 @@ export function SharingSection({ connection: { status, busy, run, refresh } }: S
           </p>
           <p className="muted small">
             {l(
-              'Debts are sent only while sales are shared too. If sales are shared without customers, other computers show paid debts as still owed.',
-              'Imyenda yoherezwa gusa iyo n’ibyagurishijwe bisangiwe. Iyo ibyagurishijwe bisangiwe abakiriya badasangiwe, izindi mudasobwa zerekana imyenda yishyuwe nk’ikiriho.',
+              'Share sales and customers together, or other computers show wrong debts.',
+              'Ibyagurishijwe n’abakiriya bisangirwe hamwe, bitabaye ibyo izindi mudasobwa zerekana imyenda itari yo.',
             )}
           </p>
           {notShared > 0 && (
