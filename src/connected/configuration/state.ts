@@ -4,7 +4,6 @@ import { contentHash, sha256 } from '../../gateway/fingerprint.ts'
 
 const TABLE = 'business_configuration_local_v24'
 
-/** Its row comes with the first thing there is to keep. */
 export function migrateBusinessConfigurationV24(db: Db): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS ${TABLE} (
@@ -19,6 +18,7 @@ export function migrateBusinessConfigurationV24(db: Db): void {
       staged_digest TEXT
     )`)
   addColumns(db, TABLE, ['review_json TEXT'])
+  db.exec(`INSERT OR IGNORE INTO ${TABLE} (id) VALUES (1)`)
 }
 
 interface ConfigurationState {
@@ -37,8 +37,8 @@ interface ConfigurationState {
   readonly review_json: string | null
 }
 
-export const configurationState = (db: Db): Partial<ConfigurationState> & { readonly revision: number } =>
-  get<ConfigurationState>(db, `SELECT * FROM ${TABLE} WHERE id = 1`) ?? { revision: 0 }
+export const configurationState = (db: Db) =>
+  get<ConfigurationState>(db, `SELECT * FROM ${TABLE} WHERE id = 1`) as ConfigurationState
 
 export function setConfigurationState(db: Db, changes: Partial<ConfigurationState>): void {
   changeOnlyRow(db, TABLE, changes)
@@ -58,14 +58,12 @@ interface BusinessConfigurationStatus
   readonly publicationPending: 0 | 1
 }
 
-export function businessConfigurationStatusV24(db: Db): BusinessConfigurationStatus {
-  const status = get<BusinessConfigurationStatus>(
+export const businessConfigurationStatusV24 = (db: Db) =>
+  get<BusinessConfigurationStatus>(
     db,
     `SELECT revision, digest, last_error, staged_digest, pending_json IS NOT NULL AS publicationPending
      FROM ${TABLE} WHERE id = 1`,
-  )
-  return status ?? { revision: 0, digest: null, last_error: null, staged_digest: null, publicationPending: 0 }
-}
+  ) as BusinessConfigurationStatus
 
 /** Whether this desktop has published a configuration, or has taken at least the currencies of one. */
 export function isConfigured(db: Db): boolean {
