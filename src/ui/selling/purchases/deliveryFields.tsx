@@ -79,14 +79,17 @@ const costNames: readonly (readonly [AcquisitionCostType, english: string, kinya
 ]
 
 export function AcquisitionCosts({ form: { terms, set, choices }, preview }: Props) {
-  const { l } = useSession()
+  const { t, l } = useSession()
   const [open, setOpen] = useState(preview.acquisitionCosts > 0)
   const { code } = choices.base
   const purpose = l(
     'Freight, transport, handling and related costs are recorded in the base currency so Orvanta can calculate true landed stock cost.',
     `Freight, transport, handling n’andi mafaranga bibarwa mu ${code} kugira ngo Orvanta ibone landed cost nyayo.`,
   )
-  const once = l('Don’t enter them as expenses, too.', 'Ntuyandike no muri dépenses.')
+  const once = l(
+    `Don’t enter them as expenses, too. If a till pays them, its cashier records “${t('cashOut')}” there.`,
+    `Ntuyandike no muri dépenses. Niba yishyuwe na till, cashier wayo yandika “${t('cashOut')}” muri yo.`,
+  )
   return (
     <Disclosure
       title={l('Acquisition costs', 'Amafaranga yiyongera ku giciro cyo kugura')}
