@@ -107,6 +107,9 @@ test('figures are booked in the unit for which they were typed, also where their
     // Oil comes in no sacks.
     await type('oil', 'Enter', 'sugar', 'Enter', 'Tab', 'Tab')
   }
+  assert.deepEqual(await page.getByText('another unit?').allTextContents(), [
+    '1 pcs sells for 3,200 RWF. Is the cost for another unit?',
+  ])
   await sound()
   await button('Receive delivery').click()
   await sees('-00002')
@@ -252,7 +255,7 @@ test('a supplier’s delivery takes no cost and no way to pay from the last one'
   assert.equal(await method.inputValue(), 'momo')
   window.fail('control', 'createReceipt')
   await button('Receive stock').click()
-  await sees('Stock received · GRN')
+  await page.getByText(/^Stock received · GRN-[\d-]+ · 0 RWF$/).waitFor()
   await field('Supplier').selectOption('Lake Farms')
   assert.equal(await method.inputValue(), 'cash')
   await field('Supplier').selectOption('')
@@ -268,6 +271,9 @@ test('a refused delivery is named once until it is recorded, and no other one is
   await goTo('Inventory', 'Receive stock')
   await pick('Drink 10')
   await field('Quantity (pcs)').fill('2')
+  // The list that it came from had none.
+  await sees('Enter the purchase unit cost')
+  await field('Purchase unit cost (RWF)').fill('0')
   window.fail('inventory', 'adjust', 'The disk is full')
   const answer = window.hold('inventory', 'adjust')
   await receive()

@@ -89,17 +89,19 @@ test('an import makes all its products or none, and the page says before which r
   const products = await shop.asOwner('products', 'list')
   const list = await choose(
     shop,
-    'name,sku,selling_price,,Units,Note,cost_price\nSalt,orva-000001,5,1,12,,5\n RICE ,,0.5\nFlour\nsalt,,5,,,,5',
+    'name,sku,selling_price,,Units,Note,cost_price\nSalt,orva-000001,5,1,12,,5\n RICE ,,0.5\nFlour\nsalt,,5,,,,5\nBeer,,900,,,,9700\nWine,,7.500,,,,6000',
   )
   const { refused: taken, doubtful } = importNotices(list, products)
   assert.deepEqual(
     [...taken, ...doubtful].map(([english]) => english.split('. ')[0]),
     [
+      'Rows with an amount that is no plain number: 1 (#7 Wine: 7.500)',
       'Rows whose SKU or barcode another row or product has: 1 (#2 Salt: orva-000001).',
       'Columns that are left out: D, Units',
       'No product on this list gets any stock.',
       'Rows without a selling price: 2 (#3 RICE, #4 Flour)',
       'Rows without a cost: 2 (#3 RICE, #4 Flour)',
+      'Rows that cost more than they sell for: 1 (#6 Beer)',
       'Rows whose name is already in the product list, or further up in the file: 3 (#3 RICE, #4 Flour, #5 salt)',
     ],
   )

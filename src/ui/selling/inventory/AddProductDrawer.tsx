@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { joined } from '../../../shared/format/joined.ts'
 import { isCountUnit } from '../../kit/format/units.ts'
 import {
   Button,
@@ -23,6 +24,7 @@ import {
   namesInUse,
   type Product,
   supplierOptions,
+  unitDoubt,
   unitOptions,
 } from './products.ts'
 
@@ -52,7 +54,7 @@ const emptyProductForm = {
 
 export function AddProductDrawer({ products, categories, suppliers, onClose, onAdded, reload }: Props) {
   const api = useApi()
-  const { t, l, settings } = useSession()
+  const { t, l, money, settings } = useSession()
   const [run, busy] = useAction()
   const { values, field } = useFields(emptyProductForm)
   const [managing, setManaging] = useState(false)
@@ -65,6 +67,7 @@ export function AddProductDrawer({ products, categories, suppliers, onClose, onA
   const isStock = values.itemType === 'stock'
   const isCounted = isCountUnit(values.unit)
   const step = isCounted ? 1 : 0.001
+  const unit = { displayUnit: values.unit, sellingPrice: Number(values.sellingPrice) }
 
   const add = () =>
     run(async () => {
@@ -188,9 +191,14 @@ export function AddProductDrawer({ products, categories, suppliers, onClose, onA
             step={step}
             help={
               Number(values.openingStock) > 0 &&
-              l(
-                'Enter what you are buying now under “Receive stock”, not here.',
-                'Ibyo uranguye ubu byandike muri “Akira stock”, si hano.',
+              joined(
+                ' ',
+                l(
+                  'Enter what you are buying now under “Receive stock”, not here.',
+                  'Ibyo uranguye ubu byandike muri “Akira stock”, si hano.',
+                ),
+                // Not above, at the cost: this field would move away while its figure is typed.
+                unitDoubt({ l, money }, values, unit, values.costPrice),
               )
             }
             {...field('openingStock')}

@@ -3,7 +3,7 @@ import { joined } from '../../../shared/format/joined.ts'
 import { formatQuantity, groupedByPoints, shortenedCode } from '../../../shared/format/numbers.ts'
 import { countsWholePieces, offeredUnits, stockUnits } from '../../../shared/units.ts'
 import type { Bilingual } from '../../text/texts.ts'
-import { namesInUse, type Product, plainName } from './products.ts'
+import { isAbovePrice, namesInUse, type Product, plainName } from './products.ts'
 
 /** What is wrong in the row, empty where something is missing; nothing in a good one. */
 type Check = (row: ProductCsvRow) => string | undefined
@@ -146,6 +146,18 @@ export function importNotices({ rows, leftOut }: ProductCsv, products: readonly 
         [
           'Rows without a cost: {rows}. All that they bring in would count as profit.',
           'Imirongo idafite igiciro cyo kurangura: {rows}. Ibyo yinjiza byose byabarwa nk’inyungu.',
+        ],
+      ],
+      [
+        (row) =>
+          !isIngredient(row) &&
+          isAmount(row.sellingPrice) &&
+          isAbovePrice(Number(row.costPrice), Number(row.sellingPrice))
+            ? ''
+            : undefined,
+        [
+          'Rows that cost more than they sell for: {rows}. Is the cost for another unit, such as a carton?',
+          'Imirongo ifite igiciro cyo kurangura kirenze icyo kugurisha: {rows}. Ese ni icy’ikindi gipimo, nka carton?',
         ],
       ],
       [

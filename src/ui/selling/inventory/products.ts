@@ -2,7 +2,7 @@ import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { searchIn } from '../../../shared/textSearch.ts'
 import { offeredUnits } from '../../../shared/units.ts'
 import type { Answer } from '../../bridge.ts'
-import type { Option } from '../../kit/index.ts'
+import type { Option, Session } from '../../kit/index.ts'
 import type { Translate } from '../../text/index.ts'
 import type { Supplier } from '../purchases/usePurchaseChoices.ts'
 
@@ -21,6 +21,25 @@ export function receivedUnitOptions({ unitOptions }: Product): readonly Option[]
     String(unitId ?? ''),
     `${displayUnit} · 1 = ${formatQuantity(factorToBase)} ${baseUnit}`,
   ])
+}
+
+/** As where the cost of a crate stands for one bottle. What has no price can't tell. */
+export const isAbovePrice = (cost: number, price: number): boolean => price > 0 && cost > price
+
+/** Asks whether a cost is for another unit: fifty crates would come in as fifty bottles. */
+export function unitDoubt(
+  { l, money }: Pick<Session, 'l' | 'money'>,
+  product: Pick<Product, 'itemType'> | undefined,
+  unit: Pick<Product['unitOptions'][number], 'displayUnit' | 'sellingPrice'> | undefined,
+  cost: string,
+): string | undefined {
+  // An ingredient is sold to nobody, though its sack may have a price.
+  if (product?.itemType !== 'retail' || !unit || !isAbovePrice(Number(cost), unit.sellingPrice)) return undefined
+  const [name, price] = [unit.displayUnit, money(unit.sellingPrice)]
+  return l(
+    `1 ${name} sells for ${price}. Is the cost for another unit?`,
+    `${name} 1 igurishwa ${price}. Ese igiciro cyo kurangura ni icy’ikindi gipimo?`,
+  )
 }
 
 /** The categories in use, and the product's own when it has been set aside. */

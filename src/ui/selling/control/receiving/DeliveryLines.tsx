@@ -16,7 +16,7 @@ import {
   useSession,
 } from '../../../kit/index.ts'
 import type { GoodsLine } from '../../inventory/goodsLines.ts'
-import { type Product, receivedUnitOptions } from '../../inventory/products.ts'
+import { type Product, receivedUnitOptions, unitDoubt } from '../../inventory/products.ts'
 import { formatPurchaseAmount, lineMinor, type PricedLine } from '../../purchases/delivery.ts'
 import { TenderRequirementSelect } from '../../purchases/tenderFields.tsx'
 import type { DeliveryForm } from '../../purchases/useDeliveryForm.ts'
@@ -64,7 +64,7 @@ interface Props {
 
 export function DeliveryLines({ form, lines, onChange, currency }: Props) {
   const api = useApi()
-  const { t, l } = useSession()
+  const { t, l, money } = useSession()
   const { data: products } = useLoad(() => api.products.list(), [api])
   const offered = useMemo(() => products?.filter(({ isActive }) => isActive) ?? [], [products])
   const byId = useMemo(() => new Map(offered.map((product) => [String(product.id), product])), [offered])
@@ -75,6 +75,7 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
   const newLine = (): DeliveryLine => ({ ...blankLine, key: crypto.randomUUID() })
   const inForm = useLineScans(products ?? [], lines, onChange, newLine)
   const costTitle = `${t('purchaseUnitCost')} · ${currency.code}`
+  const isForeign = currency.code !== form.choices.base.code
 
   const columns: Column<DeliveryLine>[] = [
     {
@@ -136,6 +137,7 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
           labelHidden
           min={0}
           step={smallestAmount(currency.decimalPrecision)}
+          help={!isForeign && unitDoubt({ l, money }, byId.get(line.productId), line.unit, line.unitCost)}
           value={line.unitCost}
           onChange={(unitCost) => type(line, { unitCost })}
         />

@@ -6,9 +6,10 @@ import { NumberField, SelectField, toast, useApi, useSession } from '../../../ki
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
 import { arrangement, deliveryRequest, emptyTerms, previewDelivery } from '../../purchases/delivery.ts'
 import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } from '../../purchases/deliveryFields.tsx'
+import { formatBooked } from '../../purchases/invoice.tsx'
 import { useTillAdvice } from '../../purchases/paymentFields.tsx'
 import { TenderSourcingField } from '../../purchases/tenderFields.tsx'
-import { receivedUnitOptions } from '../products.ts'
+import { receivedUnitOptions, unitDoubt } from '../products.ts'
 import { MovedProductField, MovedQuantityField, RemarkFields } from './movementFields.tsx'
 import { type MovementForm, useMovementScans } from './useMovementForm.ts'
 
@@ -28,6 +29,8 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
   // It holds the last delivery's transport, too: proposed for an invoice, it would make each debt greater than the last.
   const usualCost = hasSupplier ? '' : String(unit?.purchaseCost || '')
   const unitCost = purchaseUnitCost || usualCost
+  // Sold without one, goods are profit in full. The unit's can't tell: at 400 a kilogram, that of a gram rounds to 0.
+  const needsCost = hasSupplier || product?.costPrice === 0
   const preview = previewDelivery(terms, [{ quantity, unitCost }], choices, method.value)
   const goods = { productId: Number(productId), unitId: unit?.unitId ?? null, quantity }
   const tenderRequirementId = Number(values.tenderRequirementId) || null
@@ -41,7 +44,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
     })
     const outcome = preview.isDebt
       ? `${t('outstanding')}: ${money(receipt.outstanding)}`
-      : `${receipt.receiptNumber} · ${receipt.originalCurrency}`
+      : `${receipt.receiptNumber} · ${formatBooked(receipt.originalTotal, receipt.originalCurrency)}`
     return `${t('stockReceived')} · ${outcome}`
   }
   const withoutSupplier = async () => {
@@ -78,7 +81,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
       preview={preview}
       perUnit={perUnit && unitCost ? `${money(perUnit)} / ${unit.displayUnit}` : undefined}
       unvalued={!unitCost}
-      linesLack={!(product && quantity) ? 'goods' : hasSupplier && !unitCost ? 'cost' : undefined}
+      linesLack={!(product && quantity) ? 'goods' : needsCost && !unitCost ? 'cost' : undefined}
       submitLabel={preview.isDebt ? `${t('receiveStock')} · ${t('supplierDebt')}` : t('receiveStock')}
       onSubmit={submit}
     >
@@ -110,6 +113,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
           placeholder={usualCost}
           min={0}
           step={smallestAmount(preview.currency.decimalPrecision)}
+          help={!preview.isForeign && unitDoubt({ l, money }, product, unit, purchaseUnitCost)}
           {...form.field('purchaseUnitCost')}
         />
         {hasSupplier && (
