@@ -11,6 +11,9 @@ export type Fields = Record<string, any>
 /** The engine could not start, or has gone without our asking. */
 export class EngineEnded extends Error {}
 
+/** Stands in a message for the text that goes out as it is. */
+export const PLAIN_TEXT = '…'
+
 /** What is done when the engine tells of something, by the name of the event. */
 type Listeners = Readonly<Record<string, (params: Fields) => void>>
 
@@ -20,9 +23,13 @@ type Listeners = Readonly<Record<string, (params: Fields) => void>>
  */
 export interface Engine {
   readonly process: number
-  send(method: string, params?: Fields, session?: string): Promise<Fields>
+  /**
+   * The plain text takes the place of `PLAIN_TEXT` in the params. It must be ASCII that JSON doesn't escape: written as
+   * JSON, 10 MB would hold the till.
+   */
+  send(method: string, params?: Fields, session?: string, plain?: string): Promise<Fields>
   /** The same where a failure only means that the page or the engine has gone meanwhile. */
-  tell(method: string, params?: Fields, session?: string): Promise<void>
+  tell(method: string, params?: Fields, session?: string, plain?: string): Promise<void>
   /** Lasts until the page has gone. */
   listen(listeners: Listeners, session?: string): void
   /** Waits until the engine has gone, with the data that were for it alone. */
@@ -203,17 +210,22 @@ function speak(child: ChildProcess, tidy: (reason: Error) => Promise<void>): Eng
     else request?.resolve(result)
   }
 
-  function send(method: string, params: Fields = {}, sessionId?: string): Promise<Fields> {
+  function send(method: string, params: Fields = {}, sessionId?: string, plain?: string): Promise<Fields> {
     return new Promise((resolve, reject) => {
       if (over) return reject(over)
       const id = ++last
       waiting.set(id, { resolve, reject })
-      input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
+      const message = `${JSON.stringify({ id, method, params, sessionId })}\0`
+      if (plain === undefined) return void input.write(message)
+      const [start, end] = message.split(PLAIN_TEXT)
+      input.write(start)
+      input.write(plain, 'latin1')
+      input.write(end)
     })
   }
 
-  const tell = (method: string, params?: Fields, session?: string) =>
-    send(method, params, session).then(
+  const tell = (method: string, params?: Fields, session?: string, plain?: string) =>
+    send(method, params, session, plain).then(
       () => {},
       () => {},
     )

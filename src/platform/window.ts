@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { messageOf } from '../shared/messageOf.ts'
 import { OLDEST_BROWSER } from './browsers.ts'
-import { type Engine, type Fields, startEngine } from './engine.ts'
+import { type Engine, type Fields, PLAIN_TEXT, startEngine } from './engine.ts'
 import { fileAddress, isOwnAddress, type OwnPage, type Sender } from './page.ts'
 
 interface WindowOptions {
@@ -178,8 +178,11 @@ interface PageSession {
 
 /** To the named document, or else to the one that the window shows now. */
 function post(engine: Engine, session: PageSession, text: string, uniqueContextId?: string): void {
-  const expression = `dispatchEvent(new CustomEvent('hostmessage', { detail: ${JSON.stringify(text)} }))`
-  void engine.tell('Runtime.evaluate', { expression, uniqueContextId }, session.id)
+  // A long text is base64, which needs no escape, neither in a script nor in JSON.
+  const plain = /^[\w+/=]*$/.test(text) ? text : undefined
+  const detail = plain === undefined ? JSON.stringify(text) : `'${PLAIN_TEXT}'`
+  const expression = `dispatchEvent(new CustomEvent('hostmessage', { detail: ${detail} }))`
+  void engine.tell('Runtime.evaluate', { expression, uniqueContextId }, session.id, plain)
 }
 
 async function showPage(engine: Engine, session: PageSession, { page, script, receive }: PageOptions): Promise<void> {

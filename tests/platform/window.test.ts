@@ -67,6 +67,35 @@ test('the window stays on its page, alone, and answers the document that spoke',
   assert.equal((await inside.promise).mainFrame, false)
 })
 
+test('every text reaches the page as it is, whatever a script or JSON would make of it', async (t) => {
+  const long = 'QUJD+/=='.repeat(200_000)
+  const texts = [
+    '',
+    'QUJD…',
+    `');sendToHost('"`,
+    '"\\\0\r\n</script>',
+    '\u2028\u2029\ud800',
+    long,
+    `${long}\n`,
+    `${long}'`,
+  ]
+  const window = await openWindow({ profile: temporaryFolder(), headless: true })
+  t.after(() => window.close())
+  const heard: unknown[] = []
+  const all = Promise.withResolvers<void>()
+  const script = `
+    const say = sendToHost
+    addEventListener('hostmessage', ({ detail }) => detail === 'heard' || say(JSON.stringify(detail)))`
+  const receive = async (text: string) => {
+    if (heard.push(JSON.parse(text)) === texts.length) all.resolve()
+    return 'heard'
+  }
+  await window.show({ page: choosePage(true, undefined), script, receive })
+  for (const text of texts) window.post(text)
+  await all.promise
+  assert.deepEqual(heard, texts)
+})
+
 test('a window put on a part of the screen grows to its least size inside what the taskbar leaves free', async (t) => {
   const args = ['--remote-debugging-port=0', '--screen-info={1280x800 workAreaLeft=60}']
   // Each in a window of its own: one that is still growing may take the next place back.
