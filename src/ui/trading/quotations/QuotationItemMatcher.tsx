@@ -1,7 +1,8 @@
-import { useState } from 'react'
+import { Activity, useState } from 'react'
 import { dotted } from '../../../shared/format/joined.ts'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import type { OriginalSource } from '../../../shared/intake/files.ts'
+import type { TenderImportLine } from '../../../shared/intake/rows.ts'
 import {
   Button,
   Checkbox,
@@ -46,6 +47,8 @@ interface Props {
 }
 
 interface Proposal {
+  readonly lines: readonly TenderImportLine[]
+  /** One for each line. */
   readonly rows: readonly MatchedRequirementRow[]
   readonly original: OriginalSource | undefined
 }
@@ -55,30 +58,56 @@ export function QuotationItemMatcher(props: Props) {
   const { products, currency, busy, onApply, onCancel } = props
   const { settings } = useSession()
   const [proposal, setProposal] = useState<Proposal>()
-  if (proposal) return <Review {...props} proposal={proposal} onBack={() => setProposal(undefined)} />
+  const [isMatching, setMatching] = useState(false)
+  const propose = (lines: readonly TenderImportLine[], original: OriginalSource | undefined) => {
+    const rows = validateMatchedRows(lines, products, currency.precision)
+    // A line that the import gives again as it was keeps its match.
+    const matched = new Map(proposal?.lines.map((line, at) => [JSON.stringify(line), proposal.rows[at]]))
+    setProposal({
+      lines,
+      original,
+      rows: rows.map((row, at) => ({ ...row, ...matched.get(JSON.stringify(lines[at])) })),
+    })
+    setMatching(true)
+  }
   return (
-    <RequirementIntakePanel
-      context="quotation"
-      // A draft's lines are priced in the base currency. Prices read for a quotation in another one would only block the
-      // import: they stay out.
-      currency={currency.isBase ? settings.currency : ''}
-      currencyPrecision={currency.precision}
-      busy={busy}
-      onCancel={onCancel}
-      onImport={(lines, original) =>
-        lines.length === 0 && original
-          ? onApply([], original)
-          : setProposal({ rows: validateMatchedRows(lines, products, currency.precision), original })
-      }
-    />
+    <>
+      <Activity mode={isMatching ? 'hidden' : 'visible'}>
+        <RequirementIntakePanel
+          context="quotation"
+          // A draft's lines are priced in the base currency. Prices read for a quotation in another one would only block
+          // the import: they stay out.
+          currency={currency.isBase ? settings.currency : ''}
+          currencyPrecision={currency.precision}
+          busy={busy}
+          onCancel={onCancel}
+          onImport={(lines, original) =>
+            lines.length === 0 && original ? onApply([], original) : propose(lines, original)
+          }
+        />
+      </Activity>
+      {proposal && isMatching && (
+        <Review
+          {...props}
+          proposal={proposal}
+          onRows={(rows) => setProposal({ ...proposal, rows })}
+          onBack={() => setMatching(false)}
+        />
+      )}
+    </>
   )
 }
 
-function Review(props: Props & { readonly proposal: Proposal; readonly onBack: () => void }) {
-  const { products, currency, busy, proposal, onApply, onCancel, onBack } = props
+interface ReviewProps extends Props {
+  readonly proposal: Proposal
+  readonly onRows: (rows: Proposal['rows']) => void
+  readonly onBack: () => void
+}
+
+function Review({ products, currency, busy, proposal, onRows, onApply, onCancel, onBack }: ReviewProps) {
+  const { rows } = proposal
   const { l } = useText()
   useUnsaved(true)
-  const [rows, setRows] = useState(proposal.rows)
   const [page, setPage] = useState(0)
   const [error, setError] = useState<unknown>()
   const mayQuote = useMayQuote()
@@ -90,7 +119,7 @@ function Review(props: Props & { readonly proposal: Proposal; readonly onBack: (
   }
   const withoutWholePrice = rows.filter((row) => !isWholePrice(otherPrice(row)))
   const columns = useColumns(products, isForeign, otherPrice, (old, row) => {
-    setRows(rows.with(rows.indexOf(old), row))
+    onRows(rows.with(rows.indexOf(old), row))
     setError(undefined)
   })
   const apply = () => {
