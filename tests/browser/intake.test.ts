@@ -47,6 +47,19 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     await reviewed.check()
     assert.equal(await handOver.isDisabled(), true)
 
+    // Beside typed rows a file is only kept, until it is chosen once more. A refused one changes nothing.
+    const list = { name: 'other.csv', mimeType: 'text/csv', buffer: Buffer.from('Item,Unit,Quantity\nPens,box,5') }
+    await choose(list)
+    await panel.getByText('Original ready to save: other.csv').waitFor()
+    await choose({ name: 'list.exe', mimeType: '', buffer: Buffer.from('MZ') })
+    await panel.getByRole('alert').getByText('not supported').waitFor()
+    await panel.getByText('Original ready to save: other.csv').waitFor()
+    await panel.getByText('26 requirements to review').first().waitFor()
+    await choose(list)
+    await panel.getByText('1 requirements to review').first().waitFor()
+
+    // What was read from another file gives way, though it was corrected.
+    await panel.getByLabel('Quantity row 1').fill('6')
     await choose(fixturePath('scan.jpg'))
     await panel.getByLabel('Source table / sheet').selectOption('Detected table — verify against complete source')
     await panel.getByText('OCR result requires review').waitFor()
@@ -65,6 +78,13 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     assert.equal(await toner.inputValue(), '7')
     await toner.click()
     await page.keyboard.type('9')
+    assert.equal(await toner.inputValue(), '9')
+    await page.getByRole('button', { name: 'Back to import' }).click()
+    await panel.getByText('Original ready to save: scan.jpg').waitFor()
+    assert.equal(await panel.getByLabel('Quantity row 3').inputValue(), '7')
+    await panel.getByLabel('Quantity row 1').fill('100')
+    await reviewed.check()
+    await handOver.click()
     assert.equal(await toner.inputValue(), '9')
   } finally {
     await close()

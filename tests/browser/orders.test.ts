@@ -289,6 +289,14 @@ test('goods of a pasted order are tied to the stock, and each unit that it isnâ€
   await enter('owner')
   await press('Capture customer PO')
   await fill(main, { Customer: 1, 'Customer PO reference': 'PO-27' })
+  // The customer's file comes first, alone, and is still there behind another origin and the pasted lines.
+  await press('Upload / paste order lines')
+  await page
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'order.txt', mimeType: '', buffer: Buffer.from('Paper') })
+  await press('Save original only; enter requirements later')
+  await fill(main, { Origin: 'tender' })
+  await fill(main, { Origin: 'direct' })
   await press('Upload / paste order lines')
   await press('Enter manually / paste table')
   const list = ['Product,Unit,Quantity,Unit price', 'paper,Cartons,3,60000', 'Soda,Crate,2,12000', 'Flags,pcs,1,900']
@@ -297,6 +305,9 @@ test('goods of a pasted order are tied to the stock, and each unit that it isnâ€
   await page.getByLabel('I reviewed the descriptions').check()
   await press('Import reviewed requirements')
   await sees('Goods without a product')
+  const staged = main.getByRole('status').filter({ hasText: 'order.txt' })
+  await staged.getByRole('button', { name: 'Remove' }).press('Enter')
+  await staged.waitFor({ state: 'detached' })
   assert.deepEqual(await main.locator('.field-error').allInnerTexts(), ['Stock: pcs', '1 crate = 24 bottle'])
   await press('Save customer PO locally')
   await sees('Paper is counted in pcs. Enter the quantity and the price in pcs')

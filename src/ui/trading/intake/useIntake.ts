@@ -20,6 +20,8 @@ interface Draft extends TenderImportParse {
   readonly tableIndex: number
   /** What the paste box holds. */
   readonly text: string
+  /** Whether text and rows were read from a file, and not typed or pasted. */
+  readonly isFromFile: boolean
   /** The currency for which the rows' prices were looked at, and its decimals. */
   readonly currency: string
   readonly precision: number
@@ -34,6 +36,7 @@ const nothingRead: Omit<Draft, 'mode' | 'currency' | 'precision'> = {
   extraction: { tables: [], warnings: [] },
   tableIndex: 0,
   text: '',
+  isFromFile: false,
   page: 0,
   confirmed: false,
 }
@@ -48,6 +51,7 @@ export function useIntake(currency: string, precision: number) {
   const [read, reading] = useAction()
   const [draft, setDraft] = useState<Draft>({ ...nothingRead, mode: 'upload', currency, precision })
   const { rows } = draft
+  const hasTypedRows = rows.length > 0 && !draft.isFromFile
 
   const set = (changes: Partial<Draft>) => setDraft((old) => ({ ...old, ...changes }))
 
@@ -67,11 +71,17 @@ export function useIntake(currency: string, precision: number) {
   }
 
   /** A text that gives no rows opens in the paste box, to be corrected there. */
-  function review(parse: () => TenderImportParse, warnings: readonly string[] = [], otherwise = warnings): void {
+  function review(
+    parse: () => TenderImportParse,
+    source: Partial<Draft> = {},
+    warnings: readonly string[] = [],
+    otherwise = warnings,
+  ): void {
     try {
       const { messages, list, ...parsed } = usable(parse())
       const notes = [...warnings, ...list.notes]
       change({
+        ...source,
         ...parsed,
         list: { ...list, notes },
         messages: [...warnings, ...messages],
@@ -80,7 +90,7 @@ export function useIntake(currency: string, precision: number) {
         page: 0,
       })
     } catch (error) {
-      change({ rows: [], messages: otherwise, mode: 'manual' })
+      if (!hasTypedRows) change({ ...source, rows: [], messages: otherwise, mode: 'manual' })
       setError(error)
     }
   }
@@ -88,8 +98,8 @@ export function useIntake(currency: string, precision: number) {
   function selectIntakeTable(tableIndex: number, { tables, warnings } = draft.extraction): void {
     const table = tables[tableIndex]
     if (!table) return
-    set({ tableIndex, text: table.text })
-    review(() => parseExtractedTable(table, currency), warnings)
+    set({ tableIndex })
+    review(() => parseExtractedTable(table, currency), { text: table.text, isFromFile: true }, warnings)
   }
 
   async function extract(original: OriginalSource): Promise<void> {
@@ -109,19 +119,21 @@ export function useIntake(currency: string, precision: number) {
   }
 
   async function readIntakeFile(file: File): Promise<void> {
-    set(nothingRead)
     if (file.size > TENDER_DOCUMENT_LIMIT_V24)
       throw new Error(l('Attachments are limited to 5 MiB', 'Inyandiko ntigomba kurenza 5 MiB'))
     const { bytes, inspection, original } = await readChosenFile(file)
-    set({ original })
+    const { extraction, tableIndex } = nothingRead
+    change({ ...(draft.isFromFile && nothingRead), original, extraction, tableIndex })
+    // What was typed or pasted gives way only to a file that is chosen once more.
+    if (hasTypedRows && original.sha256 !== draft.original?.sha256) return
     if (inspection.extraction === 'manual_required') return extract(original)
     const text = decodeTenderDocumentTextV24(bytes)
-    set({ text })
     const correct = l(
       'The original is ready to save. Correct the text below or enter requirements manually.',
       'Inyandiko y’umwimerere iriteguye kubikwa. Kosora inyandiko cyangwa wandike ibikenewe.',
     )
-    review(() => parseTenderImportTextV24(text, inspection.extension, currency), [], [correct])
+    const parse = () => parseTenderImportTextV24(text, inspection.extension, currency)
+    review(parse, { text, isFromFile: true }, [], [correct])
   }
 
   const unpriced = rows.filter((row) => row.leftOutPrice && !row.unitPrice.trim()).map(({ sourceRow }) => sourceRow)
@@ -139,11 +151,12 @@ export function useIntake(currency: string, precision: number) {
     chooseFile: (file: File) => void read(() => readIntakeFile(file)),
     chooseTable: (index: number) => selectIntakeTable(index),
     removeOriginal: () => change({ original: undefined }),
-    paste: (text: string) => change({ text, rows: [], messages: [] }),
+    paste: (text: string) => change({ text, isFromFile: false, rows: [], messages: [] }),
     preview: () => review(() => parseTenderImportTextV24(draft.text, 'paste', currency)),
     addRow: () =>
       change({
         rows: [...rows, emptyIntakeRow(rows.length + 1)],
+        isFromFile: draft.isFromFile && rows.length > 0,
         page: Math.floor(rows.length / INTAKE_REVIEW_PAGE_SIZE),
       }),
     /** Under the title of this field: undefined for "No column". */

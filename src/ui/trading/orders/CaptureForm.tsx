@@ -77,8 +77,11 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
   }
   const setImporting = (open: boolean) => setIntake({ ...intake, open })
   const takeImport = (rows: readonly TenderImportLine[], sourceDocument: OriginalSource | undefined) => {
-    // The customer's file may come after the lines were typed, and brings none.
-    set({ ...(rows.length > 0 && { lines: linesFromImport(rows, precision, sources.products) }), sourceDocument })
+    // The customer's file may come before or after the lines, and alone.
+    set({
+      ...(rows.length > 0 && { lines: linesFromImport(rows, precision, sources.products) }),
+      ...(sourceDocument && { sourceDocument }),
+    })
     setIntake({ open: false, imports: intake.imports + 1 })
     toast.success(
       l(

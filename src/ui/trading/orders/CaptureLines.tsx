@@ -7,7 +7,6 @@ import {
   Button,
   type Column,
   Field,
-  Notice,
   NumberField,
   ProductPicker,
   Select,
@@ -15,6 +14,7 @@ import {
   type useFields,
 } from '../../kit/index.ts'
 import { FormLines, type LineRow } from '../FormLines.tsx'
+import { StagedOriginal } from '../intake/StagedOriginal.tsx'
 import {
   type CustomerOrderDraft,
   type CustomerOrderDraftLine,
@@ -89,12 +89,11 @@ export function CaptureLines({ form, products, precision, onImport, children }: 
         </p>
       )}
       {children}
-      {sourceDocument && (
-        <Notice
-          type="info"
-          message={`${l('Original staged with this draft', 'Umwimerere uri mu byandikwa')}: ${sourceDocument.name}`}
-        />
-      )}
+      <StagedOriginal
+        label={l('Original staged with this draft', 'Umwimerere uri mu byandikwa')}
+        original={sourceDocument}
+        onRemove={() => form.set({ sourceDocument: undefined })}
+      />
     </FormLines>
   )
 }

@@ -81,7 +81,7 @@ export function newOrderDraft(requestId: string, currencyCode: string): Customer
 const noOffer = { originId: undefined, expectedOriginRevision: undefined }
 
 export function withOrigin(originKind: CustomerOrderDraft['originKind']): Changes {
-  return { ...noOffer, originKind, sourceDocument: undefined, lines: originKind === 'direct' ? [emptyOrderLine()] : [] }
+  return { ...noOffer, originKind, lines: originKind === 'direct' ? [emptyOrderLine()] : [] }
 }
 
 export function withOffer(offer: Offer | undefined, sources: Pick<OrderSources, 'currencies'>): Changes {

@@ -13,6 +13,7 @@ import {
   useText,
 } from '../../kit/index.ts'
 import { FormLines, type LineRow } from '../FormLines.tsx'
+import { StagedOriginal } from '../intake/StagedOriginal.tsx'
 import {
   type DraftChoices,
   type DraftFields,
@@ -68,17 +69,11 @@ export function DraftLines({ form, choices, busy, onImport, children }: Props) {
       )}
     >
       {children}
-      {original && (
-        <div className="notice info row" role="status">
-          <p className="grow">
-            {l('Original to retain: ', 'Umwimerere uzabikwa: ')}
-            <b>{original.name}</b>
-          </p>
-          <Button size="small" onClick={() => form.set({ original: undefined })}>
-            {l('Remove', 'Kuraho')}
-          </Button>
-        </div>
-      )}
+      <StagedOriginal
+        label={l('Original to retain', 'Umwimerere uzabikwa')}
+        original={original}
+        onRemove={() => form.set({ original: undefined })}
+      />
     </FormLines>
   )
 }
