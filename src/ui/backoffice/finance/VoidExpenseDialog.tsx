@@ -45,8 +45,8 @@ export function VoidExpenseDialog({ expense, onClose, onChanged }: Props) {
       {isFromOwnTill(expense) && (
         <p>
           {l(
-            `If its till is still open, the money counts as back in it: if it isn’t there, its cashier records it as “${t('cashOut')}”.`,
-            `Niba till yayishyuye igifunguye, amafaranga abarwa nk’ayayisubijwemo: iyo atarimo, cashier wayo ayandika nka “${t('cashOut')}”.`,
+            `If its till is still open, the money counts as back in it: if it isn’t there, its cashier records it once as “${t('cashOut')}”.`,
+            `Niba till yayishyuye igifunguye, amafaranga abarwa nk’ayayisubijwemo: iyo atarimo, cashier wayo ayandika rimwe nka “${t('cashOut')}”.`,
           )}
         </p>
       )}

@@ -159,12 +159,12 @@ function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
             help={
               values.movementType === 'OUT'
                 ? l(
-                    'Leave out returns that you recorded, and all else that was entered as paid from this till. What was spent, such as on airtime, an owner also enters under Finance.',
-                    'Ntushyiremo ay’ibyagaruwe wanditse, n’andi yose yanditswe ko yishyuwe n’iyi till. Ayaguzwe ibintu nk’ama unite, nyir’ubucuruzi ayandika no mu Imari.',
+                    'Leave out returns that you recorded, this shift’s voided sales, and all else that was entered as paid from this till. What was spent, such as on airtime, an owner also enters under Finance.',
+                    'Ntushyiremo ay’ibyagaruwe wanditse, ay’ibyagurishijwe muri iyi shift byateshejwe agaciro, n’andi yose yanditswe ko yishyuwe n’iyi till. Ayaguzwe ibintu nk’ama unite, nyir’ubucuruzi ayandika no mu Imari.',
                   )
                 : l(
-                    `Leave out sales and debts that you recorded as paid. Enter an advance in its later sale as paid with “${otherMethod}”, or it counts twice.`,
-                    `Ntushyiremo ay’ibyagurishijwe n’amadeni wanditse ko byishyuwe. Avansi uzayandike mu igurisha ryayo nk’iyishyuwe muri “${otherMethod}”, bitabaye ibyo izabarwa kabiri.`,
+                    `Leave out sales and “${t('customerCredit')}” that you recorded as paid. Enter an advance in its later sale as paid with “${otherMethod}”, or it counts twice.`,
+                    `Ntushyiremo ay’ibyagurishijwe n’ayo muri “${t('customerCredit')}” wanditse ko byishyuwe. Avansi uzayandike mu igurisha ryayo nk’iyishyuwe muri “${otherMethod}”, bitabaye ibyo izabarwa kabiri.`,
                   )
             }
             {...field('movementType')}
