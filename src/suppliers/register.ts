@@ -98,9 +98,9 @@ function readFields(input: Untrusted<SupplierInput>): SupplierFields {
   }
 }
 
-function rowOf({ name, contactPerson, phone, email, tin, address, notes }: SupplierFields, userId: number) {
-  const changed = { updated_by: userId, updated_at: sqlTime() }
-  return { name, contact_person: contactPerson, phone, email, tin, address, notes, ...changed }
+/** The others by their own names, so that none is left out: one without a column fails at once. */
+function rowOf({ contactPerson, preferredCurrency, ...others }: SupplierFields, userId: number) {
+  return { ...others, contact_person: contactPerson, updated_by: userId, updated_at: sqlTime() }
 }
 
 function contactOf(db: Db, id: number): Contact {
