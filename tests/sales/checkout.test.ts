@@ -131,6 +131,7 @@ test('a salesperson changes prices only as far as the business allows, with a re
       at(fixed, 1500, { ownerApproval: { ...owner, password: 'guess' } }),
       'Owner approval credentials are invalid',
     ],
+    ['owner_approval', at(ranged, 950, { ownerApproval: owner })],
     ['owner_approval', at(ranged, 1101, { ownerApproval: owner }), 'Soap: price is above the configured maximum'],
     ['owner_approval', at(ranged, 899, { ownerApproval: owner }), 'Soap: price is below the configured minimum'],
   ]
@@ -179,8 +180,8 @@ test('one product sold in several units leaves stock once, in its own unit', asy
   const sale = await sell({
     items: [
       { productId: id, unitId: crate, quantity: 1 },
-      { productId: id, unitId: crate, quantity: 1 },
       { productId: id, quantity: 3 },
+      { productId: id, unitId: crate, quantity: 1 },
     ],
   })
   assert.deepEqual([sale.total, stockOf(id)], [23500, 9])
@@ -191,8 +192,8 @@ test('one product sold in several units leaves stock once, in its own unit', asy
     shop.sql('SELECT unit_cost, display_quantity, base_quantity FROM sale_items WHERE sale_id = ?', sale.saleId),
     [
       { unit_cost: 8400, display_quantity: 1, base_quantity: 24 },
-      { unit_cost: 8400, display_quantity: 1, base_quantity: 24 },
       { unit_cost: 350, display_quantity: 3, base_quantity: 3 },
+      { unit_cost: 8400, display_quantity: 1, base_quantity: 24 },
     ],
   )
   shop.sql('UPDATE products SET stock_quantity = 48 WHERE id = ?', id)

@@ -162,7 +162,10 @@ test('a refund ends the debt first, and other devices hear of it after its stock
     outstanding: 0,
   })
   assert.deepEqual(typesOf(events), ['inventory.adjustment_posted', 'sale.return_posted'])
-  assert.equal((await shop.asOwner('sales', 'get', saleId)).settlementStatus, 'paid')
+  const paidAtOnce = await sell(bread, 2)
+  await asOwner('returnSale', paidAtOnce.back(1))
+  for (const id of [saleId, paidAtOnce.saleId])
+    assert.equal((await shop.asOwner('sales', 'get', id)).settlementStatus, 'paid')
 })
 
 test('a void puts back what the sale took, while nothing hangs on the sale', async () => {
