@@ -4,8 +4,9 @@ import { password, refuses } from '../support/business.ts'
 import { openCounter } from '../support/counter.ts'
 
 test('a till holds what came in less what went out, and its closing freezes that', async (t) => {
-  const { shop, asGrace, asOwner, morningSales, sell, bread, told } = await openCounter()
+  const { shop, asGrace, asOwner, setRules, morningSales, sell, bread, told } = await openCounter()
   t.after(shop.stop)
+  setRules('require_shift_before_sale = 1')
   assert.equal(await asGrace('activeShift'), null)
   const { id } = await asGrace('openShift', { openingFloat: '20000.9' })
   const { inCash } = await morningSales()

@@ -96,7 +96,12 @@ test('quantities move in steps of what can be sold, and never beyond the stock',
   assert.equal(settingUnit(1, 7)(withQuantity(soap, 1, 2))[1], undefined)
 
   const few = withProduct([], product({ stockQuantity: 11 }))
-  assert.deepEqual(withUnit(few, 1, 7), few, 'no crate can be sold')
+  const [kept, tooFew] = settingUnit(1, 7)(few)
+  assert.deepEqual(
+    [kept, tooFew?.[0]],
+    [few, 'Quantity cannot exceed the available limit (0).'],
+    'no crate can be sold',
+  )
   const hidden = product({ stockQuantity: null })
   assert.equal(sellableLimit(hidden, { displayUnit: 'pcs', factorToBase: 1 }), Number.POSITIVE_INFINITY)
 
