@@ -160,8 +160,16 @@ test('the expense policy and the tax profiles save on their own, also in the cla
   await page.getByLabel('Effective to').fill('31/12/2020')
   await page.keyboard.press('Enter')
   await page.getByRole('row', { name: 'Standard-rated VAT 0.5%' }).waitFor()
-  await section('taxes').getByText('No default profile is effective today').waitFor()
+  const lacksDefault = section('taxes').getByText('No default profile is effective today')
+  await lacksDefault.waitFor()
   assert.equal(await section('taxes').locator('tbody tr').count(), 2)
+
+  const exempt = { name: 'Exempt', treatment: 'EXEMPT', priceMode: 'inclusive', effectiveFrom: '2020-01-01' }
+  const { id: groupId } = await shop.asOwner('taxPolicy', 'saveGroup', { ...exempt, isActive: true, components: [] })
+  await shop.asOwner('taxPolicy', 'assign', { scope: 'business', scopeId: 0, groupId })
+  await section('taxes').getByRole('row', { name: 'No tax' }).getByRole('button').click()
+  await section('taxes').getByText('Sales take their taxes from Inventory').waitFor()
+  assert.equal(await lacksDefault.count(), 0)
   assert.equal((await stored()).contactPhone, null)
 })
 
@@ -257,7 +265,7 @@ test('a fresh start needs the password and the phrase of the page’s language, 
   assert.equal(await reset.isDisabled(), true)
   await dialog.getByLabel('Andika GUTANGIRA').fill(' gutangira bundi bushya ')
   await reset.click()
-  await dialog.getByText('Owner password is incorrect').waitFor()
+  await dialog.getByText('Ijambo ry’ibanga rya nyir’ubucuruzi si ryo.').waitFor()
   await sound('reset')
   await dialog.locator('[type="password"]').fill(password)
   await reset.click()

@@ -22,8 +22,12 @@ export function TaxProfilesPanel() {
   const api = useApi()
   const { l } = useText()
   const { error } = usePageError()
-  const { data, loading, reload } = useLoad(() => api.tenders.taxProfiles(), [api])
-  const profiles = data ?? (loading ? undefined : [])
+  const { data, loading, reload } = useLoad(
+    () => Promise.all([api.tenders.taxProfiles(), api.taxPolicy.assignments()]),
+    [api],
+  )
+  const [profiles = loading ? undefined : [], assignments = []] = data ?? []
+  const hasTaxGroups = assignments.length > 0
   /** None for a new one. */
   const [editedId, setEditedId] = useState<number>()
   const formOf = (known: readonly Profile[]) => taxProfileForm(known, editedId)
@@ -57,7 +61,10 @@ export function TaxProfilesPanel() {
 
   return (
     <>
-      <Explanation lacksDefault={lacksDefaultTax(profiles ?? [], utcTodayIsoDate())} />
+      <Explanation
+        hasTaxGroups={hasTaxGroups}
+        lacksDefault={!hasTaxGroups && lacksDefaultTax(profiles ?? [], utcTodayIsoDate())}
+      />
       <ProfileTable profiles={profiles} edited={editor.values.id} onEdit={edit} />
       <form
         ref={form}
@@ -93,7 +100,12 @@ export function TaxProfilesPanel() {
   )
 }
 
-function Explanation({ lacksDefault }: { readonly lacksDefault: boolean }) {
+interface ExplanationProps {
+  readonly hasTaxGroups: boolean
+  readonly lacksDefault: boolean
+}
+
+function Explanation({ hasTaxGroups, lacksDefault }: ExplanationProps) {
   const { l } = useText()
   return (
     <>
@@ -111,12 +123,21 @@ function Explanation({ lacksDefault }: { readonly lacksDefault: boolean }) {
           )}
         </p>
       </div>
+      {hasTaxGroups && (
+        <Notice
+          type="warning"
+          message={l(
+            'This counts for tenders. Sales take their taxes from Inventory → Product taxes.',
+            'Ibi bikoreshwa ku masoko. Imisoro y’ibigurishwa iva mu Bubiko → Imisoro.',
+          )}
+        />
+      )}
       {lacksDefault && (
         <Notice
           type="warning"
           message={l(
-            'No default profile is effective today. Unless tax groups are in use, sales are made without tax until the default is set or a tax is chosen at checkout.',
-            'Nta buryo bw’umusoro bw’ibanze bukora uyu munsi. Niba nta matsinda y’imisoro akoreshwa, kugurisha bikorwa nta musoro kugeza bushyizweho cyangwa umusoro uhiswemo aho wishyurira.',
+            'No default profile is effective today: sales are made without tax until you set one.',
+            'Nta buryo bw’umusoro bw’ibanze bukora uyu munsi: kugurisha bikorwa nta musoro kugeza ubushyizeho.',
           )}
         />
       )}
