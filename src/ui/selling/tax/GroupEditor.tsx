@@ -97,7 +97,14 @@ export function GroupEditor({ policy: { groups, reload } }: { readonly policy: T
             </div>
           )}
           <Checkbox label={l(...texts.mode)} {...field('inclusive')} value={inclusive} />
-          <Checkbox label={l('Active policy', 'Itsinda rikora')} {...field('isActive')} />
+          <Checkbox
+            label={l('Active policy', 'Itsinda rikora')}
+            help={
+              !values.isActive &&
+              l('Products with this group can’t be sold.', 'Ibicuruzwa bifite iri tsinda ntibishobora kugurishwa.')
+            }
+            {...field('isActive')}
+          />
         </div>
         {values.treatment === 'STANDARD_RATED' && <Components {...field('components')} />}
         <div className="tax-foot">
