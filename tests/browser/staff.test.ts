@@ -40,6 +40,7 @@ test('the owner keeps the staff in Kinyarwanda, on the smallest window', async (
 
     await row('Diane').getByRole('button', { name: 'Hindura', exact: true }).click()
     await dialog.getByLabel('Inshingano').selectOption('housekeeper')
+    await dialog.getByText('Nta wundi ushobora gufunga shift ye').waitFor()
     await page.keyboard.press('Enter')
     await row('Diane').getByText('Ushinzwe ububiko').waitFor()
 

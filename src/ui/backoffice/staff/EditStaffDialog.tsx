@@ -1,5 +1,5 @@
 import { Dialog, Field, SelectField, toast, useAction, useApi, useEdits, useSession } from '../../kit/index.ts'
-import { type Account, roleOptions } from './accounts.ts'
+import { type Account, roleOptions, tillWarning } from './accounts.ts'
 
 const accountForm = ({ fullName, role }: Account) => ({ fullName, role })
 
@@ -13,7 +13,7 @@ export function EditStaffDialog({ account, onClose, onSaved }: Props) {
   const api = useApi()
   const { t, l, sharedStaff } = useSession()
   const [run, busy] = useAction()
-  const { field, typedOver } = useEdits(accountForm(account))
+  const { values, field, typedOver } = useEdits(accountForm(account))
   const save = () =>
     run(async () => {
       const stored = (await api.users.list()).find(({ id }) => id === account.id) ?? account
@@ -45,7 +45,13 @@ export function EditStaffDialog({ account, onClose, onSaved }: Props) {
           data-focus
           {...field('fullName')}
         />
-        <SelectField label={t('role')} wide options={roleOptions(t)} {...field('role')} />
+        <SelectField
+          label={t('role')}
+          help={values.role === 'housekeeper' && account.role !== 'housekeeper' && l(...tillWarning)}
+          wide
+          options={roleOptions(t)}
+          {...field('role')}
+        />
       </div>
       {sharedStaff && <p className="muted">{t('staffPublishWarning')}</p>}
     </Dialog>

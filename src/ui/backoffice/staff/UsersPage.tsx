@@ -24,7 +24,7 @@ import {
   useSession,
 } from '../../kit/index.ts'
 import { AddStaffDialog } from './AddStaffDialog.tsx'
-import { type Account, type AccountFilters, matchingAccounts, roleOptions } from './accounts.ts'
+import { type Account, type AccountFilters, matchingAccounts, roleOptions, tillWarning } from './accounts.ts'
 import { EditStaffDialog } from './EditStaffDialog.tsx'
 import { type PublishChoices, PublishStaffDialog } from './PublishStaffDialog.tsx'
 import { ResetPasswordDialog } from './ResetPasswordDialog.tsx'
@@ -65,13 +65,7 @@ export function UsersPage({ onRenamed }: Props) {
         ' ',
         `${account.fullName}.`,
         t(sharedStaff && !disabling ? 'staffPublishWarning' : 'userAccessWarning'),
-        // Whether one is open isn't known here: it may be on another computer.
-        disabling &&
-          account.role !== 'housekeeper' &&
-          l(
-            'Nobody else can close this person’s till: if it is open, have it closed first.',
-            'Nta wundi ushobora gufunga shift ye: niba ifunguye, banza usabe ko ayifunga.',
-          ),
+        disabling && account.role !== 'housekeeper' && l(...tillWarning),
         disabling &&
           sharedStaff &&
           l(
