@@ -156,7 +156,7 @@ cases('exports', [
 ])
 
 cases('the search of the settings', [
-  [['taxes'], () => matchingSections('Tax rate')],
+  [['taxes'], () => matchingSections('Taxes & VAT')],
   [['pos', 'printing', 'tenders'], () => matchingSections('pri')],
   [[...settingsSections], () => matchingSections('  ')],
 ])

@@ -123,8 +123,8 @@ const rows: Readonly<Record<SettingsSection, Row>> = {
     icon: 'finance',
     title: ['Expenses & Staff Spending', 'Amafaranga y’ibikorwa n’abakozi'],
     description: [
-      'Configure expense categories, approvals and spending rules.',
-      'Gena ibyiciro, kwemeza no kugena amafaranga ntarengwa.',
+      'Approvals and spending rules. Categories are under Finance.',
+      'Kwemeza no kugena amafaranga ntarengwa. Ibyiciro biri mu Imari.',
     ],
     ownerOnly: true,
     content: () => <ExpensePolicyPanel />,
