@@ -120,7 +120,7 @@ function Snapshots({ status, work }: VaultProps) {
   const api = useApi()
   const { l, lang } = useText()
   const [password, setPassword] = useState('')
-  const { data: list, loading } = useLoad(() => api.continuity.listBackups(), [api, status])
+  const { data: list, loading } = useLoad(() => api.continuity.listBackups(), [api, status.lastSuccessAt])
   const snapshots = list?.backups ?? []
   const warning = useRestoreWarning()
   const question = l(
