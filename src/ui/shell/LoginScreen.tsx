@@ -79,10 +79,10 @@ function SignIn({
       subtitle={
         isOwnLanguage
           ? t('secureSignIn')
-          : l(
-              'Only this page is in English now. An owner chooses the language of the others under Settings → Business & appearance.',
-              'Uru rupapuro rwonyine ni rwo ruri mu Kinyarwanda. Ururimi rw’izindi ruhitwamo na nyir’ubucuruzi mu Igenamiterere → Ubucuruzi n’imigaragarire.',
-            )
+          : `${t('secureSignIn')}. ${l(
+              'An owner chooses the language of the other pages in Settings.',
+              'Ururimi rw’izindi mpapuro ruhitwamo na nyir’ubucuruzi mu Igenamiterere.',
+            )}`
       }
     >
       {today < dayOfBuild() && (
