@@ -20,15 +20,15 @@ export function useSetupTexts() {
       cafe: {
         title: t('businessCafe'),
         help: l(
-          'Buy raw materials and sell what you prepare. No bottled drinks or packaged goods.',
-          'Gura raw materials, ugurishe ibyateguwe gusa. Nta binyobwa byo mu macupa n’ibipfunyitse.',
+          'Buy raw materials, prepare menu items through recipes, and sell prepared products. No bottled drinks or packaged goods.',
+          'Gura raw materials, utegure menu ukoresheje recipes, hanyuma ugurishe ibyateguwe. Nta binyobwa byo mu macupa n’ibipfunyitse.',
         ),
       },
       hybrid: {
         title: t('businessHybrid'),
         help: l(
-          'Combine a menu with bottled drinks and packaged goods, as in a bakery, bar, lodge or restaurant.',
-          'Huza menu n’ibinyobwa byo mu macupa n’ibipfunyitse, nka boulangerie, bar, lodge cyangwa restaurant.',
+          'Combine normal stocked goods with prepared menu items in one business: bar, restaurant.',
+          'Huza ibicuruzwa bisanzwe bya stock n’ibitegurwa kuri menu ahantu hamwe: bar, restaurant.',
         ),
       },
     } satisfies Record<BusinessModel, { title: string; help: string }>,
@@ -157,11 +157,6 @@ export function AppearanceStep({ form: { field } }: { form: SetupForm }) {
           'ORVANTA izashyiraho n’ibipimo bisanzwe bijyanye n’ubucuruzi bwawe.',
         )}
       />
-      <div className="fields">
-        <Field label={t('primaryColor')} type="color" {...field('primaryColor')} />
-        <Field label={t('secondaryColor')} type="color" {...field('secondaryColor')} />
-      </div>
-      <BackgroundField {...field('backgroundTheme')} />
       <Switch
         label={l('Add editable starter examples', 'Shyiramo amakuru y’icyitegererezo')}
         help={l(
@@ -170,6 +165,11 @@ export function AppearanceStep({ form: { field } }: { form: SetupForm }) {
         )}
         {...field('seedStarterData')}
       />
+      <div className="fields">
+        <Field label={t('primaryColor')} type="color" {...field('primaryColor')} />
+        <Field label={t('secondaryColor')} type="color" {...field('secondaryColor')} />
+      </div>
+      <BackgroundField {...field('backgroundTheme')} />
       <Switch label={t('showStockAtSetup')} help={t('showStockAtSetupHelp')} {...field('salespersonShowStock')} />
       <div className="notice success">
         <Icon name="check" />
