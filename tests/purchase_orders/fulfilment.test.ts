@@ -32,6 +32,8 @@ test('a tender keeps its goods from a direct order, and its own order only names
   await refuses(allocate(1, direct), /^Existing Tender evidence can only be linked/)
   await refuses(po.invoice(8), 'Use existing Tender invoices for Tender-backed POs')
   await refuses(po.dispatch(1), 'Use authoritative Tender dispatch for Tender-backed POs')
+  const sale = { orderId: po.orderId, saleId: 1, dedicatedSaleConfirmed: true }
+  await refuses(ask('linkSale', sale), 'Use Tender invoices for Tender-backed POs')
 
   await tenders('invoice', { tenderId })
   await tenders('collection', { invoiceId: 1, amountMinor: 4000 })
@@ -75,6 +77,10 @@ test('a sale at the till stands as an order’s billing, and nobody takes its st
   await refuses(link(other), 'Sale already belongs to another PO')
   await other.dispatch(1)
   await refuses(link(other), /^Warehouse stock was already dispatched/)
+  const billed = await ordered()
+  await billed.accept(1)
+  await billed.invoice(1)
+  await refuses(link(billed), /^This PO already has commercial invoices/)
 
   const { saleId: paidAtOnce } = await shop.asOwner('sales', 'complete', { items: [tenPaper] })
   shop.sql('UPDATE sales SET customer_id = ?', customerId)
@@ -121,6 +127,7 @@ test('a signed line proves one delivery, and the slack of a millionth serves onc
       [{ ...service }, 'Warehouse delivery requires an existing mapped goods product'],
       [{ ...reams }, 'PO unit must match an active retail inventory base unit'],
       [{ proofLineNumber: 5001 }, 'Valid acceptance date and proof line are required'],
+      [{ accepted: false }, /^Confirm dispatch and recipient acceptance/],
     ],
   )
   const { lines } = await po.accept(2, { ...service, kind: 'service', supplierId: null, proofReference: 'Theirs' })
