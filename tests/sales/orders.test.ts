@@ -119,6 +119,8 @@ test('a line that is dropped stays on record, and its printed ticket is out of d
   assert.deepEqual(lastAudit(shop, 'SERVICE_ORDER_UPDATED').added, [
     { productId: ids.milk, productName: 'Milk', quantity: 0.5, station: 'Counter' },
   ])
+  const same = edited.items.map(({ id, quantity }: Record<string, number>) => ({ lineId: id, quantity }))
+  assert.equal((await edit(orderId, same, 'No sugar')).note, 'No sugar')
 
   shop.sql("UPDATE products SET unit = 'ml' WHERE id = ?", ids.milk)
   await refuses(pay(orderId), /^Milk: selling unit changed after this Commande was sent/)

@@ -71,6 +71,7 @@ test("another currency never takes the tender's or the invoice's rate", async ()
     ['invoice', { tenderId, currencyCode: 'USD', grossMinor: 10_000 }, 'Exchange rate must be greater than zero'],
     ['invoice', { tenderId, ...dollars }, 'Invoice gross amount must be zero or greater'],
     ['invoice', { tenderId, grossMinor: 10, netMinor: 8, taxMinor: 1 }, 'Invoice net plus tax must equal gross'],
+    ['invoice', { tenderId, expectedInvoices: 0 }, /^This tender has been billed meanwhile/],
     ['collection', { invoiceId: 1, currencyCode: 'USD', amountMinor: 100 }, 'Exchange rate must be greater than zero'],
     ['collection', { invoiceId: 1, ...dollars, exchangeRateScaled: 400_000, amountMinor: 1 }, /^Collection exceeds/],
   ] as const)
@@ -83,7 +84,7 @@ test('credits and payments in parts come to the invoice exactly', async () => {
   const shop = await openTradingShop()
   const { id: tenderId } = await shop.won([service])
   const rate = { currencyCode: 'USD', exchangeRateScaled: 333_333_333 }
-  await shop.change('invoice', { tenderId, ...rate, grossMinor: 3, netMinor: 2, taxMinor: 1 })
+  await shop.change('invoice', { tenderId, ...rate, grossMinor: 3, netMinor: 2, taxMinor: 1, expectedInvoices: 0 })
   for (const reference of ['A', 'B', 'C']) await shop.change('correctInvoice', correction('credit', 1, reference))
   const { invoiceCorrections, invoices } = await shop.change('get', { tenderId })
   assert.deepEqual(
