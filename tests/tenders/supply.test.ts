@@ -53,6 +53,11 @@ test('the same goods are promised once, also to the lines of one tender', async 
   await refuses(shop.dispatchAll(tender), 'Combined delivery lines exceed free product stock')
   const more = await shop.won([{ quantity: 1 }])
   await refuses(shop.dispatchAll(more), 'Paper: only 0 is available after other tender commitments')
+  const elsewhere = shop.change('dispatch', {
+    tenderId: more.id,
+    lines: [{ lineId: tender.lines[0]?.id, quantity: 1 }],
+  })
+  await refuses(elsewhere, 'Delivery line does not belong to this tender')
 
   // What one line sends of the other's goods is to be bought for the other.
   const [first, second] = tender.lines.map(({ id }) => id)
@@ -99,6 +104,9 @@ test('a purchase arrives in parts, and what is left over stays ordinary stock', 
   await shop.change('releaseReservations', { tenderId, reason: 'Ink instead' })
   await shop.change('saveLine', { ...line, tenderId, lineId, productId })
   assert.deepEqual(await toBuy(shop), [10, 10])
+  await refuses(shop.receive(paper, 1), 'Received product does not match the tender requirement')
+  await shop.change('setStatus', { tenderId, status: 'cancelled' })
+  await refuses(shop.receive(paper, 1), 'Only a Won tender can receive tender-specific purchases')
 })
 
 test('what a won tender must buy follows its lines, also when they shrink after a release', async () => {
@@ -171,6 +179,8 @@ test('goods that are lost keep their cost, and those that come back are promised
 
   const mark = (outcome: object) => shop.change('deliveryStatus', { deliveryId: sent.deliveries[0]?.id, ...outcome })
   await mark({ status: 'rejected', note: 'Wet' })
+  const late = { ...loss, requestId: 'l-2', reference: 'R-2' }
+  await refuses(shop.change('transitLoss', late), 'Only dispatched warehouse goods can be lost in transit')
   await refuses(mark({ ...usable, inspectionPassed: false }), /^Confirm actual warehouse receipt/)
   assert.partialDeepStrictEqual(await mark(usable), {
     lines: [{ deliveredQuantity: 0, actualCostBase: 3000, onHandQuantity: 7, readiness: 'partially_available' }],
@@ -199,6 +209,7 @@ test('goods that come back to a cancelled tender can be sold', async () => {
   await shop.change('setStatus', { tenderId, status: 'cancelled' })
   const tender = await shop.change('deliveryStatus', { deliveryId: deliveries[0]?.id, ...usable })
   assert.partialDeepStrictEqual(tender.reservations, [{ quantity_dispatched: 0, quantity_released: 60 }])
+  await refuses(shop.dispatchAll(tender), 'Only a Won tender can be dispatched')
   await sell(shop, 60)
 })
 

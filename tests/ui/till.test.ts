@@ -95,6 +95,9 @@ test('quantities move in steps of what can be sold, and never beyond the stock',
   assert.deepEqual([quantity(cut), reason?.[0]], [2, 'Quantity cannot exceed the available limit (2).'])
   assert.equal(settingUnit(1, 7)(withQuantity(soap, 1, 2))[1], undefined)
 
+  const two = withUnit(withProduct(soap, product({ id: 2 })), 1, 7)
+  assert.deepEqual([two[0]?.displayUnit, two[1]?.displayUnit], ['crate', 'pcs'], 'another product keeps its unit')
+
   const few = withProduct([], product({ stockQuantity: 11 }))
   const [kept, tooFew] = settingUnit(1, 7)(few)
   assert.deepEqual(

@@ -150,6 +150,7 @@ function asSelected(
     if (allocations.some((other) => other.saleId === saleId)) throw new Error('Duplicate invoice selected')
     if (amount > (owed.get(saleId) ?? 0)) throw new Error('Invoice balance exceeded')
     sum += amount
+    if (!Number.isSafeInteger(sum)) throw new Error('Payment precision overflow')
     allocations.push({ saleId, amount })
   }
   if (sum !== received) throw new Error('Invoice allocation does not equal received amount')
