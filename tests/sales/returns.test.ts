@@ -220,8 +220,11 @@ test('piece by piece a line pays back exactly what it cost, as previewed, and a 
   })
   const cheap = (name: string, sellingPrice: number) => product(name, { costPrice: 0, sellingPrice, openingStock: 9 })
   const sweet = await cheap('Sweet', 75)
-  const flat = await singly(await sell(sweet, 4, await profile(18)), 4)
+  const vat = await profile(18)
+  const flat = await singly(await sell(sweet, 4, vat), 4)
   assert.deepEqual(flat, [...Array(3).fill([89, 14]), [87, 12]])
+  const rest = await singly(await sell(await cheap('Gum', 7), 4, vat), 4)
+  assert.deepEqual(rest, [...Array(3).fill([8, 1]), [9, 2]], 'the last one pays back what the others left')
   // Each 1 + 0.5 is rounded to 2, so nothing is left for the last.
   const tiny = await singly(await sell(await cheap('Match', 1), 4, await profile(50)), 4)
   assert.deepEqual(tiny.flat(), [2, 1, 2, 1, 2, 0, 0, 0])
