@@ -302,8 +302,10 @@ test('a dialog keeps the keyboard, repeats the page’s error and gives the focu
     await page.keyboard.press('Tab')
     assert.ok(await page.evaluate(() => !document.activeElement?.closest('#root')), 'the page below is asleep')
   }
+  // Tab has also gone beyond the page. Without this press, a slow browser gives the focus to the first tab afterwards.
+  await page.getByRole('dialog').getByLabel('Product name').click()
   await page.keyboard.press('Escape')
-  assert.equal(await dialogs(), 0)
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   assert.equal(await focused().textContent(), 'Dialog')
   assert.equal(await page.locator('.page > .notice').count(), 0)
 })
