@@ -79,6 +79,7 @@ test('the next step follows the tender and what the person may do', () => {
     lines: [{ ...delivered, quotedGrossMinor: 25_050 }],
     deliveryLines: [{ tender_line_id: 1, delivery_status: 'accepted', quantity: 10 }],
   }
+  const refused = { deliveryLines: [{ tender_line_id: 1, delivery_status: 'rejected', quantity: 10 }] }
   const cases: [role: UserRole, changes: object, label: string | undefined][] = [
     ['housekeeper', { status: 'draft', lines: [] }, 'View requirements'],
     ['owner', { status: 'draft', lines: [line, unpriced] }, 'Review prices'],
@@ -101,6 +102,7 @@ test('the next step follows the tender and what the person may do', () => {
     // A discount bills nothing anew, an invoice that was taken back as a whole does.
     ['owner', { ...supplied, invoices: [{ ...settled, gross_minor: 25_050 }] }, 'Review & close'],
     ['owner', { ...supplied, invoices: [{ ...settled, gross_minor: 25_050, net_gross_minor: 0 }] }, 'Create invoice'],
+    ['owner', { ...refused, invoices: [{ ...settled, gross_minor: 25_050, net_gross_minor: 0 }] }, 'Review & close'],
     ['owner', { ...supplied, invoices: [{ ...settled, currency_code: 'RWF' }] }, 'Review & close'],
     ['owner', { status: 'lost' }, undefined],
   ]
@@ -157,7 +159,10 @@ test('what an entry was for is chosen no longer, unless there is nothing else, a
   const part = { ...line, deliveredQuantity: 4 }
   // A second Enter would deliver the rest.
   assert.deepEqual(shown(afterSending([line], [part])), ['1', '', '500'])
-  assert.deepEqual(shown(afterSending([line, second], [second])), ['2', '', '0'])
+  const last = afterSending([line, second], [second])
+  assert.deepEqual(shown(last), ['2', '', '0'])
+  // What came back is delivered anew, and it was the other line.
+  assert.deepEqual(shown(suggested(last, suggestDelivery(tender({ lines: [line, second] }), last))), ['', '', '0'])
   const next = afterSending([line, second], [part, second])
   assert.deepEqual(shown(next), ['', '', '0'])
   assert.deepEqual(shown(choose(next, '2', [part, second])), ['2', '7', '0'])
@@ -190,6 +195,8 @@ test('the rest of a bill is proposed once its first part is paid, and in no othe
   // A second Enter would bill it.
   assert.deepEqual([after([invoice]), after([settled])], ['', '150.5'])
   assert.equal(after([{ ...settled, net_gross_minor: 0 }]), '250.5')
+  // Nothing is left: a 0 could be sent as an invoice.
+  assert.equal(after([{ ...settled, gross_minor: 25_050 }]), '')
   assert.equal(after([settled], edited(sent, { currencyCode: 'RWF' })), '')
   assert.equal(after([settled], edited(sent, { gross: '50' })), '50')
 })

@@ -99,7 +99,9 @@ export type DeliveryValues = Readonly<
 
 export const suggestDelivery: Suggest<DeliveryValues> = (tender, draft) => {
   const open = linesToDeliver(tender)
-  const line = proposed(open, draft, draft?.values.lineId)
+  // The only one left was nobody's choice: once goods have come back, it may be for them.
+  const isChosen = draft?.values.quantity !== '' || draft.edited.includes('lineId')
+  const line = proposed(open, draft, isChosen ? draft?.values.lineId : undefined)
   const quantity = line ? String(remainingOf(line)) : ''
   return {
     values: { lineId: idText(line), quantity, actualUnitCost: '0', recipientName: tender.procuringEntity, notes: '' },
@@ -146,7 +148,7 @@ export const suggestInvoice: Suggest<CurrencyValues & { gross: string; dueDate: 
   )
   const gross = known ? amountText(Math.max(0, left), tender.currencyPrecision) : ''
   const values = { ...inTenderCurrency(tender), gross, dueDate: '' }
-  return { values, due: outstandingOf(tender) > 0 ? [] : ['gross'] }
+  return { values, due: left > 0 && outstandingOf(tender) === 0 ? ['gross'] : [] }
 }
 
 export const unpaidInvoices = (tender: TenderDetail) =>

@@ -100,7 +100,7 @@ export function CollectionEditor() {
         'Hasabwe umwenda usigaye mu ifaranga ry’ubucuruzi. Andika amafaranga yakiriwe koko.',
       )}
       submitLabel={say('Record payment')}
-      onSubmit={() => change(say('Collection recorded'), record, () => sent('amount', 'reference'))}
+      onSubmit={() => change(say('Collection recorded'), record, () => sent('amount', 'fxRate', 'reference'))}
     >
       <div className="fields three">
         <SelectField
