@@ -39,6 +39,12 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     await panel.getByRole('alert').getByText('Use recognizable Description and Quantity').waitFor()
     assert.equal(await panel.getByLabel('Paste a table').inputValue(), 'Paper,20')
     await panel.getByText('Original ready to save: list.csv').waitFor()
+    // Corrected, it is still the file's, and gives way to the next one.
+    await panel.getByLabel('Paste a table').fill('Item,Quantity\nPaper,20')
+    await button('Build editable preview').click()
+    await choose({ name: 'new.csv', mimeType: 'text/csv', buffer: Buffer.from('Item,Unit,Quantity\nPaper,ream,30') })
+    await panel.getByLabel('Unit row 1').and(panel.locator('[value="ream"]')).waitFor()
+    await panel.getByRole('button', { name: 'Enter manually' }).click()
     await panel.getByLabel('Paste a table').fill('Paper,ream,20\n'.repeat(25))
     await button('Build editable preview').click()
     await button('Add blank requirement').click()

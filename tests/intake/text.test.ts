@@ -208,6 +208,8 @@ test('figures that may be meant otherwise are said to be unread, not missing', (
     // Nothing there could be chosen, or it would be wrong: the stock, the firm's cost, a sum, dollars as francs.
     ['Item|Unit\nBook|pc', 'missing', 'missing'],
     ['Item|Qty in stock|Purchase price|Total price\nBook|3|900|2700', 'missing', 'missing'],
+    ['Item|Qty|Cost|Price\nLamp|10|9000|90000', 'read', 'missing'],
+    ['Item|Qty|Estimated budget\nPrinter|2|600000', 'read', 'missing'],
     ['Item|Quantity A|Quantity B|Unit price|Price\nBook||||', 'missing', 'missing'],
     ['Item|Qty|Unit price (USD)|Unit price VAT incl. (USD)\nBook|3|9|10', 'read', 'missing'],
   ]

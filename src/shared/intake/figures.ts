@@ -37,6 +37,7 @@ const isPerUnit = says(/\b(unit|unitaire|per|p ?u|u ?p|kimwe)\b/)
 const isSum = says(
   /total|extended|amount|montant|value|valeur|[cy]ose\b|igiteranyo|\b(p ?t|t ?p)\b|^(net|gross)$|^(vat|tva|tax)[^a-z]*$/,
 )
+const namesPrice = says(/\b(price|prix|igiciro|unit cost)/)
 const isCode = says(/\b(code|barcode|ref|reference|no|number|nombre)\b/)
 const isNoPrice = (cell: string) =>
   (isSum(cell) && !isPerUnit(cell)) ||
@@ -119,10 +120,11 @@ export function priceColumns(
   // Where anything is said of selling, all else is what the firm pays.
   const sells = columns.some(({ cell, isFilled }) => isFilled && isSelling(cell))
   const open = columns.filter((column) => mayBePrice(column) && (!sells || isSelling(column.cell)) && !column.isForeign)
-  const isThere = columns.some(
-    ({ cell, key, isFilled, named }) =>
-      isFilled && named === currency && (key === 'unitPrice' || (isMoney(cell) && !isNoPrice(cell))),
-  )
+  const isThere = columns.some((column) => {
+    const { cell, key, isFilled, named } = column
+    const isPrice = key === 'unitPrice' || (namesPrice(cell) && !isNoPrice(cell))
+    return isFilled && named === currency && isPrice && !isSurelySum(column)
+  })
   const none = isThere ? unsure : []
   const [only, other] = open
   if (!only || other || !known.includes(only)) return none

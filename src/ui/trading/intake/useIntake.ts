@@ -51,7 +51,7 @@ export function useIntake(currency: string, precision: number) {
   const [read, reading] = useAction()
   const [draft, setDraft] = useState<Draft>({ ...nothingRead, mode: 'upload', currency, precision })
   const { rows } = draft
-  const hasTypedRows = rows.length > 0 && !draft.isFromFile
+  const hasTypedRows = !draft.isFromFile && rows.some(({ cells, typed }) => cells || typed)
 
   const set = (changes: Partial<Draft>) => setDraft((old) => ({ ...old, ...changes }))
 
@@ -151,7 +151,9 @@ export function useIntake(currency: string, precision: number) {
     chooseFile: (file: File) => void read(() => readIntakeFile(file)),
     chooseTable: (index: number) => selectIntakeTable(index),
     removeOriginal: () => change({ original: undefined }),
-    paste: (text: string) => change({ text, isFromFile: false, rows: [], messages: [] }),
+    paste: (text: string) =>
+      // The text of a file that gave no rows is still the file's while it is corrected.
+      change({ text, isFromFile: draft.isFromFile && rows.length === 0 && text !== '', rows: [], messages: [] }),
     preview: () => review(() => parseTenderImportTextV24(draft.text, 'paste', currency)),
     addRow: () =>
       change({

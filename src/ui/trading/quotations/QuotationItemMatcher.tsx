@@ -61,8 +61,10 @@ export function QuotationItemMatcher(props: Props) {
   const [isMatching, setMatching] = useState(false)
   const propose = (lines: readonly TenderImportLine[], original: OriginalSource | undefined) => {
     const rows = validateMatchedRows(lines, products, currency.precision)
-    // A line that the import gives again as it was keeps its match.
-    const matched = new Map(proposal?.lines.map((line, at) => [JSON.stringify(line), proposal.rows[at]]))
+    // A line that the import gives again as it was keeps its match, but not from one file to the next.
+    const isOtherFile = proposal?.original && original && proposal.original.sha256 !== original.sha256
+    const known = isOtherFile ? undefined : proposal
+    const matched = new Map(known?.lines.map((line, at) => [JSON.stringify(line), known.rows[at]]))
     setProposal({
       lines,
       original,
