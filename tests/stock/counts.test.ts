@@ -61,6 +61,7 @@ test('the inventory manager counts, and the approval of the owner books the diff
   )
   assert.deepEqual(rowsOf(shop, 'SELECT approved_qty FROM stock_count_items').flat(), [25, 12.75, 40])
   const again: [method: string, message: string][] = [
+    ['submitStockCount', 'Only a draft stock count can be submitted'],
     ['reconcileStockCount', 'Submit the stock count before reconciliation'],
     ['cancelStockCount', 'A reconciled stock count cannot be cancelled'],
     ['restartStockCount', 'A reconciled stock count cannot be restarted'],
