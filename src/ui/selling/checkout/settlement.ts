@@ -73,7 +73,7 @@ export function settlementCheck(form: SettlementForm, total: number): Settlement
   const invalid = split && (rows.length === 0 || rows.some((row) => !isPayment(row.amount)))
   let problem: TextKey | undefined
   if (paidNow > total) problem = 'paymentExceedsTotal'
-  else if (split && used.size < rows.length) problem = 'paymentMethodDuplicate'
+  else if (used.size < rows.length) problem = 'paymentMethodDuplicate'
   else if (invalid) problem = 'paymentAmountInvalid'
   else if (!credit && paidNow !== total) problem = 'paymentMustMatchTotal'
   return { paidNow, remaining, problem }
