@@ -52,8 +52,8 @@ export const finance = {
     'Kuri dépense yishyuwe cash, hitamo till ifunguye yayishyuye. ORVANTA izandika Cash yasohotse ihwanye na yo.',
   ],
   untickIfRecorded: [
-    'Untick this if the cashier has recorded a Cash Out, or an advance paid.',
-    'Bivaneho niba cashier yaranditse Cash yasohotse, cyangwa hishyuye amafaranga yo guhaha.',
+    'Untick this if the cashier has recorded it as Cash Out, or an advance paid it.',
+    'Bivaneho niba cashier yabyanditse nka Cash yasohotse, cyangwa hishyuye amafaranga yo guhaha.',
   ],
   noOpenTill: ['No open cashier till', 'Nta till ifunguye'],
   paidFromTill: ['Paid from till', 'Yishyuwe muri till'],

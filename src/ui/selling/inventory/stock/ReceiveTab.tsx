@@ -113,7 +113,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
           placeholder={usualCost}
           min={0}
           step={smallestAmount(preview.currency.decimalPrecision)}
-          help={!preview.isForeign && unitDoubt({ l, money }, product, unit, purchaseUnitCost)}
+          help={!preview.isForeign && unitDoubt({ l, money }, product, unit, unitCost)}
           {...form.field('purchaseUnitCost')}
         />
         {hasSupplier && (
