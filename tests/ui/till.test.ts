@@ -244,7 +244,11 @@ test('a sale is settled by one payment, by several, or later', () => {
   const ended = withSplit({ ...split(row('cash', '3000'), row('card', '2000')), credit: true }, false, methods, total)
   assert.deepEqual([ended.initialAmount, ended.initialMethod, ended.rows], ['5000', 'cash', []])
   const undone = withSplit(split(row('momo', '3000'), row('card', '2000')), false, methods, total)
-  assert.deepEqual([undone.method, undone.initialAmount], ['momo', '0'], 'of a debt that is chosen now, nothing is paid')
+  assert.deepEqual(
+    [undone.method, undone.initialAmount],
+    ['momo', '0'],
+    'of a debt that is chosen now, nothing is paid',
+  )
 })
 
 test('the screen comes to the taxes and currencies that are booked', () => {
