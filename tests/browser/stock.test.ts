@@ -311,6 +311,7 @@ test('a bulk change of tax spares a product with a group of its own, and is reve
   await sees('Water · product · EXEMPT')
   await field('Preferred supplier').selectOption('')
   await button('Save changes').click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   await page.getByRole('row', { name: /Drink 10.*—/ }).waitFor()
 
   await openTab('Product taxes')
