@@ -25,7 +25,7 @@ const accessOf = (role: string) => tenderAccessV24({ tendersEnabled: true }, rol
 const line = { id: 1, quantity: 10, deliveredQuantity: 0, quotedUnitPriceMinor: 500, readiness: 'awaiting_supplier' }
 const service = { ...line, lineKind: 'service' }
 const unpriced = { ...line, quotedUnitPriceMinor: 0, zeroPriceReason: ' ', priceReviewedBy: 1, priceReviewedAt: 'then' }
-const delivered = { ...line, deliveredQuantity: 9.9999995 }
+const delivered = { ...line, deliveredQuantity: 9.9999995, quotedGrossMinor: 25_050 }
 const invoice = {
   ...{ id: 7, status: 'unpaid', currency_code: 'USD', exchange_rate_scaled: 1_465_000_000 },
   ...{ gross_minor: 10_000, net_gross_minor: 10_000, outstanding_base: 78_000 },
@@ -76,7 +76,6 @@ test('choosing a product changes no unit that the buyer asked for, where the pro
 
 test('the next step follows the tender and what the person may do', () => {
   const supplied = {
-    lines: [{ ...delivered, quotedGrossMinor: 25_050 }],
     deliveryLines: [{ tender_line_id: 1, delivery_status: 'accepted', quantity: 10 }],
   }
   const refused = { deliveryLines: [{ tender_line_id: 1, delivery_status: 'rejected', quantity: 10 }] }
@@ -195,6 +194,12 @@ test('the rest of a bill is proposed once its first part is paid, and in no othe
   // A second Enter would bill it.
   assert.deepEqual([after([invoice]), after([settled])], ['', '150.5'])
   assert.equal(after([{ ...settled, net_gross_minor: 0 }]), '250.5')
+  // Four of ten were rejected for good.
+  const deliveryLines = [
+    { tender_line_id: 1, delivery_status: 'accepted', quantity: 6 },
+    { tender_line_id: 1, delivery_status: 'rejected', quantity: 4 },
+  ]
+  assert.equal(suggestInvoice(tender({ invoices: [settled], deliveryLines })).values.gross, '50.3')
   // Nothing is left: a 0 could be sent as an invoice.
   assert.equal(after([{ ...settled, gross_minor: 25_050 }]), '')
   assert.equal(after([settled], edited(sent, { currencyCode: 'RWF' })), '')

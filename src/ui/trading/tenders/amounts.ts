@@ -51,3 +51,14 @@ export function lacksInvoice(tender: TenderDetail): boolean {
   const isKnown = billed.every((invoice) => invoice.currency_code === tender.currencyCode)
   return isKnown && sumOf(billed, (invoice) => invoice.gross_minor) < delivered
 }
+
+/** What the buyer has rejected for good. It counts as delivered all the same; what came back is to be delivered anew. */
+export function rejectedGross({ lines, deliveryLines }: TenderDetail): number {
+  return sumOf(lines, ({ id, quantity, deliveredQuantity, quotedGrossMinor }) => {
+    const sent = deliveryLines.filter((one) => one.tender_line_id === id)
+    const rejected = sumOf(sent, (one) => (one.delivery_status === 'rejected' ? one.quantity : 0))
+    const kept = sumOf(sent, (one) => one.quantity) - rejected
+    const gone = Math.max(0, Math.min(rejected, deliveredQuantity - kept))
+    return Math.round((quotedGrossMinor * gone) / quantity)
+  })
+}

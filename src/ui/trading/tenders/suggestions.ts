@@ -1,7 +1,7 @@
 /** What the forms of a tender propose, and how a proposal gives way to what was typed. */
 import type { ExchangeRateSource } from '../../../business/money/snapshots.ts'
 import type { TenderDetail } from '../../../shared/tenders/records.ts'
-import { amountText, outstandingOf, rateText, remainingOf, standingInvoices } from './amounts.ts'
+import { amountText, outstandingOf, rateText, rejectedGross, remainingOf, standingInvoices } from './amounts.ts'
 
 export interface Draft<Values> {
   readonly values: Values
@@ -141,7 +141,8 @@ export const suggestQuote: Suggest<typeof blankQuote & CurrencyValues> = (tender
  */
 export const suggestInvoice: Suggest<CurrencyValues & { gross: string; dueDate: string }> = (tender, draft) => {
   const invoices = standingInvoices(tender)
-  const left = invoices.reduce((rest, invoice) => rest - invoice.gross_minor, tender.quotedGrossMinor)
+  const owed = tender.quotedGrossMinor - (tender.invoices.length > 0 ? rejectedGross(tender) : 0)
+  const left = invoices.reduce((rest, invoice) => rest - invoice.gross_minor, owed)
   const { currencyCode = tender.currencyCode } = draft?.values ?? {}
   const known = [currencyCode, ...invoices.map((one) => one.currency_code)].every(
     (code) => code === tender.currencyCode,
