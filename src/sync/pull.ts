@@ -112,11 +112,12 @@ const broughtWith = (entries: readonly Entry[]) =>
 
 async function applyOrFetchAhead(link: Link, entry: Entry): Promise<InboxFailure | undefined> {
   const { db } = link
+  const mayNeverCome = ({ reason }: InboxFailure) => Object.hasOwn(broughtBy, reason)
   // One reading in vain does for all that stand before its end: a new computer may meet hundreds.
   const waitsInVain = (failure: InboxFailure) =>
-    Object.hasOwn(broughtBy, failure.reason) && BigInt(lastReading.get(db)?.position ?? 0) >= BigInt(entry.position)
+    mayNeverCome(failure) && BigInt(lastReading.get(db)?.position ?? 0) >= BigInt(entry.position)
   let failure = applyOrAgree(db, entry)
-  if (failure?.retryable && failure.again && !waitsInVain(failure)) {
+  if (failure?.retryable && (failure.again || mayNeverCome(failure)) && !waitsInVain(failure)) {
     await readAhead(link, entry)
     failure = applyOrAgree(db, entry)
   }

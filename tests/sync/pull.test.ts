@@ -95,7 +95,6 @@ test('what builds on a fact that never comes holds nobody up, and is applied if 
   await a.sync()
   const newcomer = await joinCloud(cloud)
   for (const desktop of [b, newcomer]) {
-    assert.partialDeepStrictEqual(await desktop.sync(), { status: 'waiting_dependency', lastError: 'MISSING_SALE' })
     assert.partialDeepStrictEqual(await desktop.sync(), { status: 'up_to_date', quarantined: 0, inboxPending: 0 })
     assert.deepEqual(desktop.sql('SELECT stock_quantity AS stock FROM products'), [{ stock: 19 }])
   }
