@@ -382,8 +382,8 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
   [
     /^(This PO has operational delivery, invoice or posted sale records|Invoiced quantities are frozen)/,
     [
-      'Part of this PO has been delivered, invoiced or sold. Just leave the rest that the customer no longer wants: it isn’t invoiced. Take back or credit only what came back, was sold but not taken, or was entered wrongly.',
-      'Hari ibyamaze gutangwa, gukorerwa fagitire cyangwa kugurishwa kuri iyi komande. Ibisigaye umukiriya atagishaka bireke uko biri: ntibikorerwa fagitire. Ibyasubijwe cyangwa ikosora rya fagitire byandikwa gusa ku byagarutse, ibyagurishijwe ntibitwarwe, cyangwa ibyanditswe nabi.',
+      'Part of this PO has been delivered, invoiced or sold. Just leave the rest that the customer no longer wants: it isn’t invoiced. Take back or credit only what came back, was sold but not taken, or was invoiced or taken from stock wrongly.',
+      'Hari ibyamaze gutangwa, gukorerwa fagitire cyangwa kugurishwa kuri iyi komande. Ibisigaye umukiriya atagishaka bireke uko biri: ntibikorerwa fagitire. Ibyasubijwe cyangwa ikosora rya fagitire byandikwa gusa ku byagarutse, ibyagurishijwe ntibitwarwe, cyangwa ibyakorewe fagitire nabi cyangwa byavanywe muri stock nabi.',
     ],
   ],
   [
