@@ -35,7 +35,8 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     await panel.getByRole('alert').getByText('copy the table, and paste it below').waitFor()
 
     // A file that gives no rows stays attached, and its text opens for correction.
-    await choose({ name: 'list.csv', mimeType: 'text/csv', buffer: Buffer.from('Paper,20') })
+    const bare = { name: 'list.csv', mimeType: 'text/csv', buffer: Buffer.from('Paper,20') }
+    await choose(bare)
     await panel.getByRole('alert').getByText('Use recognizable Description and Quantity').waitFor()
     assert.equal(await panel.getByLabel('Paste a table').inputValue(), 'Paper,20')
     await panel.getByText('Original ready to save: list.csv').waitFor()
@@ -44,7 +45,12 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     await button('Build editable preview').click()
     await choose({ name: 'new.csv', mimeType: 'text/csv', buffer: Buffer.from('Item,Unit,Quantity\nPaper,ream,30') })
     await panel.getByLabel('Unit row 1').and(panel.locator('[value="ream"]')).waitFor()
-    await panel.getByRole('button', { name: 'Enter manually' }).click()
+    // A list that is pasted over it doesn't.
+    await choose(bare)
+    await panel
+      .getByLabel('Paste a table')
+      .and(panel.getByText('Paper,20', { exact: true }))
+      .waitFor()
     await panel.getByLabel('Paste a table').fill('Paper,ream,20\n'.repeat(25))
     await button('Build editable preview').click()
     await button('Add blank requirement').click()

@@ -202,6 +202,7 @@ test('neither the firm’s cost nor a line’s sum goes out as the price', () =>
 test('figures that may be meant otherwise are said to be unread, not missing', () => {
   const cases: [list: string, quantity: 'read' | 'unread' | 'missing', price: 'read' | 'unread' | 'missing'][] = [
     ['Item|Qty|Pages|Price\nBook|3|200|900', 'read', 'unread'],
+    ['Item|Qty|Montant unitaire|Total\nBook|3|900|2700', 'read', 'unread'],
     ['Item|Qty|Unit price VAT incl.|Total\nBook|3|900|2700', 'read', 'unread'],
     ['Item|Qty left|Price\nBook|3|900', 'unread', 'read'],
     ['Item|Needed|Price\nBook|3|900', 'unread', 'read'],

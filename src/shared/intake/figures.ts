@@ -122,7 +122,7 @@ export function priceColumns(
   const open = columns.filter((column) => mayBePrice(column) && (!sells || isSelling(column.cell)) && !column.isForeign)
   const isThere = columns.some((column) => {
     const { cell, key, isFilled, named } = column
-    const isPrice = key === 'unitPrice' || (namesPrice(cell) && !isNoPrice(cell))
+    const isPrice = key === 'unitPrice' || ((namesPrice(cell) || isPerUnit(cell)) && isMoney(cell) && !isNoPrice(cell))
     return isFilled && named === currency && isPrice && !isSurelySum(column)
   })
   const none = isThere ? unsure : []

@@ -33,7 +33,7 @@ interface Props {
   readonly currencyPrecision: number
   readonly busy?: boolean
   /** No lines means the original alone. What it throws shows in the panel, which keeps all that it holds. */
-  readonly onImport: (lines: TenderImportLine[], original: OriginalSource | undefined) => unknown
+  readonly onImport: (lines: TenderImportLine[], original: OriginalSource | undefined, isFromFile: boolean) => unknown
   readonly onCancel: () => void
 }
 
@@ -73,7 +73,8 @@ function Content({ context = 'tender', currency, currencyPrecision, busy = false
   const rows = useCheckedRows(intake.rows, currencyPrecision)
   const problems = sumOf(rows, (row) => row.problems.length)
   const say = (text: keyof typeof wording.tender) => l(wording[context][text][0], wording[context][text][1])
-  const handOver = (lines: () => TenderImportLine[]) => save(async () => onImport(lines(), intake.original))
+  const handOver = (lines: () => TenderImportLine[]) =>
+    save(async () => onImport(lines(), intake.original, intake.isFromFile))
   return (
     <fieldset
       ref={focusFirstChoice}

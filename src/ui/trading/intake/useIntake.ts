@@ -41,6 +41,9 @@ const nothingRead: Omit<Draft, 'mode' | 'currency' | 'precision'> = {
   confirmed: false,
 }
 
+/** A list that was pasted over it keeps none. */
+const keepsALine = (old: string, text: string) => old.split(/\r?\n/).some((line) => line.trim() && text.includes(line))
+
 export type Intake = ReturnType<typeof useIntake>
 
 /** What the panel holds, and every way in which it changes. `currency` is that of the prices, `precision` its decimals. */
@@ -153,7 +156,12 @@ export function useIntake(currency: string, precision: number) {
     removeOriginal: () => change({ original: undefined }),
     paste: (text: string) =>
       // The text of a file that gave no rows is still the file's while it is corrected.
-      change({ text, isFromFile: draft.isFromFile && rows.length === 0 && text !== '', rows: [], messages: [] }),
+      change({
+        text,
+        isFromFile: draft.isFromFile && rows.length === 0 && keepsALine(draft.text, text),
+        rows: [],
+        messages: [],
+      }),
     preview: () => review(() => parseTenderImportTextV24(draft.text, 'paste', currency)),
     addRow: () =>
       change({

@@ -59,10 +59,10 @@ export function QuotationItemMatcher(props: Props) {
   const { settings } = useSession()
   const [proposal, setProposal] = useState<Proposal>()
   const [isMatching, setMatching] = useState(false)
-  const propose = (lines: readonly TenderImportLine[], original: OriginalSource | undefined) => {
+  const propose = (lines: readonly TenderImportLine[], original: OriginalSource | undefined, isFromFile: boolean) => {
     const rows = validateMatchedRows(lines, products, currency.precision)
     // A line that the import gives again as it was keeps its match, but not from one file to the next.
-    const isOtherFile = proposal?.original && original && proposal.original.sha256 !== original.sha256
+    const isOtherFile = isFromFile && proposal?.original && original && proposal.original.sha256 !== original.sha256
     const known = isOtherFile ? undefined : proposal
     const matched = new Map(known?.lines.map((line, at) => [JSON.stringify(line), known.rows[at]]))
     setProposal({
@@ -83,8 +83,8 @@ export function QuotationItemMatcher(props: Props) {
           currencyPrecision={currency.precision}
           busy={busy}
           onCancel={onCancel}
-          onImport={(lines, original) =>
-            lines.length === 0 && original ? onApply([], original) : propose(lines, original)
+          onImport={(lines, original, isFromFile) =>
+            lines.length === 0 && original ? onApply([], original) : propose(lines, original, isFromFile)
           }
         />
       </Activity>
