@@ -15,5 +15,13 @@ export function goToNext(control: Element, wanted = 'input, select, textarea'): 
   return next !== undefined
 }
 
+/** To the same column's field in the row below, as in a spreadsheet. Answers whether there is one. */
+export function goDown(field: Element): boolean {
+  const cell = field.closest('td')
+  const below = cell?.parentElement?.nextElementSibling?.children[cell.cellIndex]?.querySelector('input')
+  below?.focus()
+  return Boolean(below)
+}
+
 /** To the figure behind a product: it says how many. */
 export const goToFigure = (productField: Element) => goToNext(productField, '[inputmode="decimal"]')

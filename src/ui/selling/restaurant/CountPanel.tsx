@@ -1,8 +1,9 @@
-import type { FormEvent, MouseEvent } from 'react'
+import type { FormEvent, KeyboardEvent, MouseEvent } from 'react'
 import { joined } from '../../../shared/format/joined.ts'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { countVariance, type PreparedMenuDisposition } from '../../../shared/preparedFood.ts'
 import { unitLabel } from '../../kit/format/units.ts'
+import { goDown } from '../../kit/hands/nextField.ts'
 import {
   askConfirm,
   Badge,
@@ -165,6 +166,16 @@ function DayEnded({ onMoveOn }: { onMoveOn: () => void }) {
   )
 }
 
+/** Behind the last one it saves the draft, once: the cursor then stands nowhere, or the next figure would join the old one. */
+function toNextLine(event: KeyboardEvent<HTMLInputElement>): void {
+  const { key, currentTarget: field } = event
+  if (key !== 'Enter') return
+  event.preventDefault()
+  if (goDown(field)) return
+  field.blur()
+  field.form?.querySelector<HTMLElement>('[type="submit"]')?.click()
+}
+
 /** Without `onCount` the day is only read. */
 function columnsOf({ l, lang }: Session, onCount: OnCount | undefined): Column<CountedLine>[] {
   const wasteReason = l('Waste reason', 'Impamvu')
@@ -190,6 +201,7 @@ function columnsOf({ l, lang }: Session, onCount: OnCount | undefined): Column<C
           min={0}
           value={line[name]}
           onChange={(text) => onCount(line.menuItemId, { [name]: text })}
+          onKeyDown={toNextLine}
         />
       ) : (
         formatQuantity(line[name])

@@ -2,6 +2,7 @@ import type { KeyboardEvent } from 'react'
 import { formatQuantity } from '../../../../shared/format/numbers.ts'
 import type { StockCountLine } from '../../../../stock/countViews.ts'
 import { isCountUnit } from '../../../kit/format/units.ts'
+import { goDown } from '../../../kit/hands/nextField.ts'
 import { type Column, DataTable, EmptyState, NumberField, TwoLines, useSession } from '../../../kit/index.ts'
 import { StockChange } from '../../inventory/stock/StockChange.tsx'
 import type { CountEntries } from './useCountEntries.ts'
@@ -18,12 +19,9 @@ interface Props {
 
 export function CountLines({ lines, entries, isDraft, locked, onEnd }: Props) {
   const { t, money, user } = useSession()
-  /** Enter goes down the column, as in a spreadsheet; leaving the field saves it. */
+  /** Leaving the field saves it. */
   const toNextLine = ({ key, currentTarget }: KeyboardEvent<HTMLInputElement>) => {
-    if (key !== 'Enter') return
-    const next = currentTarget.closest('tr')?.nextElementSibling?.querySelector('input')
-    if (next) next.focus()
-    else onEnd()
+    if (key === 'Enter' && !goDown(currentTarget)) onEnd()
   }
   const counted = (line: StockCountLine) => {
     if (!isDraft) return line.countedQty === null ? '—' : `${formatQuantity(line.countedQty)} ${line.unit}`
