@@ -127,6 +127,9 @@ test('a price may be headed by the currency that it is wanted in, and no cost, s
     ['Unit price VAT incl.|Total', ''],
     ['Unit (RWF)|Unit price (USD)', ''],
     ['Unit price (Frw)|Unit price (USD)', '21', 'USD'],
+    ['Unit price ($)|Total ($)', '7', 'USD'],
+    ['Unit price ($)|Total ($)', ''],
+    ['Rate|Total', ''],
   ]
   for (const [headings, price, currency = 'RWF'] of cases) {
     const text = `Item|Qty|${headings}\nTap|3|7|21`.replaceAll('|', '\t')
@@ -204,6 +207,8 @@ test('figures that may be meant otherwise are said to be unread, not missing', (
     ['Item|Qty|Pages|Price\nBook|3|200|900', 'read', 'unread'],
     ['Item|Qty|Montant unitaire|Total\nBook|3|900|2700', 'read', 'unread'],
     ['Item|Qty|Unit price VAT incl.|Total\nBook|3|900|2700', 'read', 'unread'],
+    ['Item|Qty|PU HTVA|PT HTVA\nBook|3|900|2700', 'read', 'unread'],
+    ['Item|Qty|Rate|Total\nBook|3|900|2700', 'read', 'unread'],
     ['Item|Qty left|Price\nBook|3|900', 'unread', 'read'],
     ['Item|Needed|Price\nBook|3|900', 'unread', 'read'],
     // Nothing there could be chosen, or it would be wrong: the stock, the firm's cost, a sum, dollars as francs.

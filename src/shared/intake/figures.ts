@@ -37,7 +37,8 @@ const isPerUnit = says(/\b(unit|unitaire|per|p ?u|u ?p|kimwe)\b/)
 const isSum = says(
   /total|extended|amount|montant|value|valeur|[cy]ose\b|igiteranyo|\b(p ?t|t ?p)\b|^(net|gross)$|^(vat|tva|tax)[^a-z]*$/,
 )
-const namesPrice = says(/\b(price|prix|igiciro|unit cost)/)
+/** A "Rate" may be one of exchange. */
+const namesPrice = says(/\b(price|prix|igiciro|unit cost)|^(rate|p ?u|u ?p)\b/)
 const isCode = says(/\b(code|barcode|ref|reference|no|number|nombre)\b/)
 const isNoPrice = (cell: string) =>
   (isSum(cell) && !isPerUnit(cell)) ||
@@ -122,7 +123,8 @@ export function priceColumns(
   const open = columns.filter((column) => mayBePrice(column) && (!sells || isSelling(column.cell)) && !column.isForeign)
   const isThere = columns.some((column) => {
     const { cell, key, isFilled, named } = column
-    const isPrice = key === 'unitPrice' || ((namesPrice(cell) || isPerUnit(cell)) && isMoney(cell) && !isNoPrice(cell))
+    const isPrice =
+      key === 'unitPrice' || ((namesPrice(cell) || (isPerUnit(cell) && isMoney(cell))) && !isNoPrice(cell))
     return isFilled && named === currency && isPrice && !isSurelySum(column)
   })
   const none = isThere ? unsure : []

@@ -76,12 +76,18 @@ export function normalised(cell: string): string {
 
 /** As in "P.U. (Frw)" and "Unit price in RWF". */
 const currencyBehind = /[\s(/.-]+(?:(?:in|en|mu)\s+)?([a-z]{3}|[$€£])[\s)]*$/i
-const currencies = new Set(['FRW', '$', '€', '£', ...Intl.supportedValuesOf('currency')])
+const shortNames = new Map([
+  ['FRW', 'RWF'],
+  ['$', 'USD'],
+  ['€', 'EUR'],
+  ['£', 'GBP'],
+])
+const currencies = new Set([...shortNames.keys(), ...Intl.supportedValuesOf('currency')])
 
 /** A heading without the currency behind it, and that currency if there is one. */
 export function withoutCurrency(cell: string): readonly [heading: string, currency?: string] {
   const name = currencyBehind.exec(cell)?.[1]?.toUpperCase() ?? ''
-  return currencies.has(name) ? [cell.replace(currencyBehind, ''), name.replace('FRW', 'RWF')] : [cell]
+  return currencies.has(name) ? [cell.replace(currencyBehind, ''), shortNames.get(name) ?? name] : [cell]
 }
 
 function headingOf(cell: string) {
