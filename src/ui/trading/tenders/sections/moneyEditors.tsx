@@ -32,11 +32,12 @@ export function InvoiceEditor() {
 
   const precision = precisionOf(choices, values.currencyCode)
   const create = async () => {
+    const grossMinor = parseTenderAmountMinor(values.gross, precision)
     // An invoice can't be taken back, and one of nothing would let the tender be closed unbilled.
-    if (!values.gross.trim()) throw new Error('Enter a valid amount')
+    if (grossMinor === 0) throw new Error('Enter a valid amount')
     return api.tenders.invoice({
       tenderId: tender.id,
-      grossMinor: parseTenderAmountMinor(values.gross, precision),
+      grossMinor,
       ...currencyTerms(choices, values),
       dueDate: values.dueDate || null,
       expectedInvoices: tender.invoices.length,
