@@ -177,10 +177,7 @@ function Terms({ form: { values: draft, field, set }, sources, baseCurrency, onO
         help={
           direct &&
           sources.tenders.length + sources.quotations.length > 0 &&
-          l(
-            'For your own quotation or tender, choose that, or it can be invoiced twice.',
-            'Niba ikomoka kuri devis cyangwa isoko byawe, bihitemo, bitazakorerwa fagitire kabiri.',
-          )
+          l('For your own quotation or tender, choose that.', 'Niba ikomoka kuri devis cyangwa isoko byawe, bihitemo.')
         }
         value={draft.originKind}
         onChange={(kind) => {

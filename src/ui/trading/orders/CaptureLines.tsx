@@ -83,8 +83,8 @@ export function CaptureLines({ form, products, precision, onImport, children }: 
       {originKind === 'direct' && lines.some(isUntied) && (
         <p className="order-help">
           {l(
-            'Goods without a product can’t be delivered from our warehouse, and no tax group of a product applies to them. Once the order is saved, no product can be chosen any more.',
-            'Ibicuruzwa bidahujwe n’igicuruzwa cyo muri stock ntibishobora kuva mu bubiko bwacu, kandi nta tsinda ry’umusoro ry’igicuruzwa ribireba. Iyo komande imaze kubikwa, nta gicuruzwa kiba kigihitamo.',
+            'Goods without a product can’t leave our warehouse, and have no tax group. Once the order is saved, no product can be chosen.',
+            'Ibicuruzwa bidahujwe n’igicuruzwa cyo muri stock ntibiva mu bubiko bwacu, kandi nta tsinda ry’umusoro bigira. Iyo komande imaze kubikwa, nta gicuruzwa kiba kigihitamo.',
           )}
         </p>
       )}

@@ -80,10 +80,7 @@ export function ConversionPanel({
             {l('Convert accepted quote to sale', 'Hindura devis yemejwe igurisha')}
           </Button>
           <p className="quotation-hint muted small">
-            {l(
-              'Don’t convert what the till or a customer PO has sold already.',
-              'Ntuhindure ibyamaze kugurishwa kuri till cyangwa kuri Customer PO.',
-            )}
+            {l('Don’t convert what was sold already.', 'Ntuhindure ibyamaze kugurishwa.')}
           </p>
         </div>
       )}

@@ -165,10 +165,7 @@ function NextSteps({ quotation, run, busy, onChanged, onEdit }: SectionProps & {
   const presented = quotationStatusLabel('presented', lang)
   const advice =
     quotation.status === 'draft' &&
-    l(
-      `Press “${presented}” before you download it, or it says “Draft”. Afterwards, it can’t be edited.`,
-      `Kanda “${presented}” mbere yo kuyisohora: mbere yaho yandikwaho “Draft”. Nyuma yaho ntihindurwa.`,
-    )
+    l(`After “${presented}”, it can’t be edited.`, `Nyuma ya “${presented}” ntihindurwa.`)
   const hint = targets.map(obstacleTo).find(Boolean) ?? advice
   return (
     <footer>
@@ -201,9 +198,10 @@ const formats: readonly (readonly [QuotationFormat, string])[] = [
   ['xlsx', 'Excel (.xlsx)'],
 ]
 
-function Downloads({ quotation: { id: quotationId }, run, busy }: SectionProps) {
+function Downloads({ quotation: { id: quotationId, status }, run, busy }: SectionProps) {
   const api = useApi()
-  const { l } = useSession()
+  const { l, lang } = useSession()
+  const presented = quotationStatusLabel('presented', lang)
   const download = (format: QuotationFormat) =>
     saveExport(
       format === 'pdf'
@@ -218,6 +216,11 @@ function Downloads({ quotation: { id: quotationId }, run, busy }: SectionProps) 
           {name}
         </Button>
       ))}
+      {status === 'draft' && (
+        <p className="small muted">
+          {l(`It says “Draft” until you press “${presented}”.`, `Yandikwaho “Draft” kugeza ukanze “${presented}”.`)}
+        </p>
+      )}
     </Menu>
   )
 }

@@ -47,8 +47,8 @@ const steps = {
   submission: {
     task: 'submission',
     sentence: [
-      'Review the offer, mark it as submitted, then export it for the customer: a draft says “Draft”.',
-      'Suzuma devis, wandike ko yatanzwe, maze uyisohorere umukiriya: mbere yaho yandikwaho “Draft”.',
+      'Mark the offer as submitted, then export it for the customer: a draft says “Draft”.',
+      'Andika ko devis yatanzwe, maze uyisohorere umukiriya: mbere yaho yandikwaho “Draft”.',
     ],
     label: ['Review & submit', 'Suzuma devis n’itangwa ryayo'],
     without: ['canSubmit', ['Review offer', 'Suzuma devis n’itangwa ryayo']],
@@ -56,8 +56,8 @@ const steps = {
   result: {
     task: 'result',
     sentence: [
-      'Record the evaluation or award result when it is known. Once won, the till can’t sell its goods until you release them under “Summary / result”.',
-      'Andika ibyavuye mu isuzuma cyangwa isoko ryatsindiwe bimaze kumenyekana. Iyo ryatsindiwe, ibicuruzwa byaryo ntibigurishwa kuri till kugeza ubirekuye muri “Incamake / ibyavuye mu isoko”.',
+      'Record the evaluation or award result when it is known.',
+      'Andika ibyavuye mu isuzuma cyangwa isoko ryatsindiwe bimaze kumenyekana.',
     ],
     label: ['Record result', 'Andika ibyavuye mu isuzuma'],
     without: ['canEditContract', ['View result', 'Reba ibyavuye mu isuzuma']],

@@ -18,6 +18,7 @@ export function OverviewSection() {
       <Revision />
       <Figures />
       <Actions />
+      <WinningHoldsStock />
       <Requirements />
     </>
   )
@@ -162,6 +163,24 @@ function Actions() {
         {access.canPrice && <ExportButton kind="quotation">{l('Export quotation', 'Sohora devis')}</ExportButton>}
       </span>
     </div>
+  )
+}
+
+function WinningHoldsStock() {
+  const { l } = useTenderText()
+  const { tender, access } = useWorkspace()
+  const mayWin = tenderStatusTransitions[tender.status].includes('won')
+  const holdsStock = tender.lines.some(
+    ({ productId, fulfilmentMode: mode }) => productId && (mode === 'from_stock' || mode === 'mixed'),
+  )
+  if (!mayWin || !holdsStock || !moves.won?.rights.every((right) => access[right])) return null
+  return (
+    <p className="small muted">
+      {l(
+        'Once won, the till can’t sell its goods until you release them under “Summary / result”.',
+        'Iyo ryatsindiwe, ibicuruzwa byaryo ntibigurishwa kuri till kugeza ubirekuye muri “Incamake / ibyavuye mu isoko”.',
+      )}
+    </p>
   )
 }
 
