@@ -58,6 +58,8 @@ test('the pulse tells what needs attention until it is dismissed', async () => {
 test('each rule fires from its threshold on, with every figure filled in', async () => {
   const shop = await openTradingShop()
   const quiet: ReportFigures = { ...shop.reportData(), slowProducts: [], currency: 'KES' }
+  shop.sql('UPDATE business_settings SET cash_variance_tolerance = 0')
+  assert.equal(shop.reportData().cashTolerance, 0)
   await shop.stop()
   const alert = (stock: number, status: StockAlert['status'], daysCover: number | null, sku = ''): StockAlert => ({
     ...{ name: 'Tea <stock>', sku, unit: 'kg', threshold: 5, avgDailyUsage: 1 },
@@ -76,6 +78,8 @@ test('each rule fires from its threshold on, with every figure filled in', async
     [{ stockAlerts: [alert(-2, 'out', 0)] }, 'critical Tea <stock>: negative stock: Recorded stock is -2 kg.'],
     [{ stockAlerts: [alert(0, 'out', 0)] }, 'out of stock: 0 kg remain; recent usage suggests about 0.0 day(s)'],
     [{ stockAlerts: [alert(3, 'low', null)] }, 'low soon: 3 kg remain; the configured reorder threshold is 5.'],
+    [{ stockAlerts: [alert(5, 'low', 14)] }, 'recent usage suggests about 14.0 day(s)'],
+    [{ stockAlerts: [alert(5, 'low', 14.1)] }, 'low soon: 5 kg remain; the configured reorder threshold is 5.'],
     [{ slowProducts: [slow] }, 'info Slow mover: Salt: 1,200.46 kg remain and only 1 sold'],
     [{ supplierPriceChanges: [cost(109)] }],
     [{ supplierPriceChanges: [cost(50), cost(110)] }, 'from 100 KES to 110 KES (+10.0%).'],

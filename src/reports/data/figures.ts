@@ -58,7 +58,7 @@ function brandOf(db: Db, settings: BusinessSettings | null) {
     contactPhone: settings?.contactPhone ?? '',
     address: settings?.address ?? '',
     tin: settings?.tin ?? '',
-    cashTolerance: settings?.cashVarianceTolerance || 500,
+    cashTolerance: settings?.cashVarianceTolerance ?? 500,
   }
 }
 

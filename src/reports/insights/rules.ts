@@ -18,7 +18,8 @@ function stockFinding({ name, sku, unit, stock, threshold, avgDailyUsage, daysCo
     subject: sku || name,
     confidence: known ? 'high' : 'medium',
     workflow: 'inventory',
-    otherwise: !known,
+    // Goods that last longer than two weeks are listed for their threshold alone.
+    otherwise: !known || daysCover > 14,
     shown: {
       product: name,
       unit,

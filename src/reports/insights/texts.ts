@@ -163,8 +163,8 @@ export const wordings = {
     ...owedToUs,
     title: ['Customer credit is overdue', 'Hari imyenda y’abakiriya yarengeje igihe'],
     summary: [
-      '<overdue count> overdue account(s); <outstanding> remains outstanding.',
-      '<overdue count> madeni yarengeje igihe; <outstanding> aracyasigaye.',
+      '<overdue count> overdue account(s); <outstanding> remains outstanding in all.',
+      '<overdue count> madeni yarengeje igihe; amadeni yose hamwe ni <outstanding>.',
     ],
   },
   receivables: {
@@ -194,8 +194,8 @@ export const wordings = {
     ...owedByUs,
     title: ['Supplier payments are overdue', 'Hari amadeni ya suppliers yarengeje igihe'],
     summary: [
-      '<overdue count> overdue payable(s); <outstanding> remains outstanding.',
-      '<overdue count> madeni yarengeje igihe; <outstanding> aracyasigaye.',
+      '<overdue count> overdue payable(s); <outstanding> remains outstanding in all.',
+      '<overdue count> madeni yarengeje igihe; amadeni yose hamwe ni <outstanding>.',
     ],
   },
   payables: {
