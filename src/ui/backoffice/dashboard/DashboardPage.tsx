@@ -33,7 +33,7 @@ export function DashboardPage({ navigate }: { readonly navigate: Navigate }) {
       subtitle={t('dashboardSubtitle')}
       actions={today && <BackupBadge today={today} />}
     >
-      <div className="long-page">
+      <div className="long-page dashboard">
         {!today && !loading && (
           <div>
             <Button onClick={reload}>{l('Try again', 'Ongera ugerageze')}</Button>
