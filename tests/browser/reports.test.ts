@@ -136,6 +136,23 @@ test('lists are searched and paged, and only the period chosen last replaces the
   await netAmountIs('13,000 RWF')
 })
 
+test('what another desktop billed for a tender is missed only in the sums of that day', async () => {
+  shop.sql(`INSERT INTO v2_tender_snapshots VALUES
+    ('tender:a', 'main', 1, '{"invoices":[{"created_at":"2026-05-14 08:00:00"}]}', 'event-1', '2026-05-14')`)
+  await openReports('en')
+  const told: string[] = []
+  for (const day of ['Yesterday', 'Today']) {
+    await button(day).click()
+    await netAmountIs(day === 'Today' ? '13,000 RWF' : '14,300 RWF')
+    for (const tab of ['overview', 'sales', 'pnl']) {
+      await openTab(tab)
+      await page.locator(`[data-tab="${tab}"][aria-selected="true"]`).waitFor()
+      if (await page.getByText('Invoices of tenders').isVisible()) told.push(`${day} ${tab}`)
+    }
+  }
+  assert.deepEqual(told, ['Yesterday overview', 'Yesterday pnl'])
+})
+
 test('over midnight the figures stay, but are no longer called today’s', async () => {
   await page.clock.install({ time: at('05-15 23:50') })
   await page.reload()

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { percentChange, periodFor } from '../../src/reports/periods.ts'
 import { password, refuses } from '../support/business.ts'
+import { openOrderingFirm } from '../support/customerOrders.ts'
 import { at, openTradingShop, takeBack, tradeForADay } from '../support/tradingDay.ts'
 
 process.env.TZ = 'Africa/Kigali'
@@ -136,6 +137,20 @@ test('figures that are alike by name differ where they should', async () => {
     created_at) VALUES (1, 1180, 1180, 1180, 1000, 180, 'cash', '2026-05-01 10:00:00')`)
   const taxed = await asOwner('reports', 'get', { from: '2026-05-01', to: '2026-05-01' })
   assert.deepEqual([taxed.byEmployee[0].standardSales, taxed.summary.standardSales], [1000, 1180])
+  await shop.stop()
+})
+
+test('invoices that are in none of the figures belong to the days on which they were issued', async () => {
+  const { shop, ordered, wonTender } = await openOrderingFirm(at('05-04 23:30'))
+  const order = await ordered({ orderDate: '2026-05-01' })
+  await order.accept(1, { acceptedDate: '2026-05-01' })
+  await order.invoice(1, { issueDate: '2026-05-02' })
+  const { id: tenderId } = await wonTender({ quantity: 1 })
+  shop.at(at('05-05 00:30'))
+  await shop.asOwner('tenders', 'invoice', { tenderId, grossMinor: 5500 })
+  const leftOut = async (day: string) =>
+    (await shop.asOwner('reports', 'get', { from: `2026-05-${day}`, to: `2026-05-${day}` })).invoicesLeftOut
+  assert.deepEqual(await Promise.all(['01', '02', '03', '04', '05'].map(leftOut)), [false, true, false, false, true])
   await shop.stop()
 })
 

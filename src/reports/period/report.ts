@@ -1,6 +1,6 @@
 import { getSettings } from '../../business/settings/record.ts'
-import type { DayRange } from '../../db/localDay.ts'
-import type { Db } from '../../db/sql.ts'
+import { type DayRange, onLocalDays } from '../../db/localDay.ts'
+import { type Db, get } from '../../db/sql.ts'
 import { expensesByCategory } from '../../finance/summary.ts'
 import { customerAccountSummaryV24 } from '../../sales/credit/accounts.ts'
 import { lossTypes, lossValue } from '../../sales/figures/losses.ts'
@@ -49,7 +49,23 @@ export function periodReport(db: Db, range: DayRange) {
     payables: debtsEnabled ? payables(db, range) : [],
     supplierFxSettlements: debtsEnabled ? supplierFxSettlements(db, range) : [],
     preparedMenu: preparedMenuLines(db, range),
+    invoicesLeftOut: hasOtherInvoices(db, range),
   }
+}
+
+/** Whether tenders or customer orders were billed on these days. What another desktop billed of an order has no day here. */
+function hasOtherInvoices(db: Db, range: DayRange): boolean {
+  const found = get(
+    db,
+    `SELECT 1 FROM tender_invoices WHERE ${onLocalDays('created_at', range)}
+     UNION ALL SELECT 1 FROM customer_po_billing_invoices_v24 WHERE issue_date BETWEEN ? AND ?
+     UNION ALL SELECT 1 FROM v2_tender_snapshots, json_each(payload_json, '$.invoices')
+       WHERE ${onLocalDays("(value ->> 'created_at')", range)}
+     UNION ALL SELECT 1 FROM v2_customer_order_snapshots WHERE payload_json ->> '$.commercial_invoices[0]' IS NOT NULL`,
+    range.from,
+    range.to,
+  )
+  return found !== undefined
 }
 
 function underLastLabel({ lastLabel, ...money }: MethodMoney) {

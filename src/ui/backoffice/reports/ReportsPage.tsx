@@ -94,13 +94,15 @@ export function ReportsPage() {
         {report && (
           <>
             <ReportFigures summary={report.summary} />
-            {settings.tendersEnabled && <Notice type="info" message={t('invoicesLeftOut')} />}
             <Tabs
               label={t('reports')}
               options={tabs.map((tab) => [tab, t(reportTabs[tab][0])] as const)}
               value={tab}
               onChange={setWanted}
             >
+              {report.invoicesLeftOut && (tab === 'overview' || tab === 'pnl') && (
+                <Notice type="info" message={t('invoicesLeftOut')} />
+              )}
               {tab === 'overview' ? (
                 <OverviewTab report={report} sellers={sellers} filter={sellersFilter} onFilter={setSellersFilter} />
               ) : (

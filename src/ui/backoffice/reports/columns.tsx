@@ -10,7 +10,7 @@ import { StockChange } from '../../selling/inventory/stock/StockChange.tsx'
 import { movementTypeTextKey } from '../../text/codeKeys.ts'
 import type { PeriodReport } from './report.ts'
 
-type Lists = Omit<PeriodReport, 'from' | 'to' | 'debtsEnabled' | 'customerAccounts' | 'summary'>
+type Lists = Omit<PeriodReport, 'from' | 'to' | 'debtsEnabled' | 'customerAccounts' | 'summary' | 'invoicesLeftOut'>
 type Columns<List extends keyof Lists> = Column<Lists[List][number]>[]
 
 type Texts<Field extends string> = Readonly<Record<Field, string | null>>
