@@ -254,6 +254,13 @@ test('a currency, a logo and Kinyarwanda hold as soon as they are saved', async 
   await button('Mu matsinda').click()
   await page.getByRole('region', { name: 'Local backups' }).waitFor()
   await sound('grouped in Kinyarwanda')
+
+  const titles = page.locator('[data-section] > details > summary b')
+  for (const title of await titles.allInnerTexts()) {
+    await page.getByRole('searchbox').fill(title)
+    await titles.getByText(title, { exact: true }).waitFor()
+  }
+  await page.getByRole('searchbox').fill('')
 })
 
 test('a fresh start needs the password and the phrase of the page’s language, and leads to the setup', async () => {

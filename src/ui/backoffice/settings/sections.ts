@@ -21,24 +21,25 @@ export type SettingsSection = (typeof settingsSections)[number]
 /** What owners type when they look for a section, in English and Kinyarwanda. */
 const settingsSearchWords: Readonly<Record<SettingsSection, string>> = {
   business:
-    'business appearance shop company name contact tin phone email address language logo branding theme color category subcategory workspace business type operating model quotations devis ubucuruzi isura ikirango nimero aderesi ururimi',
+    'business appearance shop company name contact tin phone email address language logo branding theme color category subcategory workspace business type operating model quotations devis ubucuruzi imigaragarire isura ikirango nimero aderesi ururimi',
   currency: 'currencies exchange rates base currency rwf usd cny fx forex money conversion amafaranga ivunjisha',
-  pos: 'point of sale pos pricing cashier salesperson stock visibility price override igurisha ibiciro',
-  cash: 'shifts cash control customer credit debts installments variance till shift umwenda amadeni amafaranga inguzanyo',
-  inventory: 'inventory stock control sku barcode identifiers count variance stocktaking ububiko ibicuruzwa',
-  returns: 'returns refunds approvals threshold refund limit money back gusubiza ibicuruzwa',
-  closing: 'closing daily report sections performance purchases cash staff reports raporo',
+  pos: 'point of sale pos pricing cashier salesperson stock visibility price override igurisha kugurisha ibiciro',
+  cash: 'shifts cash control customer credit debts installments variance till shift no kugenzura umwenda amadeni amafaranga inguzanyo',
+  inventory:
+    'inventory stock control sku barcode identifiers count variance stocktaking ububiko no kugenzura ibicuruzwa',
+  returns: 'returns refunds approvals threshold refund limit money back ibigaruwe no kwemeza gusubiza ibicuruzwa',
+  closing: 'closing daily report sections performance purchases cash staff reports gusoza umunsi na raporo',
   printing:
     'printing receipt logo customer name named receipt thermal paper print invoice gucapa inyemezabuguzi izina ry umukiriya',
   tenders:
-    'tender module institutional trading procurement sourcing delivery customer purchase order po bid price staff inventory manager salesperson amasoko ibiciro gutanga',
+    'tender module institutional trading procurement sourcing delivery customer purchase order po bid price staff inventory manager salesperson amasoko ubucuruzi ibigo ibiciro gutanga',
   expenses:
-    'expenses staff spending operating costs transport meals categories approval limit staff permissions amafaranga yakoreshejwe ikiguzi umukozi kwemeza',
+    'expenses staff spending operating costs transport meals categories approval limit staff permissions amafaranga ibikorwa abakozi yakoreshejwe ikiguzi umukozi kwemeza',
   taxes:
-    'taxes vat tax profile taxation tax rate tax treatment standard rated zero rated exempt no tax inclusive exclusive default effective dates rra ebm imisoro umusoro tva gusonerwa',
-  mobile: 'mobile access android phone qr owner link enrollment device igikoresho telefoni',
+    'taxes vat tax profile taxation tax rate tax treatment standard rated zero rated exempt no tax inclusive exclusive default effective dates rra ebm imisoro na umusoro tva gusonerwa',
+  mobile: 'mobile access android phone qr owner link enrollment device guhuza igikoresho telefone telefoni',
   connected: `data protection automatic backups reports email drive ${build.mailDomain} business continuity alerts cloud safety kubika amakuru raporo`,
-  sync: 'corvanet synchronization sync core branch devices cloud enrollment multi device offline reconnect conflict server connection ihuza amashami ibikoresho',
+  sync: 'corvanet synchronization sync core branch devices cloud enrollment multi device offline reconnect conflict server connection ihuza guhuza ubucuruzi amashami ibikoresho',
   backup: 'backup data restore reset business recovery kugarura amakuru',
 }
 
