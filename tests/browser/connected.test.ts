@@ -131,6 +131,7 @@ test('the owner connects a business and chooses what to share; a choice that fai
   await sales.click()
   await page.getByRole('switch', { name: /^Sales and receipts/, checked: false, disabled: false }).waitFor()
   assert.deepEqual([cloud.sharing.enabled, cloud.sharing.domains.sales], [true, false])
+  await shows('Share sales and customers together')
 
   // Once its staff is published the desktop is managed, and everybody signs in again.
   Object.assign(cloud.staff, { offered: true, clock: new Date() })

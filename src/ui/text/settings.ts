@@ -44,8 +44,8 @@ export const settings = {
   priceOverrideApproval: ['Owner approval required', 'Bisaba kwemezwa na nyir’ubucuruzi'],
   prepareLiveUse: ['Start business data fresh', 'Tangira amakuru y’ubucuruzi bundi bushya'],
   prepareLiveUseHelp: [
-    'Use this when you move from demo or test data to real business data. A safety backup is created first, then the business data starts from a clean state. Taxes, mail and report settings stay: check them before the first sale. For mailed backups, export the recovery key again.',
-    'Bikoreshe uvuye ku makuru yo kugerageza ujya ku makuru nyayo y’ubucuruzi. Habanza gukorwa backup, hanyuma amakuru agatangira bundi bushya. Imisoro n’igenamiterere rya email na raporo bigumaho: bisuzume mbere yo kugurisha bwa mbere. Kuri backup zoherezwa kuri email, ongera ubike recovery key.',
+    'Use this when you move from demo or test data to real business data. A safety backup is created first, then the business data starts from a clean state.',
+    'Bikoreshe uvuye ku makuru yo kugerageza ujya ku makuru nyayo y’ubucuruzi. Habanza gukorwa backup, hanyuma amakuru agatangira bundi bushya.',
   ],
   resetBusinessData: ['Start business data fresh', 'Tangira amakuru bundi bushya'],
   resetBusinessWarning: [

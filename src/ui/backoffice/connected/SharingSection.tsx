@@ -64,6 +64,7 @@ export function SharingSection({ connection: { status, busy, run, refresh } }: S
   const { l } = useText()
   const [saving, setSaving] = useState<Choice>()
   const { cloudSharing: policy, notShared } = status
+  const choice = saving ?? policy
 
   async function saveCloudSharing({ enabled, domains }: Choice, expectedRevision: number) {
     setSaving({ enabled, domains })
@@ -93,10 +94,10 @@ export function SharingSection({ connection: { status, busy, run, refresh } }: S
         'Ni wowe uhitamo amakuru ava kuri iyi mudasobwa. Akazi kadakeneye interineti karakomeza.',
       )}
     >
-      {policy ? (
+      {policy && choice ? (
         <>
           <Switches
-            choice={saving ?? policy}
+            choice={choice}
             disabled={busy}
             help={l(
               'Pause or resume sending the selected records. Previously shared Cloud history stays intact.',
@@ -104,18 +105,30 @@ export function SharingSection({ connection: { status, busy, run, refresh } }: S
             )}
             onChange={(choice) => run(() => saveCloudSharing(choice, policy.revision))}
           />
-          <p className="muted small">
-            {l(
-              'Each switch saves immediately using your signed-in Owner access.',
-              'Buri buto ihita ibika amahitamo ukoresheje konti ya Owner winjiriyemo.',
+          <div className="connected-advice small">
+            <p className="muted">
+              {l(
+                'Each switch saves immediately using your signed-in Owner access.',
+                'Buri buto ihita ibika amahitamo ukoresheje konti ya Owner winjiriyemo.',
+              )}
+            </p>
+            {choice.domains.sales !== choice.domains.customers && (
+              <p className="warn">
+                {l(
+                  'Share sales and customers together, or other computers show wrong debts.',
+                  'Ibyagurishijwe n’abakiriya bisangirwe hamwe, bitabaye ibyo izindi mudasobwa zerekana imyenda itari yo.',
+                )}
+              </p>
             )}
-          </p>
-          <p className="muted small">
-            {l(
-              'Share sales and customers together, or other computers show wrong debts.',
-              'Ibyagurishijwe n’abakiriya bisangirwe hamwe, bitabaye ibyo izindi mudasobwa zerekana imyenda itari yo.',
+            {!choice.domains.settings && (
+              <p className="warn">
+                {l(
+                  'A computer that joins without the business settings sells without tax.',
+                  'Mudasobwa yinjira itabonye igenamiterere ry’ubucuruzi igurisha itabaze umusoro.',
+                )}
+              </p>
             )}
-          </p>
+          </div>
           {notShared > 0 && (
             <Notice
               type="info"

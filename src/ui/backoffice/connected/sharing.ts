@@ -30,9 +30,6 @@ export const cloudSharingCategories = [
   {
     domain: 'settings',
     name: ['Business settings', 'Igenamiterere ry’ubucuruzi'],
-    help: [
-      'Business name, taxes and other settings. A computer that joins while this is off sells without tax.',
-      'Izina ry’ubucuruzi, imisoro n’ibindi. Mudasobwa yinjira ibi bizimye igurisha itabaze umusoro.',
-    ],
+    help: ['Business name, taxes and other settings.', 'Izina ry’ubucuruzi, imisoro n’ibindi.'],
   },
 ] as const satisfies readonly { readonly domain: string; readonly name: Bilingual; readonly help: Bilingual }[]

@@ -35,10 +35,7 @@ export function EditStaffDialog({ account, onClose, onSaved }: Props) {
       <div className="fields">
         <Field
           label={t('fullName')}
-          help={l(
-            'For a new person, add a new account: this one keeps its past.',
-            'Ku mukozi mushya, ongeraho konti nshya: iyi igumana amateka yayo.',
-          )}
+          help={l('A new person needs a new account.', 'Umukozi mushya akenera konti nshya.')}
           wide
           required
           maxLength={120}

@@ -1,3 +1,4 @@
+import { joined } from '../../../../shared/format/joined.ts'
 import type { BusinessSettings } from '../../../bridge.ts'
 import { brandPalette } from '../../../kit/format/colors.ts'
 import {
@@ -30,9 +31,14 @@ export function BusinessAppearanceSection({ form }: { readonly form: SettingsFor
       <div className="fields">
         <Field
           label={category}
-          help={l(
-            'These choices remain editable as your business evolves. For quotations, choose “Trading & distribution”.',
-            'Ibi bishobora guhindurwa igihe cyose uko ubucuruzi bwawe bukura. Kuri devis, hitamo “Ubucuruzi & ikwirakwiza”.',
+          help={joined(
+            ' ',
+            l(
+              'These choices remain editable as your business evolves.',
+              'Ibi bishobora guhindurwa igihe cyose uko ubucuruzi bwawe bukura.',
+            ),
+            !values.quotationsCreateEnabled &&
+              l('For quotations, choose “Trading & distribution”.', 'Kuri devis, hitamo “Ubucuruzi & ikwirakwiza”.'),
           )}
           required
           maxLength={80}

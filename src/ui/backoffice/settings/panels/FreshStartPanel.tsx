@@ -63,6 +63,12 @@ function ResetDialog({ onClose }: { readonly onClose: () => void }) {
       busyLabel={l('Making the safety backup…', 'Backup iri gukorwa…')}
     >
       <Notice type="warning" message={t('resetBusinessWarning')} />
+      <p>
+        {l(
+          'Taxes, mail and report settings stay: check them before the first sale. For mailed backups, export the recovery key again.',
+          'Imisoro n’igenamiterere rya email na raporo bigumaho: bisuzume mbere yo kugurisha bwa mbere. Kuri backup zoherezwa kuri email, ongera ubike recovery key.',
+        )}
+      </p>
       <PasswordField label={t('ownerPassword')} {...field('password')} />
       <Field label={t('typeResetBusiness')} placeholder={phrase} spellCheck={false} {...field('confirmation')} />
     </Dialog>

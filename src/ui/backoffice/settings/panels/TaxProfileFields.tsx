@@ -65,10 +65,7 @@ export function TaxProfileFields({ editor: { values, field, set } }: { readonly 
             ),
           isHeld &&
             Number(values.rate) > 0 &&
-            l(
-              'To charge no tax, tick it in “No tax”. If that profile is missing, add it first.',
-              'Niba utaka umusoro, yishyire kuri “No tax”. Niba ubwo buryo budahari, banza ubwongeremo.',
-            ),
+            l('To charge no tax, tick it in “No tax”.', 'Niba utaka umusoro, yishyire kuri “No tax”.'),
         )}
         {...field('isDefault')}
         value={isDefault}
