@@ -93,7 +93,13 @@ test('a salesperson opens her till, takes goods back and counts it', async () =>
   await button('openShift').click()
   await figure('expectedCash', '20,000 RWF')
   sales = await counter.morningSales()
+  const warning = page.getByText('Not for returns that you recorded')
+  const below = () => page.getByRole('heading', { name: t('recentShifts') }).boundingBox()
+  const place = await below()
+  assert.equal(await warning.count(), 0)
   await field('amount').fill('4000')
+  await warning.waitFor()
+  assert.deepEqual(await below(), place, 'the warning moves nothing')
   await field('reason').fill('To the bank')
   await button('record').click()
   await figure('expectedCash', '28,700 RWF')
@@ -300,7 +306,7 @@ test('a till is not called balanced while it is open, nor when cash went past it
     await field('date').fill(date)
   }
   await choose('08/03/2026')
-  await sees(`1 ${t('openShiftsBlockClosing')} Abazifunguye: grace.`)
+  await sees(`1 ${t('openShiftsBlockClosing')} Zifungwa na grace.`)
   assert.equal(await page.getByText(t('balanced'), { exact: true }).count(), 0)
   await looksRight()
   shop.sql(`UPDATE shifts SET ended_at = '2026-03-08 18:00:00', status = 'closed', expected_cash = 20000,

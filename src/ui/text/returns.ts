@@ -4,8 +4,8 @@ export const returns = {
   soldQuantity: ['Sold quantity', 'Ingano yagurishijwe'],
   findTransaction: ['Find a sale', 'Shaka igurisha'],
   returnHelp: [
-    'Find the sale by its number, then choose what the customer brings back. The original sale never changes.',
-    'Shaka igurisha ukoresheje nimero yaryo, hanyuma uhitemo ibyo umukiriya agaruye. Igurisha ry’umwimerere ntirihinduka.',
+    'Find the sale by its number, then choose what the customer brings back.',
+    'Shaka igurisha ukoresheje nimero yaryo, hanyuma uhitemo ibyo umukiriya agaruye.',
   ],
   find: ['Find', 'Shaka'],
   returnable: ['Returnable', 'Byagarurwa'],

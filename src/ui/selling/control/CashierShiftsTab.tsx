@@ -130,6 +130,16 @@ function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
       },
     })
   }
+  const notThese = {
+    OUT: l(
+      'Not for returns that you recorded, this shift’s voided sales, or what was entered as paid from this till. An expense, such as airtime, an owner also enters under Finance.',
+      'Si ay’ibyagaruwe wanditse, ay’ibyagurishijwe muri iyi shift byateshejwe agaciro, cyangwa ayanditswe ko yishyuwe n’iyi till. Ayaguzwe ibintu nk’ama unite, nyir’ubucuruzi ayandika no mu Imari.',
+    ),
+    IN: l(
+      `Not for sales and debts that you recorded as paid. Enter an advance here, and in its later sale as paid with “${otherMethod}”.`,
+      `Si ay’ibyagurishijwe n’amadeni wanditse ko byishyuwe. Avansi yandike hano, uzayandike no mu igurisha ryayo nk’iyishyuwe muri “${otherMethod}”.`,
+    ),
+  }
   const collected = money(till.creditCashCollections)
   return (
     <Panel eyebrow={t('activeShift')} title={till.userName} actions={<Badge tone="good">{t('open')}</Badge>}>
@@ -156,17 +166,6 @@ function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
               ['OUT', t('cashOut')],
               ['IN', t('cashIn')],
             ]}
-            help={
-              values.movementType === 'OUT'
-                ? l(
-                    'Leave out returns that you recorded, this shift’s voided sales, and all else that was entered as paid from this till. What was spent, such as on airtime, an owner also enters under Finance.',
-                    'Ntushyiremo ay’ibyagaruwe wanditse, ay’ibyagurishijwe muri iyi shift byateshejwe agaciro, n’andi yose yanditswe ko yishyuwe n’iyi till. Ayaguzwe ibintu nk’ama unite, nyir’ubucuruzi ayandika no mu Imari.',
-                  )
-                : l(
-                    `Leave out sales and “${t('customerCredit')}” that you recorded as paid. Enter an advance in its later sale as paid with “${otherMethod}”, or it counts twice.`,
-                    `Ntushyiremo ay’ibyagurishijwe n’ayo muri “${t('customerCredit')}” wanditse ko byishyuwe. Avansi uzayandike mu igurisha ryayo nk’iyishyuwe muri “${otherMethod}”, bitabaye ibyo izabarwa kabiri.`,
-                  )
-            }
             {...field('movementType')}
           />
           <NumberField label={t('amount')} min={1} step={1} {...field('amount')} />
@@ -174,6 +173,9 @@ function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
           <Button type="submit" disabled={!values.amount || !values.reason}>
             {t('record')}
           </Button>
+          <p className="small muted" role="status">
+            {values.amount && notThese[values.movementType]}
+          </p>
         </form>
         {refusals}
       </div>

@@ -45,8 +45,8 @@ export function SaleDrawer({ sale, onClose }: { readonly sale: SaleDetail; reado
       {!voided && (
         <p className="small muted">
           {l(
-            'If it was entered wrong, or goods come back: type its number under Control → Returns & refunds.',
-            'Niba ryanditswe nabi, cyangwa hari ibigaruwe: andika nimero yaryo mu Igenzura → Ibyagaruwe n’ayasubijwe.',
+            'Entered wrong, or goods come back: Control → Returns & refunds.',
+            'Ryanditswe nabi, cyangwa hari ibigaruwe: Igenzura → Ibyagaruwe n’ayasubijwe.',
           )}
         </p>
       )}

@@ -97,8 +97,8 @@ export function DailyClosingTab() {
     day?.openShifts && `${day.openShifts} ${t('openShiftsBlockClosing')}`,
     day?.cashiers &&
       l(
-        `Still open: ${day.cashiers}. Only its own cashier can close a till: if the account was disabled or given another role, undo that first.`,
-        `Abazifunguye: ${day.cashiers}. Shift ifungwa gusa n’uwayifunguye: niba konti ye yazimijwe cyangwa yahinduriwe inshingano, banza ubisubize uko byari.`,
+        `To be closed by ${day.cashiers}. If the account was disabled or given another role, undo that first.`,
+        `Zifungwa na ${day.cashiers}. Niba konti ye yazimijwe cyangwa yahinduriwe inshingano, banza ubisubize uko byari.`,
       ),
     day?.pendingCounts && `${day.pendingCounts} ${t('pendingCountsBlockClosing')}`,
   ].filter(Boolean)

@@ -154,8 +154,8 @@ function ReturnFields({ sale, desk: { field } }: Props) {
           user.role === 'owner' &&
           method.value === 'cash' &&
           l(
-            `Cash comes off your own open till only. If a cashier’s till pays, record “${t('cashOut')}” there, and “${t('cashIn')}” in yours if it is open.`,
-            `Cash ikurwa gusa muri till yawe ifunguye. Niba itanzwe na till ya cashier, andika “${t('cashOut')}” muri iyo till, na “${t('cashIn')}” mu yawe niba ifunguye.`,
+            `If a cashier’s till pays, record “${t('cashOut')}” there, and “${t('cashIn')}” in yours if it is open.`,
+            `Niba itanzwe na till ya cashier, andika “${t('cashOut')}” muri iyo till, na “${t('cashIn')}” mu yawe niba ifunguye.`,
           )
         }
         {...method}
