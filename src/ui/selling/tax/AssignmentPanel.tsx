@@ -2,6 +2,7 @@ import type { Subcategory } from '../../../catalog/subcategories.ts'
 import type { TaxAssignmentScope } from '../../../shared/tax/policy.ts'
 import {
   Button,
+  Notice,
   type Option,
   Panel,
   ProductField,
@@ -75,6 +76,15 @@ export function AssignmentPanel({ policy, lists }: AssigningProps) {
             {l(...texts.save)}
           </Button>
         </div>
+        {policy.isFirst && user.role === 'owner' && (
+          <Notice
+            type="warning"
+            message={l(
+              'Once a tax group is applied, this business can have no second till and no other branch. If all goods have the same VAT, set it in Settings → Taxes & VAT instead.',
+              'Iyo itsinda ry’umusoro rimaze gukoreshwa, ubu bucuruzi ntibushobora kugira indi mudasobwa igurishirizwaho cyangwa irindi shami. Niba ibicuruzwa byose bifite TVA imwe, yishyire muri Igenamiterere → Imisoro na TVA.',
+            )}
+          />
+        )}
         {policy.lacksDefault && <p className="muted small">{l(...texts.defaultFirst)}</p>}
         {tax && <EffectiveTax label={`${l(...texts.status)}:`} tax={tax} none={l(...texts.unconfigured)} />}
       </div>

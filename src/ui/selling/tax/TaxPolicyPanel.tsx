@@ -37,12 +37,6 @@ function TaxSections({ inventory = nothing }: Props) {
       <header>
         <h2>{title}</h2>
         <p>{l(...taxPolicyTexts.subtitle)}</p>
-        <p>
-          {l(
-            'Once a tax group is applied, this business can have no second till and no other branch. If all goods have the same VAT, set it in Settings → Taxes & VAT instead.',
-            'Iyo itsinda ry’umusoro rimaze gukoreshwa, ubu bucuruzi ntibushobora kugira indi mudasobwa igurishirizwaho cyangwa irindi shami. Niba ibicuruzwa byose bifite TVA imwe, yishyire muri Igenamiterere → Imisoro na TVA.',
-          )}
-        </p>
       </header>
       <Notice message={error} />
       <div className="tax-sections">

@@ -28,12 +28,13 @@ export function useTaxPolicy() {
       .assign({ scope, scopeId, groupId, expectedRevision: assigned(scope, scopeId)?.revision ?? 0 })
       .finally(reload)
   // As soon as any group is given, a product without one can't be sold. So the first is given to all goods.
-  const isFirst = assignments.length === 0
+  const isFirst = data?.[1].length === 0
   const all = groupOptions(groups)
   return {
     loaded: data,
     groups,
     may,
+    isFirst,
     /** The groups that can be given to it. */
     choices: (scope: TaxAssignmentScope) => (isFirst && scope !== 'business' ? [] : all),
     lacksDefault: isFirst && all.length > 0,

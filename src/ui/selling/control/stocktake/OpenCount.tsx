@@ -17,6 +17,7 @@ import {
   useAction,
   useApi,
   usePaged,
+  usePageError,
   useScans,
   useSession,
 } from '../../../kit/index.ts'
@@ -57,6 +58,7 @@ function useLineSearch(lines: readonly StockCountLine[], search: string): readon
 export function OpenCount({ count, open, onBack }: Props) {
   const api = useApi()
   const { t, l, user } = useSession()
+  const { clearError } = usePageError()
   const [run, busy] = useAction()
   const entries = useCountEntries()
   const [search, setSearch] = useState('')
@@ -121,6 +123,8 @@ export function OpenCount({ count, open, onBack }: Props) {
   }
   const back = async () => {
     await entries.saving()
+    // A refused figure isn't stored, and its line is out of sight now.
+    if (!entries.hasRefused()) clearError()
     onBack()
   }
   // The owner's next step takes the place of the one that was just pressed.

@@ -33,16 +33,16 @@ function CountList({ open }: { readonly open: (id: number) => Promise<void> }) {
   const [run, busy] = useAction()
   const { data: counts, reload } = useLoad(() => api.control.listStockCounts(), [api])
   const active = counts?.find(isUnfinished)
-  const warning = l(
-    'Sell, receive and adjust nothing from the start of a count to its approval: one sale or delivery voids all of it.',
-    'Kuva ibarura ritangiye kugeza ryemejwe, ntugurishe, ntiwakire kandi ntukosore stock: igurisha rimwe cyangwa iyakira rimwe rituma ryose riba impfabusa.',
-  )
-  const help = [t('stockCountHelp'), warning]
-  if (settings.businessType !== 'retail')
-    help.push(
-      l('So does a batch that the kitchen records.', 'Ibyatetswe byanditswe na byo ni uko.'),
-      t('countOncePaid'),
-    )
+  const warning =
+    settings.businessType === 'retail'
+      ? l(
+          'One sale, delivery or adjustment before its approval voids the whole count.',
+          'Igurisha, iyakira cyangwa ikosora rimwe rya stock mbere y’uko ibarura ryemezwa rituma ryose riba impfabusa.',
+        )
+      : `${l(
+          'One sale, delivery, adjustment or kitchen batch before its approval voids the whole count.',
+          'Igurisha, iyakira cyangwa ikosora rimwe rya stock, cyangwa ibyatetswe byanditswe, mbere y’uko ibarura ryemezwa bituma ryose riba impfabusa.',
+        )} ${t('countOncePaid')}`
 
   const view = ({ id }: StockCountSummary) => run(() => open(id))
   const start = async () => {
@@ -87,7 +87,7 @@ function CountList({ open }: { readonly open: (id: number) => Promise<void> }) {
   return (
     <Panel
       title={t('stockCounts')}
-      description={help.join(' ')}
+      description={`${t('stockCountHelp')} ${warning}`}
       actions={
         <Button
           look="primary"

@@ -62,6 +62,7 @@ export function useCountEntries() {
     },
     /** Answers once the saves that are on their way have ended, well or not. */
     saving: () => queue.current,
+    hasRefused: () => [...entries.values()].some(({ refusal }) => refusal !== undefined),
     /** Answers once all that was typed is stored; fails while a field holds a figure that is refused. */
     async allStored(): Promise<void> {
       await queue.current
