@@ -10,8 +10,8 @@ export const finance = {
   expensesByCategory: ['Expenses by category', 'Dépenses kuri buri cyiciro'],
   noExpenses: ['No expenses recorded for this period', 'Nta dépenses zanditswe muri iki gihe'],
   expenseHelp: [
-    'Capture business operating expenses so ORVANTA can calculate profit after expenses. Not here, or they count twice: goods for the stock (Inventory → Receive stock), payments to their suppliers, and VAT on your sales.',
-    'Andika dépenses z’ubucuruzi kugira ngo ORVANTA ibare inyungu nyuma yazo. Ibi ntibyandikwa hano, bitabaye ibyo bibarwa kabiri: ibicuruzwa bijya muri stock (Ububiko → Akira stock), ayishyurwa suppliers babyo, na TVA y’ibyo wagurishije.',
+    'Capture business operating expenses so ORVANTA can calculate profit after expenses. Not for stock, its suppliers or VAT on sales: these would count twice.',
+    'Andika dépenses z’ubucuruzi kugira ngo ORVANTA ibare inyungu nyuma yazo. Si iby’ibicuruzwa bijya muri stock, suppliers babyo cyangwa TVA y’ibyagurishijwe: byabarwa kabiri.',
   ],
   selectCategory: ['Select category…', 'Hitamo icyiciro…'],
   expenseRecorded: ['Expense recorded', 'Dépense yanditswe'],

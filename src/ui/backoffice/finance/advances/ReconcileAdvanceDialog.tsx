@@ -131,8 +131,8 @@ export function ReconcileAdvanceDialog({ view, onClose, onDone }: AdvanceDialogP
             help={
               values.kind === 'purchase' &&
               l(
-                'Goods received in Inventory with “No supplier” are not listed. Enter them under Control → Supplier deliveries, which needs no supplier either, then take the first entry back in Inventory (“Returned to supplier”).',
-                'Ibicuruzwa byakiriwe mu Bubiko kuri “Nta supplier” ntibigaragara hano. Byandike mu Igenzura → Ibyazanywe na suppliers (na ho supplier si ngombwa), hanyuma ukure ibya mbere mu Bubiko (“Ibyasubijwe uwabizanye”).',
+                'Goods received without a supplier aren’t listed. Enter them under Control → Supplier deliveries, then take the first entry back in Inventory (“Returned to supplier”).',
+                'Ibicuruzwa byakiriwe nta supplier ntibigaragara hano. Byandike mu Igenzura → Ibyazanywe na suppliers, hanyuma ukure ibya mbere mu Bubiko (“Ibyasubijwe uwabizanye”).',
               )
             }
             options={[['', evidence.blank], ...candidates]}

@@ -87,11 +87,13 @@ export function StaffExpenseForm({ options, requests, reload }: Props) {
           options={paymentMethods.map((code) => [code, sources[code]] as const)}
           disabled={!paymentMethod}
           help={
-            paymentMethod === 'cash' &&
-            l(
-              `Leave out what you recorded as “${t('cashOut')}”, and what an advance paid: tell the owner instead.`,
-              `Ntushyiremo ayo wanditse nka “${t('cashOut')}”, n’ayishyuwe mu mafaranga yo guhaha: bimenyeshe Owner.`,
-            )
+            // Its place is kept, so that the choice moves no field.
+            <span style={{ visibility: paymentMethod === 'cash' ? 'visible' : 'hidden' }}>
+              {l(
+                `What you recorded as “${t('cashOut')}” or paid from an advance: tell the owner instead.`,
+                `Ayo wanditse nka “${t('cashOut')}”, n’ayishyuwe mu mafaranga yo guhaha: bimenyeshe Owner.`,
+              )}
+            </span>
           }
           {...field('paymentMethod')}
           value={paymentMethod ?? ''}

@@ -31,11 +31,8 @@ function StaffExpenses() {
   const isOwner = user.role === 'owner'
   const goodsElsewhere =
     user.role === 'housekeeper'
-      ? l(`enter them under “${t('supplierDeliveries')}”.`, `byandike muri “${t('supplierDeliveries')}”.`)
-      : l(
-          `if your till pays for them, record “${t('cashOut')}” there.`,
-          `niba byishyuwe na till yawe, andika “${t('cashOut')}” muri yo.`,
-        )
+      ? l(`enter it under “${t('supplierDeliveries')}”.`, `ibyayo byandike muri “${t('supplierDeliveries')}”.`)
+      : l(`if your till pays for it, record “${t('cashOut')}”.`, `iyo yishyuwe na till yawe, andika “${t('cashOut')}”.`)
   const refresh = () => {
     clearError()
     reload()
@@ -51,8 +48,8 @@ function StaffExpenses() {
                 'Ibisabwa n’abakozi n’amafaranga bakoresheje.',
               )
             : l(
-                `Record real company-paid expenses and view your own history. Goods for the stock are no expense: ${goodsElsewhere}`,
-                `Andika amafaranga y’ikigo yakoreshejwe, urebe ayo wanditse. Ibicuruzwa bijya muri stock si dépense: ${goodsElsewhere}`,
+                `Record real company-paid expenses and view your own history. Not for stock: ${goodsElsewhere}`,
+                `Andika amafaranga y’ikigo yakoreshejwe, urebe ayo wanditse. Si ibya stock: ${goodsElsewhere}`,
               )
         }
         actions={<Button onClick={refresh}>{l('Refresh', 'Vugurura')}</Button>}

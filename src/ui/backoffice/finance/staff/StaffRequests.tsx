@@ -128,6 +128,10 @@ export function StaffRequests({ requests, reload }: Props) {
   const activity = isOwner
     ? l('Staff expense activity', 'Ibikorwa by’abakozi')
     : l('My recent expense activity', 'Amateka y’amafaranga nanditse')
+  // An owner who reads that there are none would enter her own once more.
+  const none = isOwner
+    ? l('None by staff. All expenses are under Finance.', 'Nta y’abakozi. Dépenses zose ziri mu Imari.')
+    : l('No expenses recorded yet.', 'Nta mafaranga arandikwa.')
   return (
     <>
       {pending.length > 0 && (
@@ -141,7 +145,7 @@ export function StaffRequests({ requests, reload }: Props) {
         label={activity}
         columns={columns}
         rows={requests}
-        empty={<EmptyState icon="finance" title={l('No expenses recorded yet.', 'Nta mafaranga arandikwa.')} />}
+        empty={<EmptyState icon="finance" title={none} />}
       />
     </>
   )
