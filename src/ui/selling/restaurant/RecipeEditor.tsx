@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import type { Answer } from '../../bridge.ts'
 import {
@@ -159,9 +160,14 @@ function AddIngredient({ products, disabled, next, onAdd }: AddIngredientProps) 
     event.preventDefault()
     if (!product) return
     const { id, name, unit: stockUnit, isActive } = product
-    onAdd({ ingredientProductId: id, ingredientName: name, quantity, unit, stockUnit, isActive })
-    set(nothingChosen)
-    event.currentTarget.querySelector('input')?.focus()
+    const form = event.currentTarget
+    flushSync(() => {
+      onAdd({ ingredientProductId: id, ingredientName: name, quantity, unit, stockUnit, isActive })
+      set(nothingChosen)
+    })
+    form.querySelector('input')?.focus({ preventScroll: true })
+    // The new line stands last, above “Save recipe”: in a low window both lie below the fold.
+    form.parentElement?.lastElementChild?.scrollIntoView({ block: 'nearest' })
   }
   return (
     <form className="add-ingredient" onSubmit={add}>
