@@ -16,7 +16,7 @@ import {
 } from '../../kit/index.ts'
 import { type SellableProduct, typedQuantity } from '../checkout/cart.ts'
 import { noteInput } from './notes.ts'
-import { addedLine, type EditLine, editedItems, editLinesOf, isEdited, type Order } from './orders.ts'
+import { addedLine, archivedText, type EditLine, editedItems, editLinesOf, isEdited, type Order } from './orders.ts'
 
 interface Props {
   readonly order: Order
@@ -35,6 +35,7 @@ export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
   /** Chosen, but not yet added. */
   const [next, setNext] = useState<SellableProduct>()
   const { values, field } = useFields({ note: order.note ?? '', reason: t('customerChangedMind') })
+  const archived = lines.find(({ quantity, productId }) => quantity > 0 && products.every(({ id }) => id !== productId))
   /** What keeps the order from being saved. */
   const missing = next
     ? t('addChosenFirst')
@@ -43,9 +44,11 @@ export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
           `Nothing is left. Close this and use “${t('cancelCommande')}”.`,
           `Nta gisigaye. Funga hano ukoreshe “${t('cancelCommande')}”.`,
         )
-      : !isEdited(order, lines, values.note)
-        ? t('makeCommandeChangeToSave')
-        : values.reason.trim() === '' && t('reasonRequiredToSave')
+      : archived
+        ? archivedText(archived.productName, l)
+        : !isEdited(order, lines, values.note)
+          ? t('makeCommandeChangeToSave')
+          : values.reason.trim() === '' && t('reasonRequiredToSave')
   const save = () =>
     run(async () => {
       const { id: orderId, revision } = order

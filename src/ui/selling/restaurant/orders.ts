@@ -12,6 +12,13 @@ export function estimatedTotal(lines: readonly Pick<OrderLine, 'actualUnitPrice'
   return sumOf(lines, (line) => lineTotal(line.actualUnitPrice, line.quantity))
 }
 
+/** Such an order can be neither changed nor paid. */
+export const archivedText = (name: string, l: Session['l']) =>
+  l(
+    `${name} is archived. The Owner can reactivate it until this Commande is paid.`,
+    `${name}: cyabitswe hanze y’ibikoreshwa. Nyir’ubucuruzi ashobora kugisubizaho kugeza iyi commande yishyuwe.`,
+  )
+
 /** All of the order or, with the reason, nothing: a part of it can't be paid. */
 export function orderAsCart(
   order: Order,
@@ -23,13 +30,7 @@ export function orderAsCart(
   const cart: CartLine[] = []
   for (const line of order.items) {
     const product = products.find(({ id }) => id === line.productId)
-    if (!product) {
-      const problem = l(
-        `${line.productName} is archived. The Owner can reactivate it until this Commande is paid.`,
-        `${line.productName}: cyabitswe hanze y’ibikoreshwa. Nyir’ubucuruzi ashobora kugisubizaho kugeza iyi commande yishyuwe.`,
-      )
-      return { problem }
-    }
+    if (!product) return { problem: archivedText(line.productName, l) }
     cart.push({
       orderLineId: line.id,
       product,
