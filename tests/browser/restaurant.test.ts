@@ -70,14 +70,16 @@ for (const language of ['rw', 'en'] as const)
       .getByRole('alert')
       .getByText(`${t('barcodeNotFound')} 5449000000996`)
       .waitFor()
-    await dialog().getByLabel('Milk tea').focus()
-    await page.keyboard.type('No sugar')
-    await page.keyboard.press('Enter')
+    for (const note of ['Table 3', 'No sugar']) {
+      await page.keyboard.type(note)
+      await page.keyboard.press('Enter')
+    }
     await page.keyboard.type('Hot')
     await button('sendToPreparation', dialog()).click()
     await total('0')
 
     await open('commandes')
+    await page.getByRole('button', { name: /^Table 3 · CMD-/ }).waitFor()
     const bar = page.getByRole('region', { name: 'Bar / Barista' })
     await button('printTicket', bar).click()
     await page.emulateMedia({ media: 'print' })
@@ -233,6 +235,15 @@ test('a line in another unit is not sent, and a cancelled order lets go of the t
   await total('0')
 
   await open('commandes')
+  const archived = dialog().getByText('Milk is archived. The Owner can reactivate it')
+  shop.sql('UPDATE products SET is_active = 0 WHERE id = ?', ids.milk)
+  await button('editCommande').click()
+  await archived.waitFor()
+  await dialog().getByLabel('Quantity: Milk', { exact: true }).fill('0')
+  await page.keyboard.press('Enter')
+  await archived.waitFor({ state: 'detached' })
+  await button('cancel', dialog()).click()
+  shop.sql('UPDATE products SET is_active = 1 WHERE id = ?', ids.milk)
   await button('markReady').click()
   await button('markServed').click()
   // The second half of a double click finds the checkout in that place.
@@ -270,7 +281,16 @@ test('a new item gets its recipe, and never that of the item before', async () =
   await page.getByRole('combobox', { name: t('ingredient') }).fill('flo')
   await page.keyboard.press('Enter')
   await page.getByLabel('Quantity', { exact: true }).fill('60')
+  // As high as a laptop's that enlarges its writing.
+  await page.setViewportSize({ width: 1100, height: 540 })
   await page.keyboard.press('Enter')
+  await page
+    .getByRole('combobox', { name: t('ingredient') })
+    .and(page.locator(':focus'))
+    .waitFor()
+  const { y = 0, height = 0 } = (await button('saveRecipe').boundingBox()) ?? {}
+  assert.ok(y + height < 540, 'the recipe and its button are in sight')
+  await page.setViewportSize({ width: 1100, height: 700 })
   await button('saveRecipe').click()
   await page.getByText('Available · 30 cupfuls').waitFor()
   // Kept by kg, it looked like so much of one.
@@ -348,6 +368,25 @@ test('the evening count survives late batches and sales, and is never saved unde
   await page.getByLabel('Business date').fill('01/01/2020')
   await page.getByText('Not read').waitFor()
   assert.equal(await page.locator('.counts').count(), 0)
+})
+
+test('Enter leads down the kitchen’s count, and saves it once behind the last dish', async () => {
+  const makeChapati = "UPDATE products SET menu_production_mode = ? WHERE name = 'Chapati'"
+  shop.sql(makeChapati, 'batch_prepared')
+  window.fail('preparedMenu', 'get')
+  await page.reload()
+  await signIn(page, 'owner')
+  await open('control')
+  await page.getByRole('tab', { name: 'Prepared menu closing' }).click()
+  await page.getByLabel('Physical remaining: Chapati').click()
+  for (const keys of ['33', 'Enter', '12', 'Enter', 'Enter', '7'])
+    await (keys === 'Enter' ? page.keyboard.press(keys) : page.keyboard.type(keys))
+  await page.getByText('Prepared-menu count saved.').waitFor()
+  assert.deepEqual(
+    shop.sql('SELECT physical_remaining AS servings FROM prepared_menu_report_lines ORDER BY servings'),
+    [{ servings: 12 }, { servings: 33 }],
+  )
+  shop.sql(makeChapati, 'made_to_order')
 })
 
 test('a salesperson has the changed price of an order approved where it is paid', async () => {

@@ -1,5 +1,6 @@
 import './restaurant.css'
 import { useState } from 'react'
+import { dotted } from '../../../shared/format/joined.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import {
   Badge,
@@ -107,11 +108,9 @@ function Orders({ view, onCheckout }: OrdersProps) {
             chosen={chosen}
             onChoose={(id) => setShown({ asked, id, stays: true })}
             show={(order) => ({
-              title: order.orderNumber,
+              title: dotted(shortNote(order.note), order.orderNumber),
               figure: money(order.estimatedTotal),
-              detail: [shortNote(order.note), order.createdBy, formatDateTime(order.createdAt, lang)]
-                .filter(Boolean)
-                .join(' · '),
+              detail: dotted(order.createdBy, formatDateTime(order.createdAt, lang)),
               state: <OrderStatus status={order.status} />,
             })}
             empty={<EmptyState icon="sales" title={t('noCommandes')} />}

@@ -39,6 +39,15 @@ export function SendOrderDialog({ sale, onClose }: Props) {
           )}
         />
       )}
+      {/* It says which table: the cursor starts there. */}
+      <Field
+        {...noteInput}
+        label={t('orderNote')}
+        placeholder={t('orderNotePlaceholder')}
+        maxLength={500}
+        value={form.orderNote}
+        onChange={(orderNote) => change({ orderNote })}
+      />
       {lines.map(({ product, quantity, displayUnit }) => (
         <Field
           {...noteInput}
@@ -50,14 +59,6 @@ export function SendOrderDialog({ sale, onClose }: Props) {
           onChange={(note) => change({ preparationNotes: { ...form.preparationNotes, [product.id]: note } })}
         />
       ))}
-      <Field
-        {...noteInput}
-        label={t('orderNote')}
-        placeholder={t('orderNotePlaceholder')}
-        maxLength={500}
-        value={form.orderNote}
-        onChange={(orderNote) => change({ orderNote })}
-      />
     </Dialog>
   )
 }
