@@ -8,10 +8,7 @@ export const serviceOrders = {
     'Take a customer order, route each item to its preparation station, then link it to the final receipt.',
     'Andika ibyo umukiriya atumije, wohereze buri kintu aho gitegurirwa, hanyuma ubihuze n’inyemezabuguzi ya nyuma.',
   ],
-  countOncePaid: [
-    'Count once all Commandes are paid: what they hold is still in the stock.',
-    'Bara Commandes zose zimaze kwishyurwa: ibiziriho biracyari muri stock.',
-  ],
+  countOncePaid: ['Count once all Commandes are paid.', 'Bara Commandes zose zimaze kwishyurwa.'],
   preparationRouting: ['Preparation routing', 'Aho bitegurirwa'],
   activeCommandes: ['Active Commandes', 'Commandes ziri gukorwa'],
   commandeHistory: ['Commande history', 'Amateka ya commandes'],
