@@ -1,5 +1,5 @@
 import './signIn.css'
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, type KeyboardEvent, useRef, useState } from 'react'
 import { APP_VERSION } from '../../shared/version.ts'
 import { type BusinessSettings, type LoginResult, quillMart } from '../bridge.ts'
 import { formatDay, formatLocalDate, todayIsoDate } from '../kit/format/dates.ts'
@@ -54,12 +54,19 @@ function SignIn({
   useNewDay((_ended, day) => setToday(day))
   const [username, setUsername] = useState('')
   const [password, setPassword] = useState('')
+  const passwordField = useRef<HTMLInputElement>(null)
   const { error } = usePageError()
   const [run, busy] = useAction()
 
+  /** What is typed next is a password, and takes the place of one that is refused. */
+  const toPassword = () => passwordField.current?.select()
+  const press = ({ key, target }: KeyboardEvent) => {
+    if (key === 'Enter' && target instanceof HTMLInputElement) toPassword()
+  }
   const submit = (event: FormEvent) => {
     event.preventDefault()
     if (!username.trim() || !password) return
+    toPassword()
     run(async () => onSignedIn((await quillMart.auth.login({ username: username.trim(), password })) as LoginResult))
   }
   const recovered = (owner: string) => {
@@ -107,7 +114,7 @@ function SignIn({
           />
         )
       )}
-      <form className="entry-form" onSubmit={submit}>
+      <form className="entry-form" onSubmit={submit} onKeyDown={press}>
         <Field
           label={t('username')}
           value={username}
@@ -121,7 +128,9 @@ function SignIn({
           className="large"
         />
         <PasswordField
+          ref={passwordField}
           label={t('password')}
+          data-replaced
           value={password}
           onChange={setPassword}
           required

@@ -1,6 +1,7 @@
 import './join.css'
-import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { type Answer, quillMart } from '../../bridge.ts'
+import { goToNext } from '../../kit/hands/nextField.ts'
 import {
   Button,
   Facts,
@@ -147,6 +148,9 @@ function JoinForm({ onDone }: Props) {
     if (only) await join(only.branchId)
   }
 
+  const press = ({ key, target }: KeyboardEvent) => {
+    if (key === 'Enter' && !canGoOn && target instanceof HTMLInputElement) goToNext(target)
+  }
   const submit = (event: FormEvent) => {
     event.preventDefault()
     sender.current = document.activeElement
@@ -156,7 +160,7 @@ function JoinForm({ onDone }: Props) {
   const joinLabel = stage ? l('Check and continue', 'Genzura ukomeze') : l('Join business', 'Injira mu bucuruzi')
 
   return (
-    <form className="join-form" onSubmit={submit}>
+    <form className="join-form" onSubmit={submit} onKeyDown={press}>
       <Notice message={error} />
       <h2>{l('Sign in to the business', 'Injira mu bucuruzi')}</h2>
       <Field
@@ -175,7 +179,12 @@ function JoinForm({ onDone }: Props) {
           maxLength={40}
           {...field('username')}
         />
-        <PasswordField label={l('Password', 'Ijambobanga')} autoComplete="current-password" {...field('password')} />
+        <PasswordField
+          label={l('Password', 'Ijambobanga')}
+          data-replaced
+          autoComplete="current-password"
+          {...field('password')}
+        />
       </div>
       {preview ? (
         <Account preview={preview} branchId={branchId} onBranch={setBranchId} locked={busy || stage !== ''} />
