@@ -54,14 +54,17 @@ test('a new installation leads by keyboard from the device choice through the se
     await page.getByRole('button', { name: 'Komeza' }).dblclick()
     assert.equal(await page.getByRole('alert').count(), 0, 'nothing is amiss in a step that has just come')
 
-    await page.getByLabel("Amazina ya nyir'iduka").fill('Aline Uwase')
-    await page.getByLabel("Ijambo ry'ibanga", { exact: true }).fill('seven 7')
-    await page.getByRole('button', { name: 'Komeza' }).press('Enter')
+    for (const typed of ['Aline Uwase', '', 'seven 7', '']) {
+      await keyboard.type(typed)
+      await keyboard.press('Enter')
+    }
     assert.equal(await page.getByRole('alert').textContent(), 'Inyuguti 8–256')
     await page.getByLabel("Ijambo ry'ibanga", { exact: true }).fill(password)
     await sound('owner step')
     await page.getByRole('button', { name: 'Komeza' }).press('Enter')
     await sound('appearance step')
+    // A switch, too, would send the form: nobody creates a business unread.
+    for (const choice of await page.getByRole('switch').all()) await choice.press('Enter')
 
     window.fail('setup', 'createOwner', 'Full name is required')
     await page.getByRole('button', { name: 'Tangiza ubucuruzi' }).press('Enter')
@@ -119,21 +122,25 @@ test('each role signs in to its own pages, in the business’s colours', async (
   })
 })
 
-test('refusals at sign-in are said in the chosen language', async () => {
+test('refusals at sign-in are said in the chosen language, and the next try is typed at once', async () => {
   const shop = await openShop()
   await inWindow(shop, async (window) => {
     const { page } = window
+    const enter = async (text: string) => {
+      await page.keyboard.type(text)
+      await page.keyboard.press('Enter')
+    }
     const refusal = async (message: string) => {
       window.fail('auth', 'login', message)
-      await page.locator('input[autocomplete="username"]').fill('owner')
-      await page.locator('input[autocomplete="current-password"]').fill('wrong password')
-      await page.keyboard.press('Enter')
+      await enter('wrong password')
       await page.getByRole('alert').waitFor()
-      const text = await page.getByRole('alert').textContent()
-      return text
+      return page.getByRole('alert').textContent()
     }
+    await page.getByLabel('Username').waitFor()
+    await enter('owner')
     assert.equal(await refusal('Invalid username or password'), 'Invalid username or password')
     await page.getByRole('button', { name: 'RW' }).click()
+    await page.locator('input[autocomplete="current-password"]').click()
     for (const [message, text] of [
       ['Invalid username or password', 'Izina ryo kwinjira cyangwa ijambo ry’ibanga si byo'],
       [
@@ -144,6 +151,10 @@ test('refusals at sign-in are said in the chosen language', async () => {
     ] as const) {
       assert.equal(await refusal(message), text)
     }
+    // Each try took the place of the last one.
+    window.fail('auth', 'login')
+    await enter(password)
+    await page.locator('.sidebar').waitFor()
   })
 })
 

@@ -1,7 +1,8 @@
 import './setup.css'
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, type KeyboardEvent, useState } from 'react'
 import { dotted } from '../../shared/format/joined.ts'
 import { quillMart } from '../bridge.ts'
+import { goToNext } from '../kit/hands/nextField.ts'
 import {
   BrandPreview,
   Button,
@@ -38,6 +39,17 @@ export function OwnerSetupWizard({ language, onDone }: OwnerSetupWizardProps) {
 }
 
 const LAST = 3
+/** What Enter leaves. It opens lists and colours, and presses other buttons. */
+const answers = 'input:not([type="color"]), [aria-pressed="true"]'
+
+/** Enter goes on to the next field, and at last to “Continue”. The business is created by its button alone. */
+function goOn(event: KeyboardEvent): void {
+  const { key, target } = event
+  if (key !== 'Enter' || !(target instanceof Element && target.matches(answers))) return
+  event.preventDefault()
+  goToNext(target, `${answers}, .last:not([type="submit"])`)
+}
+
 const stepHelp = ['chooseBusinessMode', 'ownerAccountHelp', 'appearanceHelp'] as const
 
 function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: Setup) => void }) {
@@ -119,7 +131,7 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
           </ol>
           {step === LAST && <BrandPreview name={values.shopName.trim() || t('businessName')} look={values} />}
         </aside>
-        <form className="setup-form" onSubmit={submitOwnerSetup} noValidate>
+        <form className="setup-form" onSubmit={submitOwnerSetup} onKeyDown={goOn} noValidate>
           <div className="setup-head">
             <div>
               <h2>{steps[step - 1]}</h2>
@@ -142,7 +154,6 @@ function SetupSteps({ form, onCreated }: { form: SetupForm; onCreated: (setup: S
             {step === LAST && <AppearanceStep form={form} />}
           </div>
           <footer className="setup-foot">
-            {/* Only the last step submits, so Enter in a field of the others creates nothing. */}
             {step < LAST ? (
               <Button
                 key="next"
