@@ -1,7 +1,7 @@
 import { joinGlobalId, mapped, maybeUnmapped, mintGlobalId, unmapped } from '../db/globalIds.ts'
 import { ensureTrigger } from '../db/schema.ts'
 import { all, type Db, run, tx, update, value } from '../db/sql.ts'
-import type { SyncEntityType, SyncEventType, SyncOperation } from './events.ts'
+import { entityOf, type SyncEntityType, type SyncEventType, type SyncOperation } from './events.ts'
 import { insertOutbox } from './outbox.ts'
 
 /** A column of the row under its own name, or a name with the SQL text of its value. In the order of the wire. */
@@ -16,12 +16,13 @@ export interface Capture {
   /** "INSERT ON products" or "UPDATE OF name, sku ON products": an assignment counts, also one of the same value. */
   readonly after: string
   readonly when?: string
-  readonly entity: SyncEntityType
-  /** The entity's local id, unless it is the row's own. */
+  readonly event: SyncEventType
+  /** Where the row decides which of an entity's events it is. */
+  readonly eventSql?: string
+  /** The local id of what the event tells of, unless it is the row's own. */
   readonly id?: string
   /** The global ids that are made where there is none; the entity's own, if nothing is said. */
   readonly mints?: readonly Minted[]
-  readonly event: SyncEventType | { readonly sql: string }
   /** CREATE and UPDATE are changes of shared records, whose versions are counted; every other operation is a fact. */
   readonly operation: SyncOperation
   /** The user who acted. */
@@ -67,9 +68,10 @@ function payloadJoins({ needs = {}, joins }: Capture): string[] {
   return [...Object.entries(needs).map(([type, local]) => joinGlobalId(type, local)), ...(joins ? [joins] : [])]
 }
 
-const eventSql = ({ event }: Capture) => (typeof event === 'string' ? `'${event}'` : event.sql)
+const eventSqlOf = ({ event, eventSql = `'${event}'` }: Capture) => eventSql
 const actorSql = ({ actor }: Capture) => (actor ? globalId('staff', actor) : 'NULL')
-const joinSelf = ({ entity, id = 'NEW.id' }: Capture) => `JOIN sync_entity_map self ON ${mapped('self', entity, id)}`
+const joinSelf = ({ event, id = 'NEW.id' }: Capture) =>
+  `JOIN sync_entity_map self ON ${mapped('self', entityOf(event), id)}`
 
 export const tableOf = ({ after }: Capture) => after.slice(after.lastIndexOf(' ') + 1)
 
@@ -97,13 +99,13 @@ export const neverQueued = (entityId: string, eventType?: string) =>
  * `unless: 'any event'` a row is passed over as soon as anything was told of it.
  */
 export function captureRows(db: Db, change: Capture, range: RowRange, unless?: 'any event'): void {
-  const { entity, operation, when = 'true' } = change
+  const { operation, when = 'true' } = change
   const rows = `${tableOf(change)} AS NEW CROSS ${joinSelf(change)}`
   const chosen = `NEW.rowid > ? AND NEW.rowid <= ? AND (${when})
-    AND ${neverQueued('self.global_id', unless ? undefined : eventSql(change))}`
+    AND ${neverQueued('self.global_id', unless ? undefined : eventSqlOf(change))}`
   const missing = all<{ entityId: string; eventType: SyncEventType; actorId: string; at: string; json: string }>(
     db,
-    `SELECT self.global_id AS entityId, ${eventSql(change)} AS eventType, ${actorSql(change)} AS actorId,
+    `SELECT self.global_id AS entityId, ${eventSqlOf(change)} AS eventType, ${actorSql(change)} AS actorId,
        ${change.at ?? 'NULL'} AS at, ${payloadJson(change)} AS json
      FROM ${rows} ${payloadJoins(change).join(' ')} WHERE ${chosen} ORDER BY NEW.rowid`,
     range.after,
@@ -112,7 +114,6 @@ export function captureRows(db: Db, change: Capture, range: RowRange, unless?: '
   for (const { at, json, ...event } of missing)
     insertOutbox(db, {
       ...event,
-      entityType: entity,
       operation,
       entityVersion: 1,
       occurredAt: at,
@@ -125,7 +126,7 @@ export function countFirstVersions(db: Db, change: Capture, range: RowRange): vo
   run(
     db,
     `INSERT OR IGNORE INTO v2_entity_versions (entity_type, entity_id, entity_version, updated_at)
-     SELECT '${change.entity}', self.global_id, 1, v2_sql_time() FROM ${tableOf(change)} AS NEW CROSS ${joinSelf(change)}
+     SELECT '${entityOf(change.event)}', self.global_id, 1, v2_sql_time() FROM ${tableOf(change)} AS NEW CROSS ${joinSelf(change)}
      WHERE NEW.rowid > ? AND NEW.rowid <= ?`,
     range.after,
     range.until,
@@ -151,7 +152,8 @@ export function withoutCapture<Result>(db: Db, work: () => Result): Result {
  * of other devices are being written.
  */
 export function capture(db: Db, change: Capture): void {
-  const { entity, id = 'NEW.id', mints = [entity], operation } = change
+  const entity = entityOf(change.event)
+  const { id = 'NEW.id', mints = [entity], operation } = change
   const steps = mints.map((type) => mint(type, '', 'true'))
   if (operation === 'CREATE' || operation === 'UPDATE') steps.push(raiseVersion(entity, id, operation === 'CREATE'))
   const version =
@@ -171,7 +173,7 @@ BEGIN
        event_type, operation, entity_version, occurred_at, recorded_at, payload_json)
     SELECT ${mintGlobalId}, ${mintGlobalId}, b.business_id, b.store_id, d.local_device_id,
       ${actorSql(change)}, b.data_epoch, '${entity}', self.global_id,
-      ${eventSql(change)}, '${operation}', ${version},
+      ${eventSqlOf(change)}, '${operation}', ${version},
       v2_utc_timestamp(${change.at ?? 'NULL'}), v2_utc_timestamp(NULL),
       ${payloadJson(change)}
     FROM business_identity b
@@ -185,7 +187,6 @@ END`,
 /** A record that devices share and edit, with one event when it is made and one whenever it is changed. */
 export interface SharedRecord {
   readonly table: string
-  readonly entity: SyncEntityType
   /** What the names of its two triggers begin with. */
   readonly triggers: string
   readonly created: SyncEventType
@@ -199,20 +200,10 @@ export interface SharedRecord {
   readonly changes?: readonly string[]
 }
 
-export function creationOf({
-  table,
-  triggers,
-  entity,
-  created,
-  creator,
-  needs,
-  joins,
-  payload,
-}: SharedRecord): Capture {
+export function creationOf({ table, triggers, created, creator, needs, joins, payload }: SharedRecord): Capture {
   return {
     trigger: `${triggers}_insert`,
     after: `INSERT ON ${table}`,
-    entity,
     event: created,
     operation: 'CREATE',
     actor: creator,

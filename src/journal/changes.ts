@@ -2,7 +2,6 @@ import { type Capture, globalId, type SharedRecord } from './capture.ts'
 
 export const productRecord: SharedRecord = {
   table: 'products',
-  entity: 'product',
   triggers: 'v201_product',
   created: 'product.created',
   updated: 'product.updated',
@@ -25,7 +24,6 @@ export const productRecord: SharedRecord = {
 
 export const categoryRecord: SharedRecord = {
   table: 'categories',
-  entity: 'category',
   triggers: 'v202_category',
   created: 'category.created',
   updated: 'category.updated',
@@ -34,7 +32,6 @@ export const categoryRecord: SharedRecord = {
 
 export const subcategoryRecord: SharedRecord = {
   table: 'subcategories',
-  entity: 'subcategory',
   triggers: 'v202_subcategory',
   created: 'subcategory.created',
   updated: 'subcategory.updated',
@@ -44,7 +41,6 @@ export const subcategoryRecord: SharedRecord = {
 
 export const customerRecord: SharedRecord = {
   table: 'customers',
-  entity: 'customer',
   triggers: 'v202_customer',
   created: 'customer.created',
   updated: 'customer.updated',
@@ -55,7 +51,6 @@ export const customerRecord: SharedRecord = {
 
 export const supplierRecord: SharedRecord = {
   table: 'suppliers',
-  entity: 'supplier',
   triggers: 'v202_supplier',
   created: 'supplier.created',
   updated: 'supplier.updated',
@@ -80,7 +75,6 @@ export const payableCreated: Capture = {
   trigger: 'v202_payable_insert',
   after: 'INSERT ON stock_receipts',
   when: `${onCredit} AND NEW.receipt_number IS NOT NULL`,
-  entity: 'payable',
   mints: ['stock_receipt', 'payable'],
   event: 'payable.created',
   operation: 'POST',
@@ -101,7 +95,6 @@ export const payableCreated: Capture = {
 export const payablePaymentPosted: Capture = {
   trigger: 'v202_payable_payment',
   after: 'INSERT ON supplier_credit_payments',
-  entity: 'payable_payment',
   event: 'payable.payment_posted',
   operation: 'POST',
   actor: 'NEW.paid_by',
@@ -134,13 +127,11 @@ const lineOfMovement = `SELECT MAX(i.id) FROM stock_receipt_items i
 export const movementPosted: Capture = {
   trigger: 'v201_movement_insert',
   after: 'INSERT ON inventory_movements',
-  entity: 'inventory_movement',
-  event: {
-    sql: `CASE WHEN NEW.movement_type = 'RECEIVE' THEN 'inventory.received'
+  event: 'inventory.movement.posted',
+  eventSql: `CASE WHEN NEW.movement_type = 'RECEIVE' THEN 'inventory.received'
       WHEN NEW.movement_type IN ('DAMAGE', 'EXPIRED', 'LOST', 'INTERNAL_USE', 'RETURN_SUPPLIER', 'CUSTOMER_RETURN',
         'CORRECTION') THEN 'inventory.adjustment_posted'
       ELSE 'inventory.movement.posted' END`,
-  },
   operation: 'POST',
   actor: 'NEW.user_id',
   at: 'NEW.created_at',
@@ -189,7 +180,6 @@ export const movementPosted: Capture = {
 export const salePaymentPosted: Capture = {
   trigger: 'v201_payment_insert',
   after: 'INSERT ON sale_payments',
-  entity: 'sale_payment',
   event: 'sale_payment.posted',
   operation: 'POST',
   actor: 'NEW.received_by',
@@ -201,7 +191,6 @@ export const salePaymentPosted: Capture = {
 export const expensePosted: Capture = {
   trigger: 'v202_expense_insert',
   after: 'INSERT ON expenses',
-  entity: 'expense',
   event: 'expense.posted',
   operation: 'POST',
   actor: 'NEW.recorded_by',
@@ -224,7 +213,6 @@ export const expenseReversed: Capture = {
   trigger: 'v202_expense_reverse',
   after: 'UPDATE OF status ON expenses',
   when: "OLD.status <> 'voided' AND NEW.status = 'voided'",
-  entity: 'expense',
   mints: [],
   event: 'expense.reversed',
   operation: 'REVERSE',
@@ -246,7 +234,6 @@ export const expenseReversed: Capture = {
 export const collectionPosted: Capture = {
   trigger: 'v202_receivable_payment',
   after: 'INSERT ON customer_credit_payments',
-  entity: 'receivable_payment',
   event: 'receivable.payment_posted',
   operation: 'POST',
   actor: 'NEW.received_by',
@@ -268,7 +255,6 @@ export const collectionPosted: Capture = {
 export const saleVoided: Capture = {
   trigger: 'v202_sale_void',
   after: 'INSERT ON sale_voids',
-  entity: 'sale',
   id: 'NEW.sale_id',
   mints: [],
   event: 'sale.void_posted',
@@ -282,7 +268,6 @@ export const shiftClosed: Capture = {
   trigger: 'v202_shift_summary',
   after: 'UPDATE OF status ON shifts',
   when: "OLD.status <> 'closed' AND NEW.status = 'closed'",
-  entity: 'shift_summary',
   event: 'shift.summary_posted',
   operation: 'POST',
   actor: 'COALESCE(NEW.closed_by, NEW.user_id)',

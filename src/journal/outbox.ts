@@ -3,7 +3,7 @@ import { normalizeUtcTimestamp, now } from '../db/clock.ts'
 import { getDb } from '../db/connection.ts'
 import { type InstallationIdentity, readIdentity } from '../db/identity.ts'
 import { type Db, insert, value } from '../db/sql.ts'
-import type { SyncEntityType, SyncEventEnvelope, SyncEventType, SyncOperation } from './events.ts'
+import { entityOf, type SyncEventEnvelope, type SyncEventType, type SyncOperation } from './events.ts'
 
 /** Who speaks in every event of this database. */
 export function identity(db: Db = getDb()): InstallationIdentity {
@@ -13,21 +13,9 @@ export function identity(db: Db = getDb()): InstallationIdentity {
 }
 
 /** Whether an event was ever queued: also a delivered or refused one counts. */
-export function hasOutboxEvent(
-  db: Db,
-  entityType: SyncEntityType,
-  entityId: string,
-  eventType: SyncEventType,
-): boolean {
-  return (
-    value(
-      db,
-      'SELECT 1 FROM v2_sync_outbox WHERE entity_id = ? AND event_type = ? AND entity_type = ? LIMIT 1',
-      entityId,
-      eventType,
-      entityType,
-    ) !== undefined
-  )
+export function hasOutboxEvent(db: Db, entityId: string, eventType: SyncEventType): boolean {
+  const queued = 'SELECT 1 FROM v2_sync_outbox WHERE entity_id = ? AND event_type = ? LIMIT 1'
+  return value(db, queued, entityId, eventType) !== undefined
 }
 
 /** The same for a snapshot that carries its revision in the payload. */
@@ -58,7 +46,6 @@ export function isTooLongToShare(db: Db, entityId: string, eventType: SyncEventT
 }
 
 export interface OutboxEventInput {
-  readonly entityType: SyncEntityType
   readonly entityId: string
   readonly eventType: SyncEventType
   readonly operation: SyncOperation
@@ -84,7 +71,7 @@ export function insertOutbox(db: Db, event: OutboxEventInput): void {
     device_id: deviceId,
     actor_id: event.actorId || null,
     data_epoch: dataEpoch,
-    entity_type: event.entityType,
+    entity_type: entityOf(event.eventType),
     entity_id: event.entityId,
     event_type: event.eventType,
     operation: event.operation,

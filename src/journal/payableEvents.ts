@@ -2,7 +2,7 @@ import { actorId, ensureEntityGlobalIdV24, joinGlobalId, mapId } from '../db/glo
 import { all, type Db, get } from '../db/sql.ts'
 import { capturedPayload } from './capture.ts'
 import { onCredit, payableCreated, payablePaymentPosted } from './changes.ts'
-import type { SyncEntityType, SyncEventType } from './events.ts'
+import { entityOf, type SyncEventType } from './events.ts'
 import { hasOutboxEvent, insertOutbox } from './outbox.ts'
 import { syncedMoneyPayloadV5 } from './valuations.ts'
 
@@ -45,15 +45,14 @@ function paymentOf(db: Db, id: number, userId: number | null | undefined) {
 /** Queues a fact unless it was told before, and answers the global id of what it tells of. */
 function tellOnce(
   db: Db,
-  [entityType, localId]: readonly [SyncEntityType, number],
   eventType: SyncEventType,
+  localId: number,
   written: Written,
   payload: (entityId: string) => Record<string, unknown>,
 ): string {
-  const entityId = ensureEntityGlobalIdV24(db, entityType, localId)
-  if (!hasOutboxEvent(db, entityType, entityId, eventType))
+  const entityId = ensureEntityGlobalIdV24(db, entityOf(eventType), localId)
+  if (!hasOutboxEvent(db, entityId, eventType))
     insertOutbox(db, {
-      entityType,
       entityId,
       eventType,
       operation: 'POST',
@@ -70,16 +69,14 @@ export function ensurePayableCreatedV24(db: Db, receiptId: number, userId?: numb
   const receipt = receiptOf(db, receiptId, userId)
   if (!receipt.isCredit) return undefined
   ensureEntityGlobalIdV24(db, 'stock_receipt', receiptId)
-  return tellOnce(db, ['payable', receiptId], 'payable.created', receipt, () =>
-    capturedPayload(db, payableCreated, receiptId),
-  )
+  return tellOnce(db, 'payable.created', receiptId, receipt, () => capturedPayload(db, payableCreated, receiptId))
 }
 
 export function ensurePayablePaymentPostedV24(db: Db, paymentId: number, userId?: number | null): string {
   const payment = paymentOf(db, paymentId, userId)
   if (!ensurePayableCreatedV24(db, payment.receiptId, payment.userId))
     throw new Error('Supplier payment references a non-credit receipt')
-  return tellOnce(db, ['payable_payment', paymentId], 'payable.payment_posted', payment, () =>
+  return tellOnce(db, 'payable.payment_posted', paymentId, payment, () =>
     capturedPayload(db, payablePaymentPosted, paymentId),
   )
 }
@@ -94,7 +91,7 @@ export function ensurePayablePaymentValuationSyncedV24(
   const money = syncedMoneyPayloadV5(db, 'supplier_credit_payment', paymentId, 'payment')
   if (!money) return undefined
   ensurePayablePaymentPostedV24(db, paymentId, payment.userId)
-  return tellOnce(db, ['payable_payment', paymentId], 'payable.payment_valued', payment, (id) => ({
+  return tellOnce(db, 'payable.payment_valued', paymentId, payment, (id) => ({
     payable_id: mapId(db, 'payable', payment.receiptId),
     receipt_id: mapId(db, 'stock_receipt', payment.receiptId),
     payment_id: id,
@@ -141,7 +138,7 @@ export function ensurePurchaseValuationSyncedV24(
   const receipt = receiptOf(db, receiptId, userId)
   const money = syncedMoneyPayloadV5(db, 'stock_receipt', receiptId, 'supplier_total')
   if (!money) return undefined
-  return tellOnce(db, ['stock_receipt', receiptId], 'purchase.valued', receipt, (id) => ({
+  return tellOnce(db, 'purchase.valued', receiptId, receipt, (id) => ({
     receipt_id: id,
     receipt_number: receipt.number,
     supplier_id: mapId(db, 'supplier', receipt.supplierId) ?? null,

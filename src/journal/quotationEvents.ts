@@ -35,7 +35,6 @@ export function ensureQuotationSnapshotSyncedV24(
   if (get(db, queued, entityId, entityVersion)) return entityId
   const payload = JSON.parse(stored)
   insertOutbox(db, {
-    entityType: 'quotation',
     entityId,
     eventType: 'quotation.snapshot',
     operation: 'POST',

@@ -100,12 +100,11 @@ function saleLines(db: Db, saleId: number) {
 export function enqueueSaleV201(db: Db, saleId: number, userId?: number | null): void {
   const saleGlobalId = mapId(db, 'sale', saleId)
   if (!saleGlobalId) throw new Error('Sale V2 identity missing')
-  if (hasOutboxEvent(db, 'sale', saleGlobalId, 'sale.posted')) return
+  if (hasOutboxEvent(db, saleGlobalId, 'sale.posted')) return
   const sale = get<SaleRow>(db, 'SELECT * FROM sales WHERE id = ?', saleId)
   if (!sale) throw new Error('Sale missing')
   const actor = actorId(db, userId)
   insertOutbox(db, {
-    entityType: 'sale',
     entityId: saleGlobalId,
     eventType: 'sale.posted',
     operation: 'POST',
@@ -141,9 +140,8 @@ export function enqueueSaleV201(db: Db, saleId: number, userId?: number | null):
   const isOwed = sale.settlement_status === 'credit' || sale.settlement_status === 'part_paid'
   if (!isOwed && !sale.credit_customer_name) return
   const receivable = ensureEntityGlobalIdV24(db, 'receivable', saleId)
-  if (hasOutboxEvent(db, 'receivable', receivable, 'receivable.created')) return
+  if (hasOutboxEvent(db, receivable, 'receivable.created')) return
   insertOutbox(db, {
-    entityType: 'receivable',
     entityId: receivable,
     eventType: 'receivable.created',
     operation: 'POST',
@@ -235,7 +233,7 @@ function returnLines(db: Db, returnId: number) {
 /** Tells other devices of a return. Call it last, when the return, its lines and its stock movements stand. */
 export function enqueueReturnV24(db: Db, returnId: number, userId?: number | null): void {
   const returnGlobalId = ensureEntityGlobalIdV24(db, 'sale_return', returnId)
-  if (hasOutboxEvent(db, 'sale_return', returnGlobalId, 'sale.return_posted')) return
+  if (hasOutboxEvent(db, returnGlobalId, 'sale.return_posted')) return
   const posted = get<ReturnRow>(
     db,
     `SELECT r.*, sale.global_id AS sale_global_id FROM sale_returns r
@@ -247,7 +245,6 @@ export function enqueueReturnV24(db: Db, returnId: number, userId?: number | nul
   const lines = returnLines(db, returnId)
   if (lines.length === 0) throw new Error('A posted return must contain at least one return line')
   insertOutbox(db, {
-    entityType: 'sale_return',
     entityId: returnGlobalId,
     eventType: 'sale.return_posted',
     operation: 'REVERSE',

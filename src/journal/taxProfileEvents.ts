@@ -24,7 +24,6 @@ function ensureTaxProfileSnapshotSyncedV24(db: Db, id: number, userId?: number):
   const revision = taxProfileRevisionV7(db, updatedAt)
   if (hasOutboxRevision(db, entityId, 'tax_profile.snapshot', revision)) return
   insertOutbox(db, {
-    entityType: 'tax_profile',
     entityId,
     eventType: 'tax_profile.snapshot',
     operation: 'POST',

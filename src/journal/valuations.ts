@@ -57,14 +57,13 @@ export function ensureSaleValuationSyncedV24(db: Db, saleId: number, userId?: nu
   if (!sale) throw new Error('Sale missing')
   const saleGlobalId = mapId(db, 'sale', saleId)
   if (!saleGlobalId) throw new Error('Sale V2 identity missing')
-  if (hasOutboxEvent(db, 'sale', saleGlobalId, 'sale.valued')) return saleGlobalId
+  if (hasOutboxEvent(db, saleGlobalId, 'sale.valued')) return saleGlobalId
   const money = customerMoney(db, 'sale', saleId)
   if (!money) return undefined
   const { original_currency, base_currency } = money.gross_money_snapshot
   if (original_currency === base_currency) return saleGlobalId
   const lines = all<{ id: number }>(db, 'SELECT id FROM sale_items WHERE sale_id = ? ORDER BY id', saleId)
   insertOutbox(db, {
-    entityType: 'sale',
     entityId: saleGlobalId,
     eventType: 'sale.valued',
     operation: 'POST',

@@ -1,30 +1,11 @@
 import { sqlTime } from '../db/clock.ts'
 import { all, type Db, run } from '../db/sql.ts'
-import type { SyncEntityType } from '../journal/events.ts'
+import { leavingFirst } from '../journal/events.ts'
 import type { OutboxRow } from '../journal/outbox.ts'
 import { unsentEvents } from '../journal/unsent.ts'
 import { EVENTS_A_PASS } from '../shared/eventsAPass.ts'
 
-/** What others refer to leaves first. Every other kind comes after these. */
-const ranked: readonly string[] = [
-  'unit',
-  'category',
-  'subcategory',
-  'customer',
-  'supplier',
-  'product',
-  'product_unit_conversion',
-  'stock_transfer',
-  'sale',
-  'receivable',
-  'payable',
-  'inventory_movement',
-  'sale_return',
-  'sale_payment',
-  'receivable_payment',
-  'payable_payment',
-  'shift_summary',
-] satisfies SyncEntityType[]
+const ranked = Object.keys(leavingFirst)
 
 export function pushRank(entityType: string): number {
   return ranked.includes(entityType) ? ranked.indexOf(entityType) : ranked.length

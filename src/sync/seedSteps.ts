@@ -11,7 +11,7 @@ import {
   tableOf,
 } from '../journal/capture.ts'
 import * as changes from '../journal/changes.ts'
-import type { SyncEntityType, SyncEventType } from '../journal/events.ts'
+import { entityOf, type SyncEventType } from '../journal/events.ts'
 import { ensurePayablePaymentValuationSyncedV24, ensurePurchaseValuationSyncedV24 } from '../journal/payableEvents.ts'
 import { ensureAllQuotationSnapshotsSyncedV24 } from '../journal/quotationEvents.ts'
 import { enqueueReturnV24, enqueueSaleV201 } from '../journal/saleEvents.ts'
@@ -53,7 +53,7 @@ function told(
   }
 }
 
-const lacks = (entity: SyncEntityType, event: SyncEventType) => neverQueued(globalId(entity, 'NEW.id'), `'${event}'`)
+const lacks = (event: SyncEventType) => neverQueued(globalId(entityOf(event), 'NEW.id'), `'${event}'`)
 
 const inForeignCurrency = `EXISTS (SELECT 1 FROM transaction_money_snapshots money
   WHERE money.owner_type = 'sale' AND money.owner_id = CAST(NEW.id AS TEXT) AND money.component_key = 'customer_gross'
@@ -63,7 +63,7 @@ const inForeignCurrency = `EXISTS (SELECT 1 FROM transaction_money_snapshots mon
 export const seedSteps: readonly SeedStep[] = [
   // A product is told as it is today, so it bears today's time: older deliveries then leave its cost alone.
   captured({ ...creationOf(changes.productRecord), at: undefined }, 'any event'),
-  told('sales', enqueueSaleV201, { when: lacks('sale', 'sale.posted'), by: 'salesperson_id' }),
+  told('sales', enqueueSaleV201, { when: lacks('sale.posted'), by: 'salesperson_id' }),
   captured(changes.movementPosted, 'any event'),
   captured(changes.salePaymentPosted, 'any event'),
   versioned(creationOf(changes.categoryRecord)),
@@ -84,13 +84,13 @@ export const seedSteps: readonly SeedStep[] = [
   captured(changes.collectionPosted),
   captured({ ...changes.payableCreated, when: changes.onCredit }),
   captured(changes.payablePaymentPosted),
-  told('sale_returns', enqueueReturnV24, { when: lacks('sale_return', 'sale.return_posted') }),
+  told('sale_returns', enqueueReturnV24, { when: lacks('sale.return_posted') }),
   captured(changes.saleVoided),
   captured({ ...changes.shiftClosed, when: "NEW.status = 'closed'" }),
   told('sales', ensureSaleValuationSyncedV24, { when: inForeignCurrency }),
-  told('stock_receipts', ensurePurchaseValuationSyncedV24, { when: lacks('stock_receipt', 'purchase.valued') }),
+  told('stock_receipts', ensurePurchaseValuationSyncedV24, { when: lacks('purchase.valued') }),
   told('supplier_credit_payments', ensurePayablePaymentValuationSyncedV24, {
-    when: lacks('payable_payment', 'payable.payment_valued'),
+    when: lacks('payable.payment_valued'),
   }),
   told('tenders', ensureTenderSnapshotSyncedV24, { by: 'updated_by' }),
   { queue: (db) => ensureAllTaxProfilesSyncedV24(db) },

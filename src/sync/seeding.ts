@@ -37,7 +37,6 @@ function queueEmptyMarker(db: Db): void {
   if (value(db, 'SELECT 1 FROM products LIMIT 1') && isShared(sharingLocalV24(db), 'inventory')) return
   // It is queued together with the mark of the seeding, so never twice.
   insertOutbox(db, {
-    entityType: 'bootstrap',
     entityId: randomUUID(),
     eventType: 'bootstrap.empty',
     operation: 'POST',

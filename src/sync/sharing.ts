@@ -2,36 +2,14 @@ import { sqlTime } from '../db/clock.ts'
 import { type Db, run, value } from '../db/sql.ts'
 import { isRecord, jsonRecord } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
-import { SUPPORTED_EVENT_TYPES_V12 } from '../journal/events.ts'
+import {
+  CLOUD_SHARING_DOMAINS_V24,
+  type CloudSharingDomain,
+  domainOf,
+  SUPPORTED_EVENT_TYPES_V12,
+} from '../journal/events.ts'
 import { unsentEvents } from '../journal/unsent.ts'
 import { type CloudAnswer, type Link, send } from './transport.ts'
-
-/** The domains that the owner may share, each with what the names of its events begin with. */
-const prefixes = {
-  inventory: [
-    'unit',
-    'category',
-    'subcategory',
-    'product',
-    'product_unit_conversion',
-    'stock_receipt',
-    'stock_transfer',
-    'inventory_movement',
-    'stock_observation',
-    'inventory',
-    'transfer',
-    'supplier',
-  ],
-  sales: ['sale', 'sale_payment', 'sale_return', 'shift', 'shift_summary'],
-  customers: ['customer', 'receivable', 'receivable_payment'],
-  finance: ['expense', 'payable', 'payable_payment', 'purchasing_advance', 'purchase'],
-  trading: ['tender', 'quotation', 'customer_order'],
-  settings: ['tax_profile'],
-}
-
-type CloudSharingDomain = keyof typeof prefixes
-
-const CLOUD_SHARING_DOMAINS_V24 = Object.keys(prefixes) as CloudSharingDomain[]
 
 /** What the owner lets leave the business's computers. The cloud keeps it; each desktop has the last copy it got. */
 export interface CloudSharingPolicy {
@@ -62,16 +40,13 @@ export function isShared(policy: CloudSharingPolicy | undefined, domain: CloudSh
   return policy?.enabled === true && policy.domains[domain]
 }
 
-function allowedBySharingV24(policy: CloudSharingPolicy | undefined, eventType: string): boolean {
-  const [prefix = ''] = eventType.split('.')
-  if (prefix === 'bootstrap') return true
-  return CLOUD_SHARING_DOMAINS_V24.some((domain) => prefixes[domain].includes(prefix) && isShared(policy, domain))
-}
-
 /** The event types that may leave. All others wait in the outbox until their domains are shared. */
 export function allowedSharingEventsV24(db: Db): string[] {
   const policy = sharingLocalV24(db)
-  return SUPPORTED_EVENT_TYPES_V12.filter((eventType) => allowedBySharingV24(policy, eventType))
+  return SUPPORTED_EVENT_TYPES_V12.filter((eventType) => {
+    const domain = domainOf(eventType)
+    return domain === 'always' || isShared(policy, domain)
+  })
 }
 
 export function sharingPendingCountsV24(db: Db): { pending: number; notShared: number } {

@@ -188,7 +188,6 @@ export function ensureTenderSnapshotSyncedV24(
   const globalId = ensureEntityGlobalIdV24(db, 'tender', tenderId)
   if (queuedRevision(db, globalId) !== revision && !isTaken(db, globalId, revision))
     insertOutbox(db, {
-      entityType: 'tender',
       entityId: globalId,
       eventType: 'tender.snapshot',
       operation: 'POST',

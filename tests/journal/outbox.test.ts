@@ -25,7 +25,6 @@ test('a queued event is due at once and leaves as it was written', () => {
   const { db } = journalDatabase()
   const queue = (entityId: string, occurredAt?: string) =>
     insertOutbox(db, {
-      entityType: 'bootstrap',
       entityId,
       eventType: 'bootstrap.empty',
       operation: 'POST',
@@ -71,8 +70,8 @@ test('a queued event is due at once and leaves as it was written', () => {
   )
 
   run(db, "UPDATE v2_sync_outbox SET status = 'acked'")
-  assert.equal(hasOutboxEvent(db, 'bootstrap', 'first', 'bootstrap.empty'), true)
-  assert.equal(hasOutboxEvent(db, 'bootstrap', 'third', 'bootstrap.empty'), false)
+  assert.equal(hasOutboxEvent(db, 'first', 'bootstrap.empty'), true)
+  assert.equal(hasOutboxEvent(db, 'third', 'bootstrap.empty'), false)
 
   db.exec('DELETE FROM mobile_sync_state')
   assert.throws(() => queue('third'), { message: 'Quillmart V2 identity is unavailable' })

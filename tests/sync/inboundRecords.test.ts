@@ -4,6 +4,7 @@ import { mapId } from '../../src/db/globalIds.ts'
 import { all, insert, run, update } from '../../src/db/sql.ts'
 import { withoutCapture } from '../../src/journal/capture.ts'
 import { productRecord, sharedRecords } from '../../src/journal/changes.ts'
+import { entityOf, SUPPORTED_EVENT_TYPES_V12 } from '../../src/journal/events.ts'
 import { identity, type OutboxRow, outboxEnvelope } from '../../src/journal/outbox.ts'
 import { ensureAllTaxProfilesSyncedV24 } from '../../src/journal/taxProfileEvents.ts'
 import { receiver } from '../support/arrivals.ts'
@@ -48,6 +49,16 @@ test('an event that cannot be applied says why and leaves no trace', () => {
   assert.equal(rows(traces).length, 1)
 })
 
+test('whatever this desktop says that it takes finds a handler', () => {
+  const { arrive } = receiver()
+  for (const type of SUPPORTED_EVENT_TYPES_V12)
+    try {
+      arrive(`${entityOf(type)}:any`, type, {})
+    } catch (error) {
+      assert.notEqual((error as Error).message, 'UNSUPPORTED_EVENT', type)
+    }
+})
+
 test('a record takes only newer versions, keeps its stock, and is put down to somebody', () => {
   const { db, arrive, rows } = receiver()
   arrive('product:soda', 'product.updated', { ...soda, selling_price: 600 }, version(2))
@@ -76,15 +87,15 @@ test('each column that a shared record sends arrives, and no other is touched', 
   // The rows hold one figure everywhere, also where another row is meant.
   db.exec('PRAGMA foreign_keys = OFF')
   const referredTo = sharedRecords.filter((record) => record !== productRecord)
-  for (const { table, entity, payload } of [...referredTo, productRecord]) {
+  for (const { table, payload } of [...referredTo, productRecord]) {
     const columns = all<{ name: string }>(db, `SELECT name FROM pragma_table_info('${table}')`)
       .map(({ name }) => name)
       .filter((name) => !/^(id|created_at|updated_\w+|is_stand_in|menu_production_mode)$/.test(name))
     const filled = (figure: number) => Object.fromEntries(columns.map((name) => [name, figure]))
     function send() {
       const [event] = all<OutboxRow>(sender, 'SELECT * FROM v2_sync_outbox ORDER BY rowid DESC LIMIT 1')
-      const { entity_id, event_type, payload_json, entity_version } = event as OutboxRow
-      arrive(`${entity}:${entity_id}`, event_type, JSON.parse(payload_json), { entity_version })
+      const { entity_type, entity_id, event_type, payload_json, entity_version } = event as OutboxRow
+      arrive(`${entity_type}:${entity_id}`, event_type, JSON.parse(payload_json), { entity_version })
     }
     insert(sender, table, filled(1))
     send()

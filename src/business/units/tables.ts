@@ -1,6 +1,7 @@
 import { addColumns } from '../../db/schema.ts'
 import type { Db } from '../../db/sql.ts'
 import { captureRecord, identify, type SharedRecord } from '../../journal/capture.ts'
+import { entityOf } from '../../journal/events.ts'
 
 const tables = `
   CREATE TABLE IF NOT EXISTS units (
@@ -54,7 +55,6 @@ function productUnit(table: string): string {
 export const unitRecords: readonly SharedRecord[] = [
   {
     table: 'units',
-    entity: 'unit',
     triggers: 'v203_unit',
     created: 'unit.created',
     updated: 'unit.updated',
@@ -62,7 +62,6 @@ export const unitRecords: readonly SharedRecord[] = [
   },
   {
     table: 'product_unit_conversions',
-    entity: 'product_unit_conversion',
     triggers: 'v203_product_unit_conversion',
     created: 'product_unit_conversion.created',
     updated: 'product_unit_conversion.updated',
@@ -97,7 +96,7 @@ export function migrateUnitsV3(db: Db): void {
       WHERE ${incomplete};`)
   }
   for (const record of unitRecords) {
-    identify(db, { trigger: `${record.triggers}_id`, table: record.table, types: [record.entity] })
+    identify(db, { trigger: `${record.triggers}_id`, table: record.table, types: [entityOf(record.created)] })
     captureRecord(db, record)
   }
 }

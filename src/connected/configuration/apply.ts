@@ -43,7 +43,7 @@ function cameByItself(db: Db, categoryId: string): boolean {
   const id = localId(db, 'expense_category', categoryId)
   if (value(db, 'SELECT 1 FROM expense_categories WHERE id = ? AND created_by IS NULL', id)) return true
   const first = value<number | null>(db, 'SELECT MIN(id) FROM expenses WHERE category_id = ?', id)
-  return !!first && !hasOutboxEvent(db, 'expense', mapId(db, 'expense', first) ?? '', 'expense.posted')
+  return !!first && !hasOutboxEvent(db, mapId(db, 'expense', first) ?? '', 'expense.posted')
 }
 
 /** Whether the settings were edited here since the baseline. What came by a way of its own is no such edit. */

@@ -87,7 +87,6 @@ function announce({ db, session }: Request, transferId: string, more: object = {
   const transfer = transferSnapshotV4(db, transferId)
   const { status } = transfer
   insertOutbox(db, {
-    entityType: 'stock_transfer',
     entityId: transferId,
     eventType: `transfer.${status}`,
     operation: status === 'created' ? 'CREATE' : transferSteps[status].operation,

@@ -81,7 +81,6 @@ function publish(db: Db, body: ProjectionBody, scope: InstallationIdentity, revi
   const payload = { ...body, revision, projection_hash: contentHash(body) }
   validatePurchasingAdvanceProjectionV12(payload)
   insertOutbox(db, {
-    entityType: 'purchasing_advance',
     entityId: body.advance_id,
     eventType,
     operation: 'POST',

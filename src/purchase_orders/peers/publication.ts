@@ -37,7 +37,6 @@ function eventsOf(projection: CustomerOrderProjection): Omit<OutboxEventInput, '
   validateCustomerOrderProjectionV11(projection)
   if (size > PO_SNAPSHOT_BYTES)
     return splitCustomerOrderSnapshotV11(projection).map((payload) => ({
-      entityType: 'customer_order_chunk',
       entityId: randomUUID(),
       eventType: 'customer_order.chunk',
       entityVersion: 1,
@@ -46,7 +45,6 @@ function eventsOf(projection: CustomerOrderProjection): Omit<OutboxEventInput, '
   const { order_id: entityId, revision: entityVersion } = projection
   return [
     {
-      entityType: 'customer_order',
       entityId,
       eventType: 'customer_order.snapshot',
       entityVersion,
