@@ -6,6 +6,7 @@ import { showMessage } from '../platform/dialogs.ts'
 import { hasDisplay } from '../platform/display.ts'
 import { closeEngines, despiteBreakdowns } from '../platform/engine.ts'
 import { takeLock } from '../platform/lock.ts'
+import { isFault, keepLog } from '../platform/log.ts'
 import { choosePage, type OwnPage } from '../platform/page.ts'
 import { installPlatform } from '../platform/platform.ts'
 import { takeProfile } from '../platform/profiles.ts'
@@ -50,6 +51,7 @@ async function openBusiness(folder: string, page: OwnPage) {
 async function run(): Promise<void> {
   const system = desktop(packaged)
   installPlatform(system)
+  if (packaged) keepLog(system.folders.dataRoot, system.version)
   const page = choosePage(packaged, process.env.ORVANTA_PAGE_SERVER)
   const folder = resolveActiveWorkspacePath()
   const windowData = join(folder, 'chromium-session')
@@ -101,7 +103,7 @@ async function run(): Promise<void> {
 async function fail(error: unknown): Promise<never> {
   letOthersStart?.()
   const message = messageOf(error)
-  console.error(`Orvanta has stopped: ${message}`)
+  console.error('Orvanta has stopped:', isFault(error) ? error : message)
   await closeEngines()
   if (hasDisplay()) await showMessage('Orvanta', message)
   process.exit(1)

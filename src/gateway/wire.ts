@@ -1,5 +1,6 @@
 import { promisify } from 'node:util'
 import { constants, createGzip, gunzip } from 'node:zlib'
+import { logFault } from '../platform/log.ts'
 import { messageOf } from '../shared/messageOf.ts'
 import { type Table, tableOf } from './table.ts'
 
@@ -75,6 +76,7 @@ export async function answer(
     const table = Array.isArray(value) && value.length > SHORT_LIST ? tableOf(value) : undefined
     return await pack(table ? { id, table } : { id, value })
   } catch (error) {
+    logFault(`${group}.${method}`, error)
     return pack({ id, error: messageOf(error) })
   }
 }

@@ -145,6 +145,7 @@ export async function despiteBreakdowns<T>(work: () => Promise<T>): Promise<T> {
       return await work()
     } catch (error) {
       if (!(error instanceof EngineEnded)) throw error
+      console.error('Quillmart browser broke down:', error.cause ?? '', error.message)
       if (attempt === ATTEMPTS)
         throw new Error(
           `This computer’s browser breaks down each time${error.message && ` (${error.message})`}. Everything that was ` +
@@ -170,14 +171,14 @@ function speak(child: ChildProcess, tidy: (reason: Error) => Promise<void>): Eng
   let closing = false
 
   const ended = new Promise<Error>((resolve) => {
-    const end = (reason: string) => {
-      over = closing ? new Error('The window’s browser has ended') : new EngineEnded(reason)
+    const end = (reason: string, cause?: unknown) => {
+      over = closing ? new Error('The window’s browser has ended') : new EngineEnded(reason, { cause })
       for (const { reject } of waiting.values()) reject(over)
       waiting.clear()
       resolve(over)
     }
     child.once('error', (error) => end(error.message))
-    child.once('close', () => end(complaint))
+    child.once('close', (code, signal) => end(complaint, code ?? signal))
   })
   const tidied = ended.then(tidy).catch(() => {})
   // Such a line explains a refused start; everything else that an engine writes there is of no use.

@@ -3,6 +3,7 @@ import { pathToFileURL } from 'node:url'
 import { messageOf } from '../shared/messageOf.ts'
 import { OLDEST_BROWSER } from './browsers.ts'
 import { type Engine, type Fields, PLAIN_TEXT, startEngine } from './engine.ts'
+import { isNews } from './log.ts'
 import { fileAddress, isOwnAddress, type OwnPage, type Sender } from './page.ts'
 
 interface WindowOptions {
@@ -185,6 +186,15 @@ function post(engine: Engine, session: PageSession, text: string, uniqueContextI
   void engine.tell('Runtime.evaluate', { expression, uniqueContextId }, session.id, plain)
 }
 
+/**
+ * What the page itself fails at, maybe a thousand times a second. A refusal is a plain error, and a SyntaxError quotes
+ * what was typed.
+ */
+function logPageFault({ description }: Fields): void {
+  const isFault = /^(?!SyntaxError|Error: (?!Minified React))\w*Error\b/.test(description)
+  if (isFault && isNews(description)) console.error(`Quillmart page: ${description}`)
+}
+
 async function showPage(engine: Engine, session: PageSession, { page, script, receive }: PageOptions): Promise<void> {
   const { id, target } = session
   const send = (method: string, params?: Fields) => engine.send(method, params, id)
@@ -231,7 +241,11 @@ async function showPage(engine: Engine, session: PageSession, { page, script, re
         void engine.tell('Page.resetNavigationHistory', {}, id)
         loaded.resolve()
       },
+      'Runtime.exceptionThrown': ({ exceptionDetails }) => logPageFault(exceptionDetails.exception ?? {}),
+      // What took down a part of the page only was caught, and is told here.
+      'Runtime.consoleAPICalled': ({ type, args }) => type === 'error' && args.forEach(logPageFault),
       'Inspector.targetCrashed': () => {
+        console.error('Quillmart window: the page broke down')
         loaded.reject(new Error(PAGE_CRASHED))
         goHome()
       },

@@ -57,9 +57,9 @@ async function ask(lane: Lane, order: Order): Promise<Uint8Array> {
   lane.thread ??= startThread(lane)
   const reader = lane.thread
   const { promise, resolve } = Promise.withResolvers<Outcome>()
-  let failure: Outcome = { error: 'The report could not be read. Try again.' }
+  let failure: Outcome = { error: new Error('The report could not be read. Try again.') }
   const failed = (error: NodeJS.ErrnoException) => {
-    failure = error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? { tooLarge: true } : { error: error.message }
+    failure = error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? { tooLarge: true } : { error }
   }
   // Only a thread that has ended has let go of the file.
   const ended = () => resolve(failure)
@@ -68,5 +68,5 @@ async function ask(lane: Lane, order: Order): Promise<Uint8Array> {
   const outcome = await promise
   reader.off('message', resolve).off('error', failed).off('exit', ended).unref()
   if ('bytes' in outcome) return outcome.bytes
-  throw new Error('error' in outcome ? outcome.error : TOO_LARGE)
+  throw 'error' in outcome ? Object.assign(outcome.error, outcome.facts) : new Error(TOO_LARGE)
 }

@@ -36,7 +36,9 @@ export interface Order {
 }
 
 export type Outcome =
-  { readonly bytes: Uint8Array<ArrayBuffer> } | { readonly error: string } | { readonly tooLarge: true }
+  | { readonly bytes: Uint8Array<ArrayBuffer> }
+  | { readonly error: Error; readonly facts?: object }
+  | { readonly tooLarge: true }
 
 /** The file is opened for each reading: even an idle connection would make a restore fail. */
 function take({ name, input, file, time }: Order): unknown {
@@ -55,9 +57,11 @@ function outcomeOf(order: Order): Outcome {
   try {
     return { bytes: new TextEncoder().encode(JSON.stringify(take(order))) }
   } catch (error) {
-    const { message } = error as Error
+    const failure = error as Error
     // The page's engine could hold no longer text either.
-    return message === 'Invalid string length' ? { tooLarge: true } : { error: message }
+    if (failure.message === 'Invalid string length') return { tooLarge: true }
+    // Of an error, only message and stack travel by themselves. SQLite's code tells a fault from a refusal.
+    return { error: failure, facts: { ...failure } }
   }
 }
 

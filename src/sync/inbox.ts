@@ -4,6 +4,7 @@ import { withoutCapture } from '../journal/capture.ts'
 import type { SyncEventEnvelope } from '../journal/events.ts'
 import { MUTABLE_CONFLICT_TYPES } from '../journal/masterVersions.ts'
 import type { OutboxRow } from '../journal/outbox.ts'
+import { logFault } from '../platform/log.ts'
 import { messageOf } from '../shared/messageOf.ts'
 import { applyEvent } from './inbound/dispatcher.ts'
 import { closeQuarantine, openQuarantine, quarantine, setAside } from './quarantine.ts'
@@ -99,6 +100,7 @@ export function applyInbox(db: Db, entry: Entry): InboxFailure | undefined {
     return undefined
   } catch (error) {
     if (isDiskFailure(error)) throw error
+    logFault(`sync ${event.event_type}`, error)
     const failure = classifyInboxError(error)
     tx(db, () => {
       store(db, entry)

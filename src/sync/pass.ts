@@ -3,6 +3,7 @@ import { getDb } from '../db/connection.ts'
 import { holdDatabase } from '../db/hold.ts'
 import { type Db, tx } from '../db/sql.ts'
 import { isJobRunning, type Job, runJob } from '../gateway/scheduler.ts'
+import { logFault } from '../platform/log.ts'
 import { messageOf } from '../shared/messageOf.ts'
 import { recoverUnitConstraintBlockV24 } from './inbox.ts'
 import { queuePublications } from './publications.ts'
@@ -28,6 +29,7 @@ async function runStage(link: Link, steps: readonly PassStep[], stage: PassStep[
   for (const step of steps.filter((step) => step.stage === stage)) {
     const answer = await step.run(link).catch((error) => {
       if (error instanceof PassEnded) throw error
+      logFault('sync', error)
     })
     link.assertHeld()
     if (stage === 'gate' && answer !== true) return false
@@ -89,6 +91,7 @@ async function runPass(steps: readonly PassStep[]): Promise<void> {
     // Most businesses never connect: their disk is left alone.
     else if (syncState(db).status !== 'offline') setState(db, { status: 'offline' })
   } catch (error) {
+    logFault('sync', error)
     if (!(error instanceof PassEnded) && isHeld()) recordFailure(db, error)
   }
 }

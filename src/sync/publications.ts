@@ -7,6 +7,7 @@ import {
   hasInactiveQuotationQuarantineV24,
   recoverQuotationCapabilityQuarantineV24,
 } from '../journal/quotationEvents.ts'
+import { logFault } from '../platform/log.ts'
 import {
   hasCustomerOrders,
   poPublicationAllowedV11,
@@ -64,6 +65,7 @@ async function queueOrReport(link: Link, { label, queue }: Publication): Promise
     closeQuarantine(db, 'reason GLOB ?', `${label}: *`)
   } catch (error) {
     if (error instanceof PassEnded) throw error
+    logFault(`sync ${label}`, error)
     const reason = `${label}: ${messageOf(error).slice(0, 240)}`
     if (openQuarantine(db, 'reason = ?', reason).length === 0)
       quarantine(db, { eventId: randomUUID(), source: 'outbox', reason, payload: {} })

@@ -9,6 +9,7 @@ import { audit } from '../../gateway/audit.ts'
 import { hasControlCharacter } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { identity } from '../../journal/outbox.ts'
+import { logFault } from '../../platform/log.ts'
 import { messageOf } from '../../shared/messageOf.ts'
 import { type Link, PassEnded, send } from '../../sync/transport.ts'
 
@@ -93,6 +94,7 @@ export async function syncBusinessNameV24(link: Link): Promise<void> {
     await exchangeNames(link)
   } catch (error) {
     if (error instanceof PassEnded) throw error
+    logFault('business name', error)
     setSharedName(link.db, { last_error: messageOf(error).slice(0, 250) })
   }
 }

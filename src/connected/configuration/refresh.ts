@@ -7,6 +7,7 @@ import {
 } from '../../auth/managed/marker.ts'
 import { hasRecipient, nowMs } from '../../auth/managed/state.ts'
 import type { Db } from '../../db/sql.ts'
+import { logFault } from '../../platform/log.ts'
 import { messageOf } from '../../shared/messageOf.ts'
 import type { PassStep } from '../../sync/pass.ts'
 import { isShared, refreshCloudSharingV24, sharingLocalV24 } from '../../sync/sharing.ts'
@@ -85,6 +86,7 @@ async function refreshOrRecord(link: Link): Promise<void> {
     await refreshBusinessConfigurationV24(link)
   } catch (error) {
     if (error instanceof PassEnded) throw error
+    logFault('business configuration', error)
     setConfigurationState(link.db, { last_error: messageOf(error).slice(0, 300) })
   }
 }

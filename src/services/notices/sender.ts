@@ -9,6 +9,7 @@ import { all, type Db, run, tx, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { safeDetails, type TransactionEmailPayload } from '../../gateway/noticeQueue.ts'
 import type { Job } from '../../gateway/scheduler.ts'
+import { logFault } from '../../platform/log.ts'
 import { sendSimpleEmail } from '../mail/message.ts'
 import { onlineStatus } from '../mail/policy.ts'
 import { updateOnline } from '../mail/record.ts'
@@ -52,6 +53,7 @@ async function processOutbox(db: Db): Promise<void> {
       if (!sameDatabase()) return
       markSent(db, row, payload)
     } catch (error) {
+      logFault('transaction email', error)
       if (!sameDatabase()) return
       // The others would fail alike. No attempt is counted, or days without internet would use them all up.
       const isMailboxShut = error instanceof MailboxError
