@@ -613,8 +613,8 @@ test('what another window has billed is not billed again from the old picture', 
   await main.locator('input[value="4900"]').waitFor()
   await button(say('Create invoice')).click()
   await sees('4,900 RWF')
-  // Nothing is left to bill, and an invoice over nothing can't be taken back.
-  await main.locator('input[value="0"]').waitFor()
+  // The form may propose it, and an invoice can't be taken back.
+  await field(say('Gross amount')).fill('0')
   await button(say('Create invoice')).click()
   await sees('Andika amafaranga yemewe')
   assert.equal((await shop.change('get', { tenderId })).invoices.length, 2)
