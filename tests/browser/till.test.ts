@@ -265,6 +265,13 @@ test('a scanner sells with any ending or none, and its user’s Enter sells noth
 })
 
 test('every one of a cashier’s quick presses counts', async () => {
+  // Of what is weighed or poured, each adds a whole one, or what is left.
+  shop.sql("UPDATE products SET stock_quantity = 2.4 WHERE name = 'Milk'")
+  await openTill()
+  await page.getByRole('button', { name: /^Milk/ }).click({ clickCount: 3, delay: 50 })
+  await cart().getByText('1,200 RWF × 2.4 litres').waitFor()
+  await cart().getByLabel('Quantity: Milk').fill('0')
+  await page.keyboard.press('Enter')
   for (const [control, quantity] of [
     [page.getByRole('button', { name: /^Soda/ }), '3'],
     [cart().getByRole('button', { name: '+' }), '6'],

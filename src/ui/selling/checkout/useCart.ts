@@ -172,7 +172,7 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     add(product: SellableProduct, search: string) {
       pressedCards.current += 1
       setLeftOut((list) => withoutNames(list, search))
-      return attempt(product, adding(product))
+      return attempt(product, adding(product, 1))
     },
     more(line: CartLine) {
       lookedAt(line)
