@@ -92,6 +92,24 @@ test('at the till, the buttons, what was left out and the payment that begins ar
   await isInSight(page.getByLabel('Amount').first())
 })
 
+test('where Windows enlarges the writing, nine products and all fourteen pages are in sight', async () => {
+  for (let kind = 10; kind < 22; kind++)
+    await shop.product(`Goods ${kind} with a longer name`, 100, 12_500, { category: `Kind ${kind}`, openingStock: 240 })
+  shop.sql("UPDATE business_settings SET business_subcategory = 'Quotations & tenders'")
+  for (const [language, till] of [
+    ['rw', 'Kugurisha'],
+    ['en', 'Point of Sale'],
+  ] as const) {
+    shop.sql('UPDATE business_settings SET language = ?', language)
+    await openSmaller(1093, 540, till)
+    for (const _ of ['open', 'collapsed']) {
+      await isInSight(page.locator('.cards button').nth(8))
+      await isInSight(page.locator('.sidebar nav button').nth(13))
+      await page.locator('.sidebar-toggle').click()
+    }
+  }
+})
+
 test('a report’s tab shows its first row, and the list of payables all its columns', async () => {
   const { id: supplierId } = await shop.asOwner('suppliers', 'create', { name: 'Kigali Wholesale' })
   await shop.asOwner('trading', 'configureCurrencies', { baseCurrency: 'RWF', enabledCurrencies: [{ code: 'USD' }] })
