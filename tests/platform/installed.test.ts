@@ -3,11 +3,12 @@ import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { text } from 'node:stream/consumers'
 import { test } from 'node:test'
 import { chromium } from 'playwright-core'
 import { refuseMissingLibraries, stage } from '../../scripts/installer/stage.ts'
-import { openShop } from '../support/business.ts'
+import { openShop, password } from '../support/business.ts'
 import { temporaryFolder } from '../support/folder.ts'
 import { fixture } from '../support/intake.ts'
 import { provisionMailer, startMailServer } from '../support/mailServer.ts'
@@ -116,6 +117,23 @@ test('the staged program runs far from the project', { skip: process.platform !=
   const page = driver.contexts()[0]?.pages()[0] ?? assert.fail('The window shows no page')
   page.setDefaultTimeout(60_000)
 
+  const log = () => readFileSync(join(data, 'quillmart.log'), 'utf8')
+  await t.test('a fault is logged with its operation, and a refused request is not', async () => {
+    const login = (typed: string) =>
+      page.evaluate((input) => window.quillMart.auth.login(input).catch(({ message }) => message), {
+        username: 'owner',
+        password: typed,
+      })
+    await page.locator('input[autocomplete="username"]').waitFor()
+    assert.equal(await login('mistyped'), 'Invalid username or password')
+    using db = new DatabaseSync(join(data, 'quillmart.db'))
+    db.exec('ALTER TABLE users RENAME TO lost')
+    assert.equal(await login(password), 'no such table: users')
+    db.exec('ALTER TABLE lost RENAME TO users')
+    assert.match(log(), /Orvanta \d.* starts.*Quillmart auth\.login: Error: no such table: users\n +at /s)
+    assert.doesNotMatch(log(), new RegExp(`Invalid username|mistyped|${password}`))
+  })
+
   await t.test('it keeps its data with the user’s, and the owner of the lost computer signs in', async () => {
     await signIn(page, 'owner')
     await page.getByText('Kigali Corner Shop').first().waitFor()
@@ -182,6 +200,7 @@ test('the staged program runs far from the project', { skip: process.platform !=
     await page.close()
     const [[code], said] = await ended
     assert.equal(code, 0, said)
+    assert.match(log(), /the page broke down.*browser broke down: SIGKILL/s)
   })
 })
 

@@ -105,7 +105,8 @@ function installStaff(context: ManagedStaffContext, signed: unknown): void {
   try {
     installManagedStaffPackageV24(context, signed)
   } catch (error) {
-    throw new Error(`ORV_JOIN_STAGE_STAFF: ORV_JOIN_STAFF_CAUSE_${classifyStaffJoinInstallIssueV24(error)}`)
+    const issue = classifyStaffJoinInstallIssueV24(error)
+    throw new Error(`ORV_JOIN_STAGE_STAFF: ORV_JOIN_STAFF_CAUSE_${issue}`, { cause: error })
   }
 }
 

@@ -20,6 +20,7 @@ export async function joinStageV24<Result>(stage: StaffJoinStage, work: () => Re
     return await work()
   } catch (error) {
     const message = messageOf(error)
-    throw /^ORV_JOIN_STAGE_[A-Z_]+:/.test(message) ? error : new Error(`ORV_JOIN_STAGE_${stage}: ${message}`)
+    if (/^ORV_JOIN_STAGE_[A-Z_]+:/.test(message)) throw error
+    throw new Error(`ORV_JOIN_STAGE_${stage}: ${message}`, { cause: error })
   }
 }

@@ -9,6 +9,7 @@ import { asText } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import type { Job } from '../../gateway/scheduler.ts'
 import { assertReachable } from '../../platform/https.ts'
+import { isFault } from '../../platform/log.ts'
 import { importEnrollment } from './enrollment.ts'
 import { exportRecoveryKey, importRecoveryKey } from './recoveryKey.ts'
 import { CHANGED_BEFORE_RESTORE, userAfterRestore } from './restore.ts'
@@ -127,14 +128,14 @@ async function uploadWhenDue(db: Db): Promise<boolean> {
 }
 
 /** A week without a network is one line in the log. */
-let lastLogged = ''
+let lastLogged: string | undefined = ''
 
 async function checkVault(): Promise<void> {
   try {
     if (await uploadWhenDue(getDb())) lastLogged = ''
   } catch (error) {
-    const { code, address, port, message } = error as Error & { code?: string; address?: string; port?: number }
-    const detail = code === 'ECONNREFUSED' ? `${code} ${address}:${port}` : message
+    const { code, address, port, message, stack } = error as Error & { code?: string; address?: string; port?: number }
+    const detail = code === 'ECONNREFUSED' ? `${code} ${address}:${port}` : isFault(error) ? stack : message
     if (detail === lastLogged) return
     lastLogged = detail
     console.warn(
