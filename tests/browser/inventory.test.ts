@@ -93,10 +93,13 @@ test('the owner keeps products from the first one to the archive', async () => {
     await row.getByText('550 RWF').waitFor()
 
     await row.getByRole('button', { name: 'Edit' }).click()
-    await dialog.getByLabel('Barcode').fill('600')
+    // A new packaging's code takes the place of the old one, while a name is mended.
+    await dialog.getByLabel('Barcode').click()
+    await page.keyboard.type('600')
     await dialog.getByText('Flour has this code.').waitFor()
     await dialog.getByLabel('Barcode').fill('601')
-    await dialog.getByLabel('Product name').fill('Soda 300 ml')
+    await dialog.getByLabel('Product name').click()
+    await page.keyboard.type(' 300 ml')
     // Also the Enter of a scanner that was fired too early.
     await page.keyboard.press('Enter')
     const newUnit = dialog.locator('.new-unit')

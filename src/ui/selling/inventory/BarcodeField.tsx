@@ -31,5 +31,6 @@ export function BarcodeField({ products, own, help, ...field }: Props) {
           `${bearer.name} has this code, and is archived. The Owner can reactivate it, or clear its code under “Edit”.`,
           `Iyi code ni iya ${bearer.name}, cyabitswe hanze y’ibikoreshwa. Nyir’ubucuruzi ashobora kugisubizaho, cyangwa gusiba code yacyo muri “Hindura”.`,
         ))
-  return <ScanField label={t('barcode')} maxLength={80} help={isTaken || help} {...field} />
+  // The code of a new packaging takes the old one's place: behind it, the goods would never be found.
+  return <ScanField label={t('barcode')} maxLength={80} help={isTaken || help} data-replaced {...field} />
 }
