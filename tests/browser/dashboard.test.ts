@@ -51,6 +51,25 @@ test('the owner sees the day, asks why, dismisses one insight and goes on to the
   assert.equal(await button('Send report to Owner').count(), 0)
 })
 
+test('an expense is recorded where “Record expense” leads, also while the figures above it are late', async () => {
+  const isInForm = async () => {
+    assert.equal(await page.locator('form:has(:focus)').getByRole('button', { name: 'Record expense' }).count(), 1)
+    return (await page.locator(':focus').boundingBox())?.y
+  }
+  const answer = hold('finance', 'summary')
+  await goTo('Dashboard')
+  await button('Record expense').click()
+  const place = await isInForm()
+  answer()
+  await page.getByText('POS · Profit & Loss').waitFor()
+  assert.equal(await isInForm(), place)
+
+  // The figures lead to the page's beginning.
+  await goTo('Dashboard')
+  await page.locator('.today-tiles button', { hasText: 'Operating expenses' }).click()
+  await page.locator('h1:focus', { hasText: 'Finance' }).waitFor()
+})
+
 test('whoever dismisses one insight after the other waits for no answer', async () => {
   shop.sql('DELETE FROM v2_insight_dismissals')
   await goTo('Dashboard')

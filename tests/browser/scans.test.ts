@@ -181,6 +181,13 @@ test('adjustments are booked each on its own product, also while the answers are
   await typeByHand(page, '3')
   await enter()
   await sees('Scanned, but not taken: Item 5.')
+  // What comes in meanwhile has a form of its own.
+  await page.getByRole('tab', { name: 'Receive stock' }).click()
+  await scan(page, shelf[7]?.barcode ?? '')
+  await page.getByTitle('Item 7').waitFor()
+  assert.equal(await page.getByText('not taken').count(), 0)
+  await page.getByRole('tab', { name: 'Adjust stock' }).click()
+  await sees('Scanned, but not taken: Item 5.')
   await button('Adjust stock').click()
   await page.getByTitle('Item 4').waitFor({ state: 'detached' })
   await scan(page, shelf[5]?.barcode ?? '')

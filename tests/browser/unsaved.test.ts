@@ -46,6 +46,10 @@ async function pickMilk(form: string): Promise<void> {
   await page.locator('.picker-list .active').waitFor()
   await page.keyboard.press('Enter')
 }
+async function pickSoda(): Promise<void> {
+  await page.getByRole('combobox', { name: 'Products' }).fill('Soda')
+  await page.keyboard.press('Enter')
+}
 const current = () => page.locator('.sidebar [aria-current="page"]').innerText()
 
 /** Until the evening, when the sign-in of the morning no longer holds. */
@@ -115,8 +119,7 @@ const longForms: readonly LongForm[] = [
     screen: 'Inventory',
     tab: 'Receive stock',
     async begin() {
-      await page.getByRole('combobox', { name: 'Products' }).fill('Soda')
-      await page.keyboard.press('Enter')
+      await pickSoda()
       await field('Quantity (pcs)').fill('12')
     },
     see: () => holds('Quantity (pcs)', '12'),
@@ -202,6 +205,7 @@ test('what takes long to type is there again after a look elsewhere, and the til
   await seeAll()
   await goTo('Inventory')
   await openTab('Adjust stock')
+  await pickSoda()
   await field('Adjustment type').selectOption('CORRECTION')
   await field('Counted stock (pcs)').fill('24')
   await goTo('Point of Sale')

@@ -36,7 +36,7 @@ interface ShellActions {
 const pages: { readonly [Page in PageKey]: (shell: ShellActions) => ReactNode } = {
   control: ({ tabRequest }) => <ControlPage request={tabRequest} />,
   dashboard: ({ navigate }) => <DashboardPage navigate={navigate} />,
-  finance: () => <FinancePage />,
+  finance: ({ tabRequest }) => <FinancePage request={tabRequest} />,
   inventory: ({ tabRequest }) => <InventoryPage request={tabRequest} />,
   management: () => <ManagementPage />,
   menu: () => <MenuPage />,

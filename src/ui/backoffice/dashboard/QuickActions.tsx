@@ -9,9 +9,8 @@ type Place = 'pos' | 'inventory' | 'finance' | 'reports' | 'control'
 
 const dashboardQuickActions: Readonly<Record<Place, { icon: IconName; label: TextKey; tab?: string }>> = {
   pos: { icon: 'pos', label: 'newSale' },
-  // Its page may still wait on “Adjust stock”: what came would be taken off.
-  inventory: { icon: 'receive', label: 'receiveStock', tab: 'products' },
-  finance: { icon: 'finance', label: 'recordExpense' },
+  inventory: { icon: 'receive', label: 'receiveStock', tab: 'receive' },
+  finance: { icon: 'finance', label: 'recordExpense', tab: 'expense' },
   reports: { icon: 'reports', label: 'reports' },
   control: { icon: 'control', label: 'operationalControl' },
 }

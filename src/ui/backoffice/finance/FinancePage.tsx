@@ -5,6 +5,7 @@ import {
   Page,
   PageErrorProvider,
   PeriodFilter,
+  type TabRequest,
   useApi,
   useEntries,
   useLoad,
@@ -23,7 +24,7 @@ import { StaffExpensesPanel } from './staff/StaffExpensesPanel.tsx'
 import './finance.css'
 
 /** The owner's page for the money that doesn't come through the till, and for what is left after it. */
-export function FinancePage() {
+export function FinancePage({ request }: { readonly request: TabRequest | undefined }) {
   const api = useApi()
   const { t } = useSession()
   const { clearError } = usePageError()
@@ -67,7 +68,7 @@ export function FinancePage() {
         <TenderPaymentsPanel summary={summary?.tenderPayments} />
         <CustomerAccountsFigures changes={changes} />
         <div className="finance-pair">
-          <RecordExpensePanel form={form} {...choices} onRecorded={changed} />
+          <RecordExpensePanel form={form} {...choices} comesFirst={request?.tab === 'expense'} onRecorded={changed} />
           <PageErrorProvider>
             <CategoriesPanel
               categories={categories}

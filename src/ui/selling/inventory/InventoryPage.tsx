@@ -11,6 +11,7 @@ import {
   useUnsaved,
   useWantedTab,
 } from '../../kit/index.ts'
+import { useDeliveryForm } from '../purchases/useDeliveryForm.ts'
 import { TaxPolicyPanel } from '../tax/TaxPolicyPanel.tsx'
 import { CategoriesTab } from './CategoriesTab.tsx'
 import { type CsvPreview, ImportTab } from './ImportTab.tsx'
@@ -18,6 +19,7 @@ import { ProductsTab, useProductList } from './ProductsTab.tsx'
 import type { Product } from './products.ts'
 import { AdjustTab } from './stock/AdjustTab.tsx'
 import { MovementsTab } from './stock/MovementsTab.tsx'
+import { MissedScans } from './stock/movementFields.tsx'
 import { ReceiveTab } from './stock/ReceiveTab.tsx'
 import { useMovementForm } from './stock/useMovementForm.ts'
 import { TransfersTab } from './transfers/TransfersTab.tsx'
@@ -46,7 +48,9 @@ export function InventoryPage({ request }: { readonly request: TabRequest | unde
   const [wanted, setTab] = useWantedTab(request)
   const tab = tabs.find(([key]) => key === wanted)?.[0] ?? 'products'
   const list = useProductList(inventory)
-  const movement = useMovementForm(inventory?.products, reloadProduct)
+  const receiving = useMovementForm(inventory?.products, reloadProduct)
+  const delivery = useDeliveryForm(receiving)
+  const adjusting = useMovementForm(inventory?.products, reloadProduct)
   const movements = useListView()
   const transfers = useTransfers(tab === 'transfers')
   const [csv, setCsv] = useState<CsvPreview>()
@@ -62,29 +66,22 @@ export function InventoryPage({ request }: { readonly request: TabRequest | unde
       {broken.length > 0 && (
         <Notice message={`${t('invalidLegacyQuantity')} (${broken.map(({ name }) => name).join(', ')})`} />
       )}
-      {movement.refusals}
-      {movement.missed.length > 0 && (
-        <Notice
-          type="warning"
-          message={l(
-            `Scanned, but not taken: ${movement.missed.join(', ')}. First send or clear the figure that stands in the form, then scan them again.`,
-            `Byasomwe, ariko ntibyafashwe: ${movement.missed.join(', ')}. Banza wohereze cyangwa usibe umubare uri hano, hanyuma wongere ubisome.`,
-          )}
-          onClose={() => movement.setMissed([])}
-        />
-      )}
+      {receiving.refusals}
+      {adjusting.refusals}
+      {tab === 'receive' && <MissedScans form={receiving} />}
+      {tab === 'adjust' && <MissedScans form={adjusting} />}
       <Tabs label={t('inventory')} options={tabs} value={tab} onChange={setTab}>
         {tab === 'products' && (
           <ProductsTab
             inventory={inventory}
-            suppliers={movement.delivery.choices.suppliers}
+            suppliers={delivery.choices.suppliers}
             list={list}
             reload={reload}
             reloadProduct={reloadProduct}
           />
         )}
-        {tab === 'receive' && <ReceiveTab form={movement} />}
-        {tab === 'adjust' && <AdjustTab form={movement} />}
+        {tab === 'receive' && <ReceiveTab form={receiving} delivery={delivery} />}
+        {tab === 'adjust' && <AdjustTab form={adjusting} />}
         {tab === 'movements' && <MovementsTab view={movements} />}
         {tab === 'transfers' && (
           <TransfersTab transfers={transfers} products={inventory?.products} reloadStock={reload} />

@@ -9,15 +9,21 @@ import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } fr
 import { formatBooked } from '../../purchases/invoice.tsx'
 import { useTillAdvice } from '../../purchases/paymentFields.tsx'
 import { TenderSourcingField } from '../../purchases/tenderFields.tsx'
+import type { DeliveryForm } from '../../purchases/useDeliveryForm.ts'
 import { receivedUnitOptions, unitDoubt } from '../products.ts'
 import { MovedProductField, MovedQuantityField, RemarkFields } from './movementFields.tsx'
 import { type MovementForm, useMovementScans } from './useMovementForm.ts'
 
+interface Props {
+  readonly form: MovementForm
+  readonly delivery: DeliveryForm
+}
+
 /** Takes in one product: from a supplier as a delivery of one line, else as a plain movement in the base currency. */
-export function ReceiveTab({ form }: { readonly form: MovementForm }) {
+export function ReceiveTab({ form, delivery }: Props) {
   const api = useApi()
   const { t, l, money } = useSession()
-  const { values, product, delivery } = form
+  const { values, product } = form
   const { productId, quantity, purchaseUnitCost, reason, reference, note } = values
   const fields = useMovementScans(form, quantity !== '' || purchaseUnitCost !== '')
   const { choices, method } = delivery
@@ -62,7 +68,7 @@ export function ReceiveTab({ form }: { readonly form: MovementForm }) {
       record: hasSupplier ? fromSupplier : withoutSupplier,
       recorded(outcome) {
         toast.success(outcome)
-        return form.recorded()
+        return Promise.all([delivery.reload(), form.recorded()])
       },
     })
 

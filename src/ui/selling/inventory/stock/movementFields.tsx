@@ -1,10 +1,25 @@
 import { formatQuantity } from '../../../../shared/format/numbers.ts'
 import { isCountUnit } from '../../../kit/format/units.ts'
-import { Field, NumberField, ProductField, useText } from '../../../kit/index.ts'
+import { Field, Notice, NumberField, ProductField, useText } from '../../../kit/index.ts'
 import type { MovementForm } from './useMovementForm.ts'
 
 interface Props {
   readonly form: MovementForm
+}
+
+export function MissedScans({ form: { missed, setMissed } }: Props) {
+  const { l } = useText()
+  if (missed.length === 0) return null
+  return (
+    <Notice
+      type="warning"
+      message={l(
+        `Scanned, but not taken: ${missed.join(', ')}. First send or clear the figure that stands in the form, then scan them again.`,
+        `Byasomwe, ariko ntibyafashwe: ${missed.join(', ')}. Banza wohereze cyangwa usibe umubare uri hano, hanyuma wongere ubisome.`,
+      )}
+      onClose={() => setMissed([])}
+    />
+  )
 }
 
 export function MovedProductField({ form: { products, values, choose } }: Props) {

@@ -3,7 +3,6 @@ import { useEntries, useProductScans, useUnsaved } from '../../../kit/index.ts'
 import { findByCode } from '../../../kit/productSearch.ts'
 import type { adjustmentTypes } from '../../../text/codeKeys.ts'
 import { emptyTerms } from '../../purchases/delivery.ts'
-import { useDeliveryForm } from '../../purchases/useDeliveryForm.ts'
 import type { Product } from '../products.ts'
 
 /** A unit, a cost and a tender belong to the product that they were chosen for. `unitId` is empty for its own unit. */
@@ -28,11 +27,13 @@ const emptyMovement = () => ({
 
 export type MovementForm = ReturnType<typeof useMovementForm>
 
-/** What the tabs that receive and adjust stock have in hand. It stays through a look at another tab or page. */
+/**
+ * What a tab that receives or adjusts stock has in hand. It stays through a look at another tab or page. Each has its own:
+ * goods that were begun as a loss would else be received.
+ */
 export function useMovementForm(all: readonly Product[] | undefined, reloadProduct: (id: number) => Promise<void>) {
   // The kind of adjustment stays: damaged goods seldom come alone.
   const entries = useEntries(emptyMovement, ['type'])
-  const delivery = useDeliveryForm(entries)
   /** What was scanned while a figure stood here and wasn't sent. */
   const [missed, setMissed] = useState<readonly string[]>([])
   const { productId, countedStock } = entries.values
@@ -47,8 +48,8 @@ export function useMovementForm(all: readonly Product[] | undefined, reloadProdu
     // The list may be hours old: its stock and its usual cost are those of then.
     if (productId) reloadProduct(Number(productId))
   }
-  const recorded = () => Promise.all([delivery.reload(), reloadProduct(Number(productId))])
-  return { ...entries, all, delivery, products, product, choose, recorded, missed, setMissed }
+  const recorded = () => reloadProduct(Number(productId))
+  return { ...entries, all, products, product, choose, recorded, missed, setMissed }
 }
 
 /**
