@@ -102,7 +102,13 @@ export function ImportTab({ products = [], preview, onPreview, onImported }: Pro
             </p>
           </div>
           {chooser}
-          <Button look="primary" busy={busy} busyLabel={t('processing')} onClick={importAll}>
+          <Button
+            look="primary"
+            busy={busy}
+            busyLabel={t('processing')}
+            disabled={refused.length > 0}
+            onClick={importAll}
+          >
             {t('importProducts')} ({count})
           </Button>
         </div>
