@@ -79,6 +79,44 @@ test('the inventory manager receives goods, but never as a gift by mistake', asy
   assert.deepEqual(stock(shop.oil), [27, 1_776_085])
 })
 
+test('before goods are received, their own case is told beside the button, which stays where it is', async () => {
+  const advice = page.locator('.delivery-send p')
+  const place = () => page.locator('.delivery-send .button').boundingBox()
+  const till = 'If a till pays directly, its cashier records “Cash out”.'
+  const later =
+    'Goods already received without a supplier: take them back once in Inventory (“Returned to supplier”), and leave the debt.'
+  await goTo('Inventory', 'Receive stock')
+  const atRest = await place()
+  await pick('Oil')
+  await field('Quantity (pcs)').fill('2')
+  assert.equal(await advice.textContent(), `Without a supplier, no payment is recorded. ${till}`)
+  assert.deepEqual(await place(), atRest)
+
+  await goTo('Control', 'Supplier deliveries')
+  const whileEmpty = await place()
+  await button('Add line').click()
+  await pick('Oil')
+  await field('Quantity').fill('2')
+  await field('Purchase unit cost · RWF').fill('1700')
+  await field('Supplier').selectOption('Lake Farms')
+  for (const [label, choice, words] of [
+    ['Payment method', 'cash', `Paid now: this can’t become a debt later. ${till}`],
+    ['Payment method', 'momo', 'Paid now: this can’t become a debt later.'],
+    ['Payment arrangement', 'debt', later],
+  ] as const) {
+    await field(label).selectOption(choice)
+    assert.equal(await advice.textContent(), words)
+    assert.deepEqual(await place(), whileEmpty)
+  }
+  await field('Amount paid now (RWF)').fill('400')
+  await field('Payment method').selectOption('cash')
+  assert.equal(await advice.textContent(), `${later} ${till}`)
+  assert.deepEqual(await place(), whileEmpty)
+  await sound()
+  await enter('housekeeper')
+  await goTo('Control', 'Supplier deliveries')
+})
+
 test('figures are booked in the unit for which they were typed, also where their product is corrected', async () => {
   for (const [displayUnit, factorToBase] of [
     ['box', 10],
@@ -162,9 +200,14 @@ test('a part of a debt is paid once, by its button alone', async () => {
 test('a file is imported, and an item of it written off', async () => {
   const file = join(shop.folder, 'drinks.csv')
   const rows = Array.from({ length: 30 }, (_, index) => `Drink ${index + 10},Drinks,3`)
-  writeFileSync(file, ['name,category,opening_stock', ...rows].join('\n'))
+  const write = (...lines: string[]) => writeFileSync(file, ['name,category,opening_stock', ...lines].join('\n'))
+  write(...rows, 'Drink 40,Drinks,2.5')
   shop.platform.chooseFile(file)
   await goTo('Inventory', 'Import CSV')
+  await button('Choose CSV file').click()
+  await sees('Rows with an amount that is no plain number: 1 (#32 Drink 40')
+  assert.ok(await button('Import products (31)').isDisabled())
+  write(...rows)
   await button('Choose CSV file').click()
   await button('Import products (30)').click()
   await sees('30 Products imported')
@@ -297,14 +340,27 @@ test('a refused delivery is named once until it is recorded, and no other one is
   await page.getByText('Stock received', { exact: true }).waitFor()
   assert.equal(await page.getByText('Not recorded').count(), 0)
 
+  const product = page.locator('.picker input')
   await openTab('Adjust stock')
   await pick('Drink 10')
+  await field('Quantity (pcs)').fill('3')
   await sidebar.getByRole('button', { name: 'Dashboard' }).click()
   await sidebar.getByRole('button', { name: 'Inventory' }).click()
   await isOn('Adjust stock')
   await sidebar.getByRole('button', { name: 'Dashboard' }).click()
   await button('Receive stock').click()
-  await isOn('Products')
+  await isOn('Receive stock')
+  assert.equal(await product.inputValue(), '')
+  await pick('Drink 11')
+  // Neither is lost through a look at the other.
+  for (const [tab, name, quantity] of [
+    ['Adjust stock', 'Drink 10', '3'],
+    ['Receive stock', 'Drink 11', ''],
+  ] as const) {
+    await openTab(tab)
+    assert.match(await product.inputValue(), new RegExp(name))
+    assert.equal(await field('Quantity (pcs)').inputValue(), quantity)
+  }
 })
 
 test('a bulk change of tax spares a product with a group of its own, and is reversed', async () => {

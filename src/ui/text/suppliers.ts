@@ -23,8 +23,8 @@ export const suppliers = {
   noReference: ['No reference', 'Nta reference'],
   recordSupplierDelivery: ['Record supplier delivery', 'Andika ibyazanywe na supplier'],
   supplierDeliveryHelp: [
-    'Receive multiple inventory lines under one supplier delivery/reference and preserve purchase-cost history. If this same delivery was already entered without a supplier, take its goods back once afterwards, under Inventory → Adjust stock (“Returned to supplier”), and leave the debt.',
-    'Akira ibicuruzwa byinshi kuri fagitire imwe ya supplier kandi ubike amateka y’ibiciro byo kurangura. Niba ibi byazanywe byari byaranditswe nta supplier, nyuma yaho bikure rimwe mu Bubiko → Kosora stock (“Ibyasubijwe uwabizanye”), ideni urireke.',
+    'Receive multiple inventory lines under one supplier delivery/reference and preserve purchase-cost history.',
+    'Akira ibicuruzwa byinshi kuri fagitire imwe ya supplier kandi ubike amateka y’ibiciro byo kurangura.',
   ],
   addLine: ['Add line', 'Ongeraho umurongo'],
   receiveDelivery: ['Receive delivery', 'Emeza ibyakiriwe'],

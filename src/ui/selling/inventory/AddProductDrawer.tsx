@@ -151,7 +151,8 @@ export function AddProductDrawer({ products, categories, suppliers, onClose, onA
             help={
               isCounted &&
               (isStock
-                ? l(
+                ? settings.businessType !== 'retail' &&
+                  l(
                     'Recipes take whole ones only. For a part of one, such as a tot, choose litre, ml, kg or g.',
                     'Recipe zifata ibyuzuye gusa. Ku gice cyacyo, nka tot, hitamo litre, ml, kg cyangwa g.',
                   )

@@ -12,6 +12,8 @@ interface Props {
   /** No cost is known: the totals are none, not 0. */
   readonly unvalued?: boolean
   readonly linesLack: 'goods' | 'cost' | undefined
+  /** What to know before it is sent. It stands in the place of what the form still lacked. */
+  readonly advice: string
   readonly submitLabel: string
   readonly busy?: boolean
   readonly onSubmit: (event: FormEvent<HTMLFormElement>) => void
@@ -23,7 +25,7 @@ interface Props {
  * Enter is a habit at the end of a line.
  */
 export function DeliverySheet(props: Props) {
-  const { preview, perUnit, unvalued, linesLack, submitLabel, busy = false, onSubmit, children, ...head } = props
+  const { preview, perUnit, unvalued, linesLack, advice, submitLabel, busy, onSubmit, children, ...head } = props
   const { t, l, money } = useSession()
   const { currency, isForeign, baseValue, acquisitionCosts } = preview
   const lacks = linesLack ?? preview.lacks
@@ -37,7 +39,7 @@ export function DeliverySheet(props: Props) {
     [l('Landed stock cost', 'Igiciro nyacyo cyinjiye mu bubiko'), money(baseValue + acquisitionCosts), perUnit],
     [t('amountDue'), preview.isDebt && money(preview.outstanding)],
   ]
-  const advice = {
+  const wants = {
     goods: l('Choose a product and enter the received quantity.', 'Hitamo igicuruzwa kandi wandike ingano yakiriwe.'),
     cost: l('Enter the purchase unit cost in the selected currency.', 'Andika igiciro cy’igurwa muri iryo faranga.'),
     currency: l('Choose the purchase currency.', 'Hitamo ifaranga ry’igurwa.'),
@@ -79,7 +81,7 @@ export function DeliverySheet(props: Props) {
             )}
           </dl>
           <div className="delivery-send">
-            <p role="status">{lacks && advice[lacks]}</p>
+            <p role="status">{lacks ? wants[lacks] : advice}</p>
             <Button type="submit" look="primary" icon="receive" disabled={lacks !== undefined} busy={busy}>
               {submitLabel}
             </Button>

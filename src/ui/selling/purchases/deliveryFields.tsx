@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { AcquisitionCostType } from '../../../business/money/purchases.ts'
+import { joined } from '../../../shared/format/joined.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
 import { DateField, Disclosure, Field, NumberField, type Option, SelectField, useSession } from '../../kit/index.ts'
 import { arrangement, type DeliveryPreview, type DeliveryTerms } from './delivery.ts'
@@ -113,20 +114,32 @@ export function AcquisitionCosts({ form: { terms, set, choices }, preview }: Pro
   )
 }
 
-export function SettlementFields({ form: { terms, field, set, choices, method }, preview }: Props) {
-  const { t, l, settings } = useSession()
+/** What is to be known before the delivery is booked as settled in this way. */
+export function useSettlementAdvice({ method }: DeliveryForm, { isDebt, paidNow }: DeliveryPreview): string {
+  const { l, settings } = useSession()
   const tillAdvice = useTillAdvice()
+  return joined(
+    ' ',
+    isDebt
+      ? l(
+          'Goods already received without a supplier: take them back once in Inventory (“Returned to supplier”), and leave the debt.',
+          'Ibyari byaranditswe nta supplier: bikure rimwe mu Bubiko (“Ibyasubijwe uwabizanye”), ideni urireke.',
+        )
+      : settings.debtsEnabled &&
+          l('Paid now: this can’t become a debt later.', 'Byishyuwe ubu: nyuma ntibihinduka ideni.'),
+    paidNow > 0 && method.value === 'cash' && tillAdvice,
+  )
+}
+
+export function SettlementFields({ form: { terms, field, set, choices, method }, preview }: Props) {
+  const { t, settings } = useSession()
   const { isDebt, paidNow } = preview
   return (
     <div className="fields three">
       {settings.debtsEnabled && (
         <SelectField
           label={t('paymentArrangement')}
-          help={
-            isDebt
-              ? t('supplierPayLaterHelp')
-              : l('This can’t become a debt afterwards.', 'Nyuma ibi ntibishobora guhinduka ideni.')
-          }
+          help={isDebt && t('supplierPayLaterHelp')}
           options={[
             ['paid', t('paidNow')],
             ['debt', t('paySupplierLater')],
@@ -154,11 +167,7 @@ export function SettlementFields({ form: { terms, field, set, choices, method },
       {(!isDebt || paidNow > 0) && (
         <SelectField
           label={t('paymentMethod')}
-          help={
-            method.value === 'cash'
-              ? tillAdvice
-              : method.value === 'other' && !settings.debtsEnabled && t('otherIsPaid')
-          }
+          help={method.value === 'other' && !settings.debtsEnabled && t('otherIsPaid')}
           {...method}
         />
       )}

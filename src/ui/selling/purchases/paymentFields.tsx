@@ -49,8 +49,8 @@ export function useTillAdvice(): string | undefined {
   const { t, l, user } = useSession()
   if (user.role === 'owner') return undefined
   return l(
-    `If a till pays directly, its cashier records “${t('cashOut')}” there.`,
-    `Niba amafaranga ava muri till ako kanya, cashier wayo yandika “${t('cashOut')}” muri yo.`,
+    `If a till pays directly, its cashier records “${t('cashOut')}”.`,
+    `Niba amafaranga ava muri till ako kanya, cashier wayo yandika “${t('cashOut')}”.`,
   )
 }
 

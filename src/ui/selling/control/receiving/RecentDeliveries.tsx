@@ -62,10 +62,14 @@ export function RecentDeliveries({ deliveries }: { readonly deliveries: readonly
   return (
     <Panel
       title={t('recentDeliveries')}
-      description={l(
-        'None of them can be edited. Take a surplus back under Inventory → Adjust stock (“Returned to supplier”).',
-        'Ntibihindurwa. Ibyanditswe birenze bikurwemo mu Bubiko → Kosora stock (“Ibyasubijwe uwabizanye”).',
-      )}
+      description={
+        deliveries?.length
+          ? l(
+              'Take a surplus back under Inventory → Adjust stock (“Returned to supplier”).',
+              'Ibyanditswe birenze bikurwemo mu Bubiko → Kosora stock (“Ibyasubijwe uwabizanye”).',
+            )
+          : undefined
+      }
       flush
     >
       <PagedTable

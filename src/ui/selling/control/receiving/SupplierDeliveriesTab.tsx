@@ -4,7 +4,13 @@ import { Field, toast, useAction, useApi, useFields, useLoad, useSession, useUns
 import { withoutSent } from '../../inventory/goodsLines.ts'
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
 import { deliveryRequest, emptyTerms, previewDelivery } from '../../purchases/delivery.ts'
-import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } from '../../purchases/deliveryFields.tsx'
+import {
+  AcquisitionCosts,
+  CurrencyFields,
+  SettlementFields,
+  SupplierFields,
+  useSettlementAdvice,
+} from '../../purchases/deliveryFields.tsx'
 import { formatBooked } from '../../purchases/invoice.tsx'
 import { useDeliveryForm } from '../../purchases/useDeliveryForm.ts'
 import { type DeliveryLine, DeliveryLines } from './DeliveryLines.tsx'
@@ -50,6 +56,7 @@ export function SupplierDeliveriesTab() {
         description={t('supplierDeliveryHelp')}
         preview={preview}
         linesLack={linesLack(lines)}
+        advice={useSettlementAdvice(form, preview)}
         submitLabel={t('receiveDelivery')}
         busy={busy}
         onSubmit={submit}

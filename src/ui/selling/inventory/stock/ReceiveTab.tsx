@@ -1,11 +1,17 @@
 import type { FormEvent } from 'react'
-import { dotted } from '../../../../shared/format/joined.ts'
+import { dotted, joined } from '../../../../shared/format/joined.ts'
 import { toNumber } from '../../../../shared/format/numbers.ts'
 import { smallestAmount } from '../../../kit/format/numbers.ts'
 import { NumberField, SelectField, toast, useApi, useSession } from '../../../kit/index.ts'
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
 import { arrangement, deliveryRequest, emptyTerms, previewDelivery } from '../../purchases/delivery.ts'
-import { AcquisitionCosts, CurrencyFields, SettlementFields, SupplierFields } from '../../purchases/deliveryFields.tsx'
+import {
+  AcquisitionCosts,
+  CurrencyFields,
+  SettlementFields,
+  SupplierFields,
+  useSettlementAdvice,
+} from '../../purchases/deliveryFields.tsx'
 import { formatBooked } from '../../purchases/invoice.tsx'
 import { useTillAdvice } from '../../purchases/paymentFields.tsx'
 import { TenderSourcingField } from '../../purchases/tenderFields.tsx'
@@ -73,21 +79,23 @@ export function ReceiveTab({ form, delivery }: Props) {
     })
 
   const severalGoods = `${t('control')} → ${t('supplierDeliveries')}`
-  const tillAdvice =
-    useTillAdvice() ?? l(`If a till pays, use ${severalGoods}.`, `Niba bwishyurwa na till, koresha ${severalGoods}.`)
+  const settlementAdvice = useSettlementAdvice(delivery, preview)
+  const unpaidAdvice = joined(
+    ' ',
+    l('Without a supplier, no payment is recorded.', 'Iyo nta supplier, ubwishyu ntibwandikwa.'),
+    useTillAdvice(),
+  )
   const count = toNumber(quantity)
   const perUnit = unit && count > 0 && (preview.baseValue + preview.acquisitionCosts) / count
   return (
     <DeliverySheet
       title={t('receiveStock')}
-      description={`${t('receivingSupplierHelp')} ${l(
-        'Enter an invoice of several products under',
-        'Fagitire iriho ibicuruzwa byinshi yandikwe muri',
-      )} ${severalGoods}.`}
+      description={t('receivingSupplierHelp')}
       preview={preview}
       perUnit={perUnit && unitCost ? `${money(perUnit)} / ${unit.displayUnit}` : undefined}
       unvalued={!unitCost}
       linesLack={!(product && quantity) ? 'goods' : needsCost && !unitCost ? 'cost' : undefined}
+      advice={hasSupplier ? settlementAdvice : unpaidAdvice}
       submitLabel={preview.isDebt ? `${t('receiveStock')} · ${t('supplierDebt')}` : t('receiveStock')}
       onSubmit={submit}
     >
@@ -110,7 +118,10 @@ export function ReceiveTab({ form, delivery }: Props) {
           help={
             hasSupplier
               ? undefined
-              : `${l('Without one, no payment is recorded.', 'Iyo nta supplier, ubwishyu ntibwandikwa.')} ${tillAdvice}`
+              : l(
+                  `Several products on one invoice: ${severalGoods}.`,
+                  `Ibicuruzwa byinshi kuri fagitire imwe: ${severalGoods}.`,
+                )
           }
           withoutSupplier={arrangement('paid')}
         />
