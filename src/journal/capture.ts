@@ -4,8 +4,12 @@ import { all, type Db, run, tx, update, value } from '../db/sql.ts'
 import { entityOf, type SyncEntityType, type SyncEventType, type SyncOperation } from './events.ts'
 import { insertOutbox } from './outbox.ts'
 
-/** A column of the row under its own name, or a name with the SQL text of its value. In the order of the wire. */
-type PayloadField = string | readonly [name: string, sql: string]
+/** The names of an event's fields, each with the SQL text of its value, in the order of the wire. */
+type PayloadSql = Readonly<Record<string, string>>
+
+/** Columns of the row that travel under their own names. */
+export const columns = <Name extends string>(...names: Name[]) =>
+  Object.fromEntries(names.map((name) => [name, `NEW.${name}`])) as Record<Name, string>
 
 /** A type under which the row gets a global id, or a type with the local id of another row. */
 type Minted = SyncEntityType | readonly [type: SyncEntityType, id: string]
@@ -36,7 +40,7 @@ export interface Capture {
   readonly needs?: Partial<Record<SyncEntityType, string>>
   /** Further joins that the payload reads. Each must find its row by an index: this runs within every sale. */
   readonly joins?: string
-  readonly payload: readonly PayloadField[]
+  readonly payload: PayloadSql
 }
 
 /** The global id of a row that an event names, or no value. */
@@ -56,13 +60,10 @@ const raiseVersion = (entity: SyncEntityType, id: string, created: boolean) =>
       created ? 'NOTHING' : 'UPDATE SET entity_version = entity_version + 1, updated_at = excluded.updated_at'
     };`
 
-function payloadJson({ payload }: Capture): string {
-  const members = payload.map((field) => {
-    const [name, sql] = typeof field === 'string' ? [field, `NEW.${field}`] : field
-    return `'${name}', ${sql}`
-  })
-  return `json_object(${members.join(', ')})`
-}
+const payloadJson = ({ payload }: Capture) =>
+  `json_object(${Object.entries(payload)
+    .map(([name, sql]) => `'${name}', ${sql}`)
+    .join(', ')})`
 
 function payloadJoins({ needs = {}, joins }: Capture): string[] {
   return [...Object.entries(needs).map(([type, local]) => joinGlobalId(type, local)), ...(joins ? [joins] : [])]
@@ -195,7 +196,7 @@ export interface SharedRecord {
   readonly editor?: string
   readonly needs?: Capture['needs']
   readonly joins?: string
-  readonly payload: readonly PayloadField[]
+  readonly payload: PayloadSql
   /** The columns whose assignment is a change: those of the payload, if nothing is said. */
   readonly changes?: readonly string[]
 }
@@ -215,7 +216,7 @@ export function creationOf({ table, triggers, created, creator, needs, joins, pa
 }
 
 export function captureRecord(db: Db, record: SharedRecord): void {
-  const assigned = record.changes ?? record.payload.map((field) => (typeof field === 'string' ? field : field[0]))
+  const assigned = record.changes ?? Object.keys(record.payload)
   const creation = creationOf(record)
   capture(db, creation)
   capture(db, {

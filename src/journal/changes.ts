@@ -1,63 +1,56 @@
-import { type Capture, globalId, type SharedRecord } from './capture.ts'
+import { type Capture, columns, globalId, type SharedRecord } from './capture.ts'
 
-export const productRecord: SharedRecord = {
+export const productRecord = {
   table: 'products',
   triggers: 'v201_product',
   created: 'product.created',
   updated: 'product.updated',
   creator: 'NEW.created_by',
   // Stock on hand travels only as movements.
-  payload: [
-    'name',
-    'sku',
-    'barcode',
-    ['category_id', globalId('category', 'NEW.category_id')],
-    ['subcategory_id', globalId('subcategory', 'NEW.subcategory_id')],
-    'item_type',
-    'unit',
-    'cost_price',
-    'selling_price',
-    'low_stock_threshold',
-    'is_active',
-  ],
-}
+  payload: {
+    ...columns('name', 'sku', 'barcode'),
+    category_id: globalId('category', 'NEW.category_id'),
+    subcategory_id: globalId('subcategory', 'NEW.subcategory_id'),
+    ...columns('item_type', 'unit', 'cost_price', 'selling_price', 'low_stock_threshold', 'is_active'),
+  },
+} satisfies SharedRecord
 
-export const categoryRecord: SharedRecord = {
+export const categoryRecord = {
   table: 'categories',
   triggers: 'v202_category',
   created: 'category.created',
   updated: 'category.updated',
-  payload: ['name', 'is_active'],
-}
+  payload: columns('name', 'is_active'),
+} satisfies SharedRecord
 
-export const subcategoryRecord: SharedRecord = {
+export const subcategoryRecord = {
   table: 'subcategories',
   triggers: 'v202_subcategory',
   created: 'subcategory.created',
   updated: 'subcategory.updated',
   needs: { category: 'NEW.category_id' },
-  payload: ['name', ['category_id', 'category.global_id'], 'is_active'],
-}
+  payload: { name: 'NEW.name', category_id: 'category.global_id', is_active: 'NEW.is_active' },
+} satisfies SharedRecord
 
-export const customerRecord: SharedRecord = {
+export const customerRecord = {
   table: 'customers',
   triggers: 'v202_customer',
   created: 'customer.created',
   updated: 'customer.updated',
   creator: 'NEW.created_by',
   editor: 'NEW.updated_by',
-  payload: ['name', 'phone', 'email', 'address', 'notes', 'is_active'],
-}
+  payload: columns('name', 'phone', 'email', 'address', 'notes', 'is_active'),
+} satisfies SharedRecord
 
-export const supplierRecord: SharedRecord = {
+export const supplierRecord = {
   table: 'suppliers',
   triggers: 'v202_supplier',
   created: 'supplier.created',
   updated: 'supplier.updated',
   creator: 'NEW.created_by',
   editor: 'NEW.updated_by',
-  payload: ['name', 'contact_person', 'phone', 'email', 'tin', 'address', 'notes', 'is_active'],
-}
+  payload: columns('name', 'contact_person', 'phone', 'email', 'tin', 'address', 'notes', 'is_active'),
+} satisfies SharedRecord
 
 /** The records that devices share. Whatever assigns one of the payload's columns makes an event, with the whole state. */
 export const sharedRecords: readonly SharedRecord[] = [
@@ -71,7 +64,7 @@ export const sharedRecords: readonly SharedRecord[] = [
 /** A delivery that opened a debt, also one that has been paid since. */
 export const onCredit = "(NEW.payment_status = 'credit' OR NEW.credit_opened = 1)"
 
-export const payableCreated: Capture = {
+export const payableCreated = {
   trigger: 'v202_payable_insert',
   after: 'INSERT ON stock_receipts',
   when: `${onCredit} AND NEW.receipt_number IS NOT NULL`,
@@ -80,19 +73,19 @@ export const payableCreated: Capture = {
   operation: 'POST',
   actor: 'NEW.received_by',
   at: 'NEW.created_at',
-  payload: [
-    ['receipt_id', globalId('stock_receipt', 'NEW.id')],
-    'receipt_number',
-    ['supplier_id', globalId('supplier', 'NEW.supplier_id')],
-    ['supplier_name', 'NEW.supplier_name_snapshot'],
-    'supplier_reference',
-    ['amount', 'NEW.total_purchase_value'],
-    ['due_date', 'NEW.credit_due_date'],
-    ['note', 'NEW.credit_note'],
-  ],
-}
+  payload: {
+    receipt_id: globalId('stock_receipt', 'NEW.id'),
+    receipt_number: 'NEW.receipt_number',
+    supplier_id: globalId('supplier', 'NEW.supplier_id'),
+    supplier_name: 'NEW.supplier_name_snapshot',
+    supplier_reference: 'NEW.supplier_reference',
+    amount: 'NEW.total_purchase_value',
+    due_date: 'NEW.credit_due_date',
+    note: 'NEW.credit_note',
+  },
+} satisfies Capture
 
-export const payablePaymentPosted: Capture = {
+export const payablePaymentPosted = {
   trigger: 'v202_payable_payment',
   after: 'INSERT ON supplier_credit_payments',
   event: 'payable.payment_posted',
@@ -100,16 +93,12 @@ export const payablePaymentPosted: Capture = {
   actor: 'NEW.paid_by',
   at: 'NEW.created_at',
   needs: { payable: 'NEW.receipt_id', stock_receipt: 'NEW.receipt_id' },
-  payload: [
-    ['payable_id', 'payable.global_id'],
-    ['receipt_id', 'stock_receipt.global_id'],
-    'amount',
-    'payment_method',
-    'payment_method_label',
-    'reference',
-    'note',
-  ],
-}
+  payload: {
+    payable_id: 'payable.global_id',
+    receipt_id: 'stock_receipt.global_id',
+    ...columns('amount', 'payment_method', 'payment_method_label', 'reference', 'note'),
+  },
+} satisfies Capture
 
 const earlierLines = `(SELECT COUNT(*) FROM stock_receipt_items earlier
   WHERE earlier.receipt_id = i.receipt_id AND earlier.product_id = i.product_id AND earlier.id < i.id)`
@@ -124,7 +113,7 @@ const lineOfMovement = `SELECT MAX(i.id) FROM stock_receipt_items i
       WHERE moved.product_id = NEW.product_id AND moved.movement_type = 'RECEIVE' AND moved.reference = NEW.reference
         AND moved.id < NEW.id))`
 
-export const movementPosted: Capture = {
+export const movementPosted = {
   trigger: 'v201_movement_insert',
   after: 'INSERT ON inventory_movements',
   event: 'inventory.movement.posted',
@@ -141,43 +130,44 @@ export const movementPosted: Capture = {
   joins: `LEFT JOIN stock_receipts receipt
     ON receipt.receipt_number = CASE WHEN NEW.movement_type = 'RECEIVE' THEN NEW.reference END
   LEFT JOIN stock_receipt_items line ON line.id = (${lineOfMovement})`,
-  payload: [
-    ['product_id', 'product.global_id'],
-    'movement_type',
-    'quantity_delta',
-    'display_unit_snapshot',
-    'base_unit_snapshot',
-    'conversion_factor_snapshot',
-    'display_quantity',
-    'base_quantity',
-    'unit_cost',
-    'reason',
-    'reference',
-    'note',
-    ['sale_id', globalId('sale', 'NEW.sale_id')],
-    ['supplier_id', globalId('supplier', 'NEW.supplier_id')],
-    ['supplier_name', 'NEW.supplier_name_snapshot'],
-    'supplier_reference',
-    'purchase_unit_cost',
-    ['receipt_id', globalId('stock_receipt', 'receipt.id')],
-    ['receipt_item_id', globalId('stock_receipt_item', 'line.id')],
-    ['receipt_number', 'receipt.receipt_number'],
-    ['receipt_total', 'receipt.total_purchase_value'],
-    ['receipt_payment_status', 'receipt.payment_status'],
-    ['receipt_payment_method', 'receipt.payment_method'],
-    ['receipt_payment_method_label', 'receipt.payment_method_label'],
-    ['receipt_credit_opened', 'receipt.credit_opened'],
-    ['receipt_due_date', 'receipt.credit_due_date'],
-    ['receipt_credit_note', 'receipt.credit_note'],
-    ['receipt_notes', 'receipt.notes'],
-    ['item_type_snapshot', 'line.item_type_snapshot'],
-    ['line_total', 'line.line_total'],
-    ['old_cost', 'line.old_cost'],
-    ['new_cost', 'line.new_cost'],
-  ],
-}
+  payload: {
+    product_id: 'product.global_id',
+    ...columns(
+      'movement_type',
+      'quantity_delta',
+      'display_unit_snapshot',
+      'base_unit_snapshot',
+      'conversion_factor_snapshot',
+      'display_quantity',
+      'base_quantity',
+      'unit_cost',
+      'reason',
+      'reference',
+      'note',
+    ),
+    sale_id: globalId('sale', 'NEW.sale_id'),
+    supplier_id: globalId('supplier', 'NEW.supplier_id'),
+    supplier_name: 'NEW.supplier_name_snapshot',
+    ...columns('supplier_reference', 'purchase_unit_cost'),
+    receipt_id: globalId('stock_receipt', 'receipt.id'),
+    receipt_item_id: globalId('stock_receipt_item', 'line.id'),
+    receipt_number: 'receipt.receipt_number',
+    receipt_total: 'receipt.total_purchase_value',
+    receipt_payment_status: 'receipt.payment_status',
+    receipt_payment_method: 'receipt.payment_method',
+    receipt_payment_method_label: 'receipt.payment_method_label',
+    receipt_credit_opened: 'receipt.credit_opened',
+    receipt_due_date: 'receipt.credit_due_date',
+    receipt_credit_note: 'receipt.credit_note',
+    receipt_notes: 'receipt.notes',
+    item_type_snapshot: 'line.item_type_snapshot',
+    line_total: 'line.line_total',
+    old_cost: 'line.old_cost',
+    new_cost: 'line.new_cost',
+  },
+} satisfies Capture
 
-export const salePaymentPosted: Capture = {
+export const salePaymentPosted = {
   trigger: 'v201_payment_insert',
   after: 'INSERT ON sale_payments',
   event: 'sale_payment.posted',
@@ -185,10 +175,10 @@ export const salePaymentPosted: Capture = {
   actor: 'NEW.received_by',
   at: 'NEW.created_at',
   needs: { sale: 'NEW.sale_id' },
-  payload: [['sale_id', 'sale.global_id'], 'payment_method', 'payment_method_label', 'amount', 'reference'],
-}
+  payload: { sale_id: 'sale.global_id', ...columns('payment_method', 'payment_method_label', 'amount', 'reference') },
+} satisfies Capture
 
-export const expensePosted: Capture = {
+export const expensePosted = {
   trigger: 'v202_expense_insert',
   after: 'INSERT ON expenses',
   event: 'expense.posted',
@@ -196,20 +186,15 @@ export const expensePosted: Capture = {
   actor: 'NEW.recorded_by',
   at: 'NEW.created_at',
   joins: 'JOIN expense_categories category ON category.id = NEW.category_id',
-  payload: [
-    'expense_date',
-    ['category_name', 'category.name'],
-    'amount',
-    'payment_method',
-    'payment_method_label',
-    'reference',
-    'description',
-    'from_till',
-    ['correction_of_expense_id', globalId('expense', 'NEW.correction_of_expense_id')],
-  ],
-}
+  payload: {
+    expense_date: 'NEW.expense_date',
+    category_name: 'category.name',
+    ...columns('amount', 'payment_method', 'payment_method_label', 'reference', 'description', 'from_till'),
+    correction_of_expense_id: globalId('expense', 'NEW.correction_of_expense_id'),
+  },
+} satisfies Capture
 
-export const expenseReversed: Capture = {
+export const expenseReversed = {
   trigger: 'v202_expense_reverse',
   after: 'UPDATE OF status ON expenses',
   when: "OLD.status <> 'voided' AND NEW.status = 'voided'",
@@ -221,17 +206,17 @@ export const expenseReversed: Capture = {
   // A correction writes its revision before it reverses; a plain void has none.
   joins: `LEFT JOIN expense_revisions revision
     ON revision.id = (SELECT MAX(r.id) FROM expense_revisions r WHERE r.expense_id = NEW.id)`,
-  payload: [
-    ['original_expense_id', 'self.global_id'],
-    ['amount', 'OLD.amount'],
-    ['old_amount', 'OLD.amount'],
-    ['new_amount', "json_extract(revision.new_values, '$.amount')"],
-    ['reason', 'NEW.void_reason'],
-    ['correction_reason', 'revision.reason'],
-  ],
-}
+  payload: {
+    original_expense_id: 'self.global_id',
+    amount: 'OLD.amount',
+    old_amount: 'OLD.amount',
+    new_amount: "json_extract(revision.new_values, '$.amount')",
+    reason: 'NEW.void_reason',
+    correction_reason: 'revision.reason',
+  },
+} satisfies Capture
 
-export const collectionPosted: Capture = {
+export const collectionPosted = {
   trigger: 'v202_receivable_payment',
   after: 'INSERT ON customer_credit_payments',
   event: 'receivable.payment_posted',
@@ -241,18 +226,14 @@ export const collectionPosted: Capture = {
   // A sale of another device may be here long before the event that names its debt.
   mints: ['receivable_payment', ['receivable', 'NEW.sale_id']],
   needs: { receivable: 'NEW.sale_id', sale: 'NEW.sale_id' },
-  payload: [
-    ['receivable_id', 'receivable.global_id'],
-    ['sale_id', 'sale.global_id'],
-    'amount',
-    'payment_method',
-    'payment_method_label',
-    'reference',
-    'note',
-  ],
-}
+  payload: {
+    receivable_id: 'receivable.global_id',
+    sale_id: 'sale.global_id',
+    ...columns('amount', 'payment_method', 'payment_method_label', 'reference', 'note'),
+  },
+} satisfies Capture
 
-export const saleVoided: Capture = {
+export const saleVoided = {
   trigger: 'v202_sale_void',
   after: 'INSERT ON sale_voids',
   id: 'NEW.sale_id',
@@ -261,10 +242,10 @@ export const saleVoided: Capture = {
   operation: 'VOID',
   actor: 'NEW.voided_by',
   at: 'NEW.created_at',
-  payload: [['sale_id', 'self.global_id'], 'reason'],
-}
+  payload: { sale_id: 'self.global_id', reason: 'NEW.reason' },
+} satisfies Capture
 
-export const shiftClosed: Capture = {
+export const shiftClosed = {
   trigger: 'v202_shift_summary',
   after: 'UPDATE OF status ON shifts',
   when: "OLD.status <> 'closed' AND NEW.status = 'closed'",
@@ -272,7 +253,7 @@ export const shiftClosed: Capture = {
   operation: 'POST',
   actor: 'COALESCE(NEW.closed_by, NEW.user_id)',
   at: 'NEW.ended_at',
-  payload: [
+  payload: columns(
     'opening_float',
     'counted_cash',
     'expected_cash',
@@ -282,8 +263,8 @@ export const shiftClosed: Capture = {
     'summary_json',
     'started_at',
     'ended_at',
-  ],
-}
+  ),
+} satisfies Capture
 
 /** Facts are told once and never change. */
 export const facts: readonly Capture[] = [

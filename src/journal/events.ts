@@ -112,8 +112,11 @@ export const domainOf = (eventType: SyncEventType) => domains[entityOf(eventType
 
 export type SyncOperation = 'CREATE' | 'UPDATE' | 'POST' | 'REVERSE' | 'VOID' | 'DISPATCH' | 'RECEIVE' | 'CANCEL'
 
+/** A payload as it arrives: its names are the sender's, but another version may have sent anything under them, or nothing. */
+export type Arrived<Sent> = { readonly [Field in keyof Sent]?: unknown }
+
 /** One business change as it travels between the devices of a business, its members in the order of the wire. */
-export interface SyncEventEnvelope {
+export interface SyncEventEnvelope<Sent = Record<string, unknown>> {
   readonly event_id: string
   readonly idempotency_key: string
   readonly business_id: string
@@ -132,5 +135,5 @@ export interface SyncEventEnvelope {
   readonly occurred_at: string
   readonly recorded_at: string
   readonly causation_id: string | null
-  readonly payload: Readonly<Record<string, unknown>>
+  readonly payload: Arrived<Sent>
 }

@@ -4,7 +4,7 @@ import { capturedPayload } from './capture.ts'
 import { onCredit, payableCreated, payablePaymentPosted } from './changes.ts'
 import { entityOf, type SyncEventType } from './events.ts'
 import { hasOutboxEvent, insertOutbox } from './outbox.ts'
-import { syncedMoneyPayloadV5 } from './valuations.ts'
+import { type SyncedMoneyPayload, syncedMoneyPayloadV5 } from './valuations.ts'
 
 /*
  * What other devices learn of a delivery's money. Triggers tell of a debt and of its payments; the same events are
@@ -81,6 +81,16 @@ export function ensurePayablePaymentPostedV24(db: Db, paymentId: number, userId?
   )
 }
 
+export type PayablePaymentValuation = ReturnType<typeof paymentValuation>
+
+const paymentValuation = (db: Db, id: string, payment: ReturnType<typeof paymentOf>, money: SyncedMoneyPayload) => ({
+  payable_id: mapId(db, 'payable', payment.receiptId),
+  receipt_id: mapId(db, 'stock_receipt', payment.receiptId),
+  payment_id: id,
+  payable_reduction_base_minor: payment.amount,
+  money_snapshot: money,
+})
+
 /** Tells of the payment itself first, where that is still due. Answers nothing for one whose money was not frozen. */
 export function ensurePayablePaymentValuationSyncedV24(
   db: Db,
@@ -91,14 +101,17 @@ export function ensurePayablePaymentValuationSyncedV24(
   const money = syncedMoneyPayloadV5(db, 'supplier_credit_payment', paymentId, 'payment')
   if (!money) return undefined
   ensurePayablePaymentPostedV24(db, paymentId, payment.userId)
-  return tellOnce(db, 'payable.payment_valued', paymentId, payment, (id) => ({
-    payable_id: mapId(db, 'payable', payment.receiptId),
-    receipt_id: mapId(db, 'stock_receipt', payment.receiptId),
-    payment_id: id,
-    payable_reduction_base_minor: payment.amount,
-    money_snapshot: money,
-  }))
+  return tellOnce(db, 'payable.payment_valued', paymentId, payment, (id) => paymentValuation(db, id, payment, money))
 }
+
+const landedCost = [
+  'purchase_base_amount_minor',
+  'acquisition_cost_allocated_minor',
+  'landed_base_amount_minor',
+  'landed_unit_cost_base',
+  'base_currency',
+] as const
+const acquisitionCost = ['cost_type', 'amount_minor', 'base_currency', 'note'] as const
 
 function valuedLines(db: Db, receiptId: number) {
   return all<{ id: number; productId: string }>(
@@ -109,11 +122,9 @@ function valuedLines(db: Db, receiptId: number) {
   ).map(({ id, productId }) => {
     const money = syncedMoneyPayloadV5(db, 'stock_receipt_item', id, 'supplier_line')
     if (!money) throw new Error('Purchase line money snapshot missing')
-    const landed = get(
+    const landed = get<Record<(typeof landedCost)[number], unknown>>(
       db,
-      `SELECT purchase_base_amount_minor, acquisition_cost_allocated_minor, landed_base_amount_minor,
-         landed_unit_cost_base, base_currency
-       FROM stock_receipt_landed_costs WHERE receipt_item_id = ?`,
+      `SELECT ${landedCost.join(', ')} FROM stock_receipt_landed_costs WHERE receipt_item_id = ?`,
       id,
     )
     if (!landed) throw new Error('Purchase landed-cost snapshot missing')
@@ -125,6 +136,26 @@ function valuedLines(db: Db, receiptId: number) {
     }
   })
 }
+
+export type PurchaseValuation = ReturnType<typeof purchaseValuation>
+
+const purchaseValuation = (
+  db: Db,
+  receiptId: number,
+  receipt: ReturnType<typeof receiptOf>,
+  money: SyncedMoneyPayload,
+) => ({
+  receipt_id: mapId(db, 'stock_receipt', receiptId),
+  receipt_number: receipt.number,
+  supplier_id: mapId(db, 'supplier', receipt.supplierId) ?? null,
+  money_snapshot: money,
+  acquisition_costs: all<Record<(typeof acquisitionCost)[number], unknown>>(
+    db,
+    `SELECT ${acquisitionCost.join(', ')} FROM purchase_acquisition_costs WHERE receipt_id = ? ORDER BY id`,
+    receiptId,
+  ),
+  lines: valuedLines(db, receiptId),
+})
 
 /**
  * Other devices know a delivery and its lines from their stock movements: call it after those. Answers the delivery's
@@ -138,17 +169,5 @@ export function ensurePurchaseValuationSyncedV24(
   const receipt = receiptOf(db, receiptId, userId)
   const money = syncedMoneyPayloadV5(db, 'stock_receipt', receiptId, 'supplier_total')
   if (!money) return undefined
-  return tellOnce(db, 'purchase.valued', receiptId, receipt, (id) => ({
-    receipt_id: id,
-    receipt_number: receipt.number,
-    supplier_id: mapId(db, 'supplier', receipt.supplierId) ?? null,
-    money_snapshot: money,
-    acquisition_costs: all(
-      db,
-      `SELECT cost_type, amount_minor, base_currency, note FROM purchase_acquisition_costs
-       WHERE receipt_id = ? ORDER BY id`,
-      receiptId,
-    ),
-    lines: valuedLines(db, receiptId),
-  }))
+  return tellOnce(db, 'purchase.valued', receiptId, receipt, () => purchaseValuation(db, receiptId, receipt, money))
 }

@@ -93,6 +93,47 @@ function saleLines(db: Db, saleId: number) {
   }))
 }
 
+export type SalePayload = ReturnType<typeof salePayload>
+export type SoldLine = SalePayload['lines'][number]
+
+function salePayload(db: Db, saleId: number, sale: SaleRow) {
+  return {
+    sale_number: sale.sale_number,
+    subtotal: sale.subtotal,
+    total: sale.total,
+    standard_total: sale.standard_total ?? sale.total,
+    tax_name: sale.tax_name_snapshot,
+    tax_rate_bps: sale.tax_rate_bps_snapshot || 0,
+    tax_price_mode: sale.tax_price_mode_snapshot || 'inclusive',
+    tax_net_total: sale.tax_net_total ?? sale.subtotal ?? sale.total ?? 0,
+    tax_amount: sale.tax_amount || 0,
+    tax_gross_total: sale.tax_gross_total ?? sale.total ?? 0,
+    price_variance_total: sale.price_variance_total || 0,
+    payment_method: sale.payment_method,
+    payment_method_label: sale.payment_method_label,
+    settlement_status: sale.settlement_status,
+    credit_customer_name: sale.credit_customer_name,
+    receipt_customer_name: sale.receipt_customer_name,
+    credit_customer_phone: sale.credit_customer_phone,
+    credit_due_date: sale.credit_due_date,
+    status: sale.status,
+    source_quote_id: sale.source_quote_entity_id ?? null,
+    source_quote_revision: sale.source_quote_revision ?? null,
+    lines: saleLines(db, saleId),
+  }
+}
+
+export type DebtPayload = ReturnType<typeof debtPayload>
+
+const debtPayload = (saleGlobalId: string, sale: SaleRow) => ({
+  sale_id: saleGlobalId,
+  amount: sale.total || 0,
+  customer_name: sale.credit_customer_name,
+  customer_phone: sale.credit_customer_phone,
+  due_date: sale.credit_due_date,
+  note: sale.credit_note || null,
+})
+
 /**
  * Tells other devices of a sale, with all its lines, and of what its customer still owes. The checkout calls it when the
  * sale and its lines stand, before the payments and stock movements: their events refer to the sale.
@@ -111,30 +152,7 @@ export function enqueueSaleV201(db: Db, saleId: number, userId?: number | null):
     entityVersion: 1,
     actorId: actor,
     occurredAt: sale.created_at,
-    payload: {
-      sale_number: sale.sale_number,
-      subtotal: sale.subtotal,
-      total: sale.total,
-      standard_total: sale.standard_total ?? sale.total,
-      tax_name: sale.tax_name_snapshot,
-      tax_rate_bps: sale.tax_rate_bps_snapshot || 0,
-      tax_price_mode: sale.tax_price_mode_snapshot || 'inclusive',
-      tax_net_total: sale.tax_net_total ?? sale.subtotal ?? sale.total ?? 0,
-      tax_amount: sale.tax_amount || 0,
-      tax_gross_total: sale.tax_gross_total ?? sale.total ?? 0,
-      price_variance_total: sale.price_variance_total || 0,
-      payment_method: sale.payment_method,
-      payment_method_label: sale.payment_method_label,
-      settlement_status: sale.settlement_status,
-      credit_customer_name: sale.credit_customer_name,
-      receipt_customer_name: sale.receipt_customer_name,
-      credit_customer_phone: sale.credit_customer_phone,
-      credit_due_date: sale.credit_due_date,
-      status: sale.status,
-      source_quote_id: sale.source_quote_entity_id ?? null,
-      source_quote_revision: sale.source_quote_revision ?? null,
-      lines: saleLines(db, saleId),
-    },
+    payload: salePayload(db, saleId, sale),
   })
   // Also a debt that has been settled since: without it, other devices would miss its payments.
   const isOwed = sale.settlement_status === 'credit' || sale.settlement_status === 'part_paid'
@@ -148,14 +166,7 @@ export function enqueueSaleV201(db: Db, saleId: number, userId?: number | null):
     entityVersion: 1,
     actorId: actor,
     occurredAt: sale.created_at,
-    payload: {
-      sale_id: saleGlobalId,
-      amount: sale.total || 0,
-      customer_name: sale.credit_customer_name,
-      customer_phone: sale.credit_customer_phone,
-      due_date: sale.credit_due_date,
-      note: sale.credit_note || null,
-    },
+    payload: debtPayload(saleGlobalId, sale),
   })
 }
 
@@ -230,6 +241,25 @@ function returnLines(db: Db, returnId: number) {
   }))
 }
 
+export type ReturnPayload = ReturnType<typeof returnPayload>
+export type ReturnedLine = ReturnPayload['lines'][number]
+
+const returnPayload = (db: Db, posted: ReturnRow, lines: ReturnType<typeof returnLines>) => ({
+  sale_id: posted.sale_global_id,
+  return_number: posted.return_number,
+  refund_method: posted.refund_method,
+  refund_method_label: posted.refund_method_label,
+  total_refund: posted.total_refund || 0,
+  tax_net_refund: posted.tax_net_refund ?? posted.total_refund ?? 0,
+  tax_refund: posted.tax_refund || 0,
+  tax_gross_refund: posted.tax_gross_refund ?? posted.total_refund ?? 0,
+  cash_refund_amount: posted.cash_refund_amount || 0,
+  credit_adjustment_amount: posted.credit_adjustment_amount || 0,
+  reason: posted.reason,
+  approved_by: actorId(db, posted.approved_by),
+  lines,
+})
+
 /** Tells other devices of a return. Call it last, when the return, its lines and its stock movements stand. */
 export function enqueueReturnV24(db: Db, returnId: number, userId?: number | null): void {
   const returnGlobalId = ensureEntityGlobalIdV24(db, 'sale_return', returnId)
@@ -251,20 +281,6 @@ export function enqueueReturnV24(db: Db, returnId: number, userId?: number | nul
     entityVersion: 1,
     actorId: actorId(db, userId ?? posted.created_by),
     occurredAt: posted.created_at,
-    payload: {
-      sale_id: posted.sale_global_id,
-      return_number: posted.return_number,
-      refund_method: posted.refund_method,
-      refund_method_label: posted.refund_method_label,
-      total_refund: posted.total_refund || 0,
-      tax_net_refund: posted.tax_net_refund ?? posted.total_refund ?? 0,
-      tax_refund: posted.tax_refund || 0,
-      tax_gross_refund: posted.tax_gross_refund ?? posted.total_refund ?? 0,
-      cash_refund_amount: posted.cash_refund_amount || 0,
-      credit_adjustment_amount: posted.credit_adjustment_amount || 0,
-      reason: posted.reason,
-      approved_by: actorId(db, posted.approved_by),
-      lines,
-    },
+    payload: returnPayload(db, posted, lines),
   })
 }

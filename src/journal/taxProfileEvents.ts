@@ -10,8 +10,24 @@ function taxProfileRevisionV7(db: Db, updatedAt: string): number {
   return seconds * 1_000_000 + (lastEntry % 1_000_000)
 }
 
+type Terms = Readonly<
+  Record<
+    'name' | 'rate_bps' | 'price_mode' | 'effective_from' | 'effective_to' | 'is_default' | 'is_active',
+    string | number | null
+  >
+>
+
+export type TaxProfileSnapshot = ReturnType<typeof taxProfileSnapshot>
+
+const taxProfileSnapshot = (profile_id: string, revision: number, terms: Terms, updated_at: string) => ({
+  profile_id,
+  revision,
+  ...terms,
+  updated_at,
+})
+
 function ensureTaxProfileSnapshotSyncedV24(db: Db, id: number, userId?: number): void {
-  const profile = get<{ updated_by: number | null; updated_at: string }>(
+  const profile = get<Terms & { updated_by: number | null; updated_at: string }>(
     db,
     `SELECT name, rate_bps, price_mode, effective_from, effective_to, is_default, is_active, updated_by, updated_at
      FROM tender_tax_profiles WHERE id = ?`,
@@ -30,7 +46,7 @@ function ensureTaxProfileSnapshotSyncedV24(db: Db, id: number, userId?: number):
     entityVersion: 1,
     actorId: actorId(db, userId ?? updated_by),
     occurredAt: updatedAt,
-    payload: { profile_id: entityId, revision, ...terms, updated_at: updatedAt },
+    payload: taxProfileSnapshot(entityId, revision, terms, updatedAt),
   })
 }
 

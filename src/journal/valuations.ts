@@ -43,6 +43,26 @@ function customerMoney(db: Db, ownerType: 'sale' | 'sale_item', ownerId: number)
   return net && tax && gross && { net_money_snapshot: net, tax_money_snapshot: tax, gross_money_snapshot: gross }
 }
 
+export type CustomerMoney = NonNullable<ReturnType<typeof customerMoney>>
+
+export type SaleValuation = ReturnType<typeof saleValuation>
+
+function saleValuation(db: Db, saleId: number, sale: { number: string; settlement: string }, money: CustomerMoney) {
+  const lines = all<{ id: number }>(db, 'SELECT id FROM sale_items WHERE sale_id = ? ORDER BY id', saleId)
+  return {
+    sale_id: mapId(db, 'sale', saleId),
+    sale_number: sale.number,
+    settlement_status: sale.settlement || 'paid',
+    ...money,
+    outstanding_money_snapshot: syncedMoneyPayloadV5(db, 'sale', saleId, 'customer_outstanding') ?? null,
+    lines: lines.map(({ id }) => {
+      const lineMoney = customerMoney(db, 'sale_item', id)
+      if (!lineMoney) throw new Error('Sale line money snapshot missing')
+      return { sale_item_id: ensureEntityGlobalIdV24(db, 'sale_item', id), ...lineMoney }
+    }),
+  }
+}
+
 /**
  * Tells other devices what a sale was worth in the customer's own currency. They know the sale by then: call it after
  * enqueueSaleV201. Answers the sale's global id, or nothing for a sale from before its money was frozen.
@@ -62,7 +82,6 @@ export function ensureSaleValuationSyncedV24(db: Db, saleId: number, userId?: nu
   if (!money) return undefined
   const { original_currency, base_currency } = money.gross_money_snapshot
   if (original_currency === base_currency) return saleGlobalId
-  const lines = all<{ id: number }>(db, 'SELECT id FROM sale_items WHERE sale_id = ? ORDER BY id', saleId)
   insertOutbox(db, {
     entityId: saleGlobalId,
     eventType: 'sale.valued',
@@ -70,18 +89,7 @@ export function ensureSaleValuationSyncedV24(db: Db, saleId: number, userId?: nu
     entityVersion: 1,
     actorId: actorId(db, userId ?? sale.seller),
     occurredAt: sale.at,
-    payload: {
-      sale_id: saleGlobalId,
-      sale_number: sale.number,
-      settlement_status: sale.settlement || 'paid',
-      ...money,
-      outstanding_money_snapshot: syncedMoneyPayloadV5(db, 'sale', saleId, 'customer_outstanding') ?? null,
-      lines: lines.map(({ id }) => {
-        const lineMoney = customerMoney(db, 'sale_item', id)
-        if (!lineMoney) throw new Error('Sale line money snapshot missing')
-        return { sale_item_id: ensureEntityGlobalIdV24(db, 'sale_item', id), ...lineMoney }
-      }),
-    },
+    payload: saleValuation(db, saleId, sale, money),
   })
   return saleGlobalId
 }

@@ -59,6 +59,8 @@ const inForeignCurrency = `EXISTS (SELECT 1 FROM transaction_money_snapshots mon
   WHERE money.owner_type = 'sale' AND money.owner_id = CAST(NEW.id AS TEXT) AND money.component_key = 'customer_gross'
     AND money.original_currency <> money.base_currency)`
 
+const { correction_of_expense_id, ...expenseAlone } = changes.expensePosted.payload
+
 /** All that a business did before it kept a journal, in the order in which it is queued. */
 export const seedSteps: readonly SeedStep[] = [
   // A product is told as it is today, so it bears today's time: older deliveries then leave its cost alone.
@@ -70,16 +72,13 @@ export const seedSteps: readonly SeedStep[] = [
   versioned({ ...creationOf(changes.subcategoryRecord), at: undefined }),
   versioned(creationOf(changes.customerRecord)),
   versioned(creationOf(changes.supplierRecord)),
-  captured({
-    ...changes.expensePosted,
-    payload: changes.expensePosted.payload.filter(([name]) => name !== 'correction_of_expense_id'),
-  }),
+  captured({ ...changes.expensePosted, payload: expenseAlone }),
   captured({
     ...changes.expenseReversed,
     when: "NEW.status = 'voided'",
     at: 'COALESCE(NEW.voided_at, NEW.updated_at)',
     joins: changes.expensePosted.joins,
-    payload: [['original_expense_id', 'self.global_id'], 'amount', ['reason', 'NEW.void_reason']],
+    payload: { original_expense_id: 'self.global_id', amount: 'NEW.amount', reason: 'NEW.void_reason' },
   }),
   captured(changes.collectionPosted),
   captured({ ...changes.payableCreated, when: changes.onCredit }),

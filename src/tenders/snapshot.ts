@@ -133,6 +133,8 @@ function receiptEntry(receipt: FullTenderPurchaseReceipt, tender: FullTenderDeta
   }
 }
 
+export type TenderSnapshot = ReturnType<typeof tenderSyncSnapshotV24>
+
 function tenderSyncSnapshotV24(db: Db, tender: FullTenderDetail) {
   const ids = globalIdsOf(db, tender.id)
   const lines = new Map(tender.lines.map((line) => [line.id, lineEntry(line, ids.get(line.id) as GlobalIds)]))

@@ -103,8 +103,7 @@ test('each column that a shared record sends arrives, and no other is touched', 
     update(sender, table, 1, filled(1))
     send()
     const [row = {}] = all<Record<string, unknown>>(db, `SELECT * FROM ${table}`)
-    const shared = payload.map((field) => (typeof field === 'string' ? field : field[0]))
-    assert.deepEqual(columns.filter((name) => Number(row[name]) !== 2).sort(), shared.sort(), table)
+    assert.deepEqual(columns.filter((name) => Number(row[name]) !== 2).sort(), Object.keys(payload).sort(), table)
   }
 })
 

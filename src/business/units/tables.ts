@@ -1,6 +1,6 @@
 import { addColumns } from '../../db/schema.ts'
 import type { Db } from '../../db/sql.ts'
-import { captureRecord, identify, type SharedRecord } from '../../journal/capture.ts'
+import { captureRecord, columns, identify, type SharedRecord } from '../../journal/capture.ts'
 import { entityOf } from '../../journal/events.ts'
 
 const tables = `
@@ -51,32 +51,31 @@ function productUnit(table: string): string {
   return `(SELECT unit FROM products WHERE products.id = ${table}.product_id)`
 }
 
+export const unitRecord = {
+  table: 'units',
+  triggers: 'v203_unit',
+  created: 'unit.created',
+  updated: 'unit.updated',
+  payload: columns('name', 'symbol', 'is_active'),
+} satisfies SharedRecord
+
+export const conversionRecord = {
+  table: 'product_unit_conversions',
+  triggers: 'v203_product_unit_conversion',
+  created: 'product_unit_conversion.created',
+  updated: 'product_unit_conversion.updated',
+  needs: { product: 'NEW.product_id', unit: 'NEW.unit_id' },
+  changes: ['product_id', 'unit_id', 'factor_to_base', 'selling_price', 'is_active'],
+  payload: {
+    product_id: 'product.global_id',
+    unit_id: 'unit.global_id',
+    display_unit: '(SELECT name FROM units WHERE id = NEW.unit_id)',
+    ...columns('factor_to_base', 'selling_price', 'is_active'),
+  },
+} satisfies SharedRecord
+
 /** Every desktop of a business shares its units and what they hold of each product. */
-export const unitRecords: readonly SharedRecord[] = [
-  {
-    table: 'units',
-    triggers: 'v203_unit',
-    created: 'unit.created',
-    updated: 'unit.updated',
-    payload: ['name', 'symbol', 'is_active'],
-  },
-  {
-    table: 'product_unit_conversions',
-    triggers: 'v203_product_unit_conversion',
-    created: 'product_unit_conversion.created',
-    updated: 'product_unit_conversion.updated',
-    needs: { product: 'NEW.product_id', unit: 'NEW.unit_id' },
-    changes: ['product_id', 'unit_id', 'factor_to_base', 'selling_price', 'is_active'],
-    payload: [
-      ['product_id', 'product.global_id'],
-      ['unit_id', 'unit.global_id'],
-      ['display_unit', '(SELECT name FROM units WHERE id = NEW.unit_id)'],
-      'factor_to_base',
-      'selling_price',
-      'is_active',
-    ],
-  },
-]
+export const unitRecords: readonly SharedRecord[] = [unitRecord, conversionRecord]
 
 /** Runs at every start, after the sync journal: a line that was written without its unit gets the plain one then. */
 export function migrateUnitsV3(db: Db): void {

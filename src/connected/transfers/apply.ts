@@ -1,11 +1,11 @@
 /** Every device keeps a copy of each transfer that reaches it; only one of the branch that acts moves stock. */
 import { type Db, update } from '../../db/sql.ts'
 import { asNumber, asText, recordsOf } from '../../gateway/input.ts'
-import type { SyncEventEnvelope } from '../../journal/events.ts'
+import type { Arrived, SyncEventEnvelope } from '../../journal/events.ts'
 import { identity } from '../../journal/outbox.ts'
 import { actorLocal, named } from '../../sync/inbound/mapping.ts'
 import { referredTo } from '../../sync/inbound/masterData.ts'
-import { optionalNumber, type Payload, sent } from '../../sync/inbound/payload.ts'
+import { optionalNumber, sent } from '../../sync/inbound/payload.ts'
 import {
   findTransfer,
   insertTransfer,
@@ -16,6 +16,7 @@ import {
   transferSnapshotV4,
   transferSteps,
 } from './records.ts'
+import type { TransferLine, TransferPayload } from './steps.ts'
 import { isSameWord, moveTransferStock, productBy, type TransferProduct } from './stock.ts'
 
 /** Only the number of its row: the first product of every branch has the same. */
@@ -33,7 +34,7 @@ function transferLocalProductV4(db: Db, line: Omit<NewLine, 'localProductId'>): 
   return fits(bySku) && (!automaticSku.test(sku) || isSameWord(bySku.name, line.productName)) ? bySku.id : null
 }
 
-function arrivedLine(db: Db, given: Payload): NewLine {
+function arrivedLine(db: Db, given: Arrived<TransferLine>): NewLine {
   const line = {
     productGid: asText(given.product_id),
     productName: asText(given.product_name) || 'Product',
@@ -46,7 +47,7 @@ function arrivedLine(db: Db, given: Payload): NewLine {
   return { ...line, localProductId: transferLocalProductV4(db, line) }
 }
 
-function applyCreation(db: Db, { entity_id, occurred_at, payload }: SyncEventEnvelope): void {
+function applyCreation(db: Db, { entity_id, occurred_at, payload }: SyncEventEnvelope<TransferPayload>): void {
   const transfer = {
     transferId: entity_id,
     transferNumber: asText(payload.transfer_number),
@@ -82,7 +83,7 @@ function moveAsTold(db: Db, event: SyncEventEnvelope, direction: 'OUT' | 'IN'): 
 const stepOf = ({ event_type }: SyncEventEnvelope) =>
   (Object.keys(transferSteps) as TransferStep[]).find((status) => event_type === `transfer.${status}`)
 
-export function applyTransferEventV4(db: Db, event: SyncEventEnvelope): void {
+export function applyTransferEventV4(db: Db, event: SyncEventEnvelope<TransferPayload>): void {
   const transfer = findTransfer(db, event.entity_id)
   if (event.event_type === 'transfer.created') {
     if (!transfer) applyCreation(db, event)

@@ -82,8 +82,19 @@ const lineOnTheWire = (line: NewLine) => ({
   unit_cost: line.unitCost,
 })
 
+export type TransferLine = ReturnType<typeof lineOnTheWire>
+
+/** Every step names the two branches. Only the first tells of the goods. */
+export type TransferPayload = {
+  readonly source_branch_id: string
+  readonly destination_branch_id: string
+  readonly transfer_number?: string
+  readonly lines?: readonly TransferLine[]
+  readonly reason?: string
+}
+
 /** Queues the event of the step that the transfer has just taken, and answers the transfer. */
-function announce({ db, session }: Request, transferId: string, more: object = {}): StockTransferSnapshot {
+function announce({ db, session }: Request, transferId: string, more: Partial<TransferPayload>): StockTransferSnapshot {
   const transfer = transferSnapshotV4(db, transferId)
   const { status } = transfer
   insertOutbox(db, {
@@ -96,7 +107,7 @@ function announce({ db, session }: Request, transferId: string, more: object = {
       source_branch_id: transfer.sourceBranchId,
       destination_branch_id: transfer.destinationBranchId,
       ...more,
-    },
+    } satisfies TransferPayload,
   })
   return transfer
 }

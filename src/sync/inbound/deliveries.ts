@@ -1,5 +1,6 @@
 import { type Db, get, insert, update } from '../../db/sql.ts'
 import { asNumber, asText, isAbsent } from '../../gateway/input.ts'
+import type { movementPosted, payableCreated, payablePaymentPosted } from '../../journal/changes.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { freeNumber } from '../../journal/numbers.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
@@ -22,6 +23,8 @@ import { eventTime, optionalNumber, paymentMethodOf, type Row, sent, sentFields 
  * the row, and every movement adds its line.
  */
 
+type Movement = SyncEventEnvelope<typeof movementPosted.payload>
+
 /** The local rows that a movement names. */
 interface Parties {
   readonly productId: number
@@ -30,7 +33,7 @@ interface Parties {
 }
 
 /** Makes or completes the delivery that a RECEIVE movement belongs to. */
-export function completeDelivery(db: Db, event: SyncEventEnvelope, parties: Parties): void {
+export function completeDelivery(db: Db, event: Movement, parties: Parties): void {
   const { payload } = event
   const known = named(db, 'stock_receipt', payload.receipt_id)
   if (known !== undefined) mergeHead(db, known, event, parties)
@@ -47,7 +50,7 @@ export function completeDelivery(db: Db, event: SyncEventEnvelope, parties: Part
 }
 
 /** No value where the movement says nothing. */
-function headOf({ payload }: SyncEventEnvelope, { supplierId }: Parties): Row {
+function headOf({ payload }: Movement, { supplierId }: Parties): Row {
   return {
     supplier_id: supplierId,
     supplier_name_snapshot: sent(payload.supplier_name),
@@ -60,7 +63,7 @@ function headOf({ payload }: SyncEventEnvelope, { supplierId }: Parties): Row {
   }
 }
 
-function insertHead(db: Db, event: SyncEventEnvelope, parties: Parties): number {
+function insertHead(db: Db, event: Movement, parties: Parties): number {
   const { payload, device_id: deviceId } = event
   const globalId = asText(payload.receipt_id)
   const number = payload.receipt_number || payload.reference
@@ -76,7 +79,7 @@ function insertHead(db: Db, event: SyncEventEnvelope, parties: Parties): number 
   })
 }
 
-function mergeHead(db: Db, id: number, event: SyncEventEnvelope, parties: Parties): void {
+function mergeHead(db: Db, id: number, event: Movement, parties: Parties): void {
   const { payload } = event
   const stored = get<{ number: string | null; total: number; paid: number | null }>(
     db,
@@ -105,7 +108,7 @@ function mergeHead(db: Db, id: number, event: SyncEventEnvelope, parties: Partie
 const sentNumber = (db: Db, number: unknown, event: SyncEventEnvelope) =>
   isAbsent(number) ? null : freeNumber(db, 'stock_receipts', asText(number), event.device_id)
 
-function insertLine(db: Db, id: number, receiptId: number, event: SyncEventEnvelope, parties: Parties): void {
+function insertLine(db: Db, id: number, receiptId: number, event: Movement, parties: Parties): void {
   const { payload } = event
   const quantity = asNumber(payload.display_quantity ?? payload.quantity_delta)
   const unitCost = asNumber(payload.purchase_unit_cost ?? payload.unit_cost ?? 0)
@@ -138,7 +141,7 @@ function insertLine(db: Db, id: number, receiptId: number, event: SyncEventEnvel
 }
 
 /** A debt is a delivery on credit, under a second global id. */
-export function applyPayable(db: Db, event: SyncEventEnvelope): void {
+export function applyPayable(db: Db, event: SyncEventEnvelope<typeof payableCreated.payload>): void {
   if (hasArrived(db, event)) return
   const { payload } = event
   const receiptGlobalId = typeof payload.receipt_id === 'string' ? payload.receipt_id : ''
@@ -168,7 +171,7 @@ export function applyPayable(db: Db, event: SyncEventEnvelope): void {
   })
 }
 
-export function applySupplierPayment(db: Db, event: SyncEventEnvelope): void {
+export function applySupplierPayment(db: Db, event: SyncEventEnvelope<typeof payablePaymentPosted.payload>): void {
   if (hasArrived(db, event)) return
   const { payload } = event
   const receiptId = named(db, 'payable', payload.payable_id) ?? named(db, 'stock_receipt', payload.receipt_id)
@@ -176,7 +179,7 @@ export function applySupplierPayment(db: Db, event: SyncEventEnvelope): void {
   insertArrived(db, event, 'supplier_credit_payments', {
     receipt_id: receiptId,
     amount: asNumber(payload.amount || 0),
-    ...paymentMethodOf(payload),
+    ...paymentMethodOf(payload.payment_method, payload.payment_method_label),
     paid_by: actorLocal(db, event.actor_id),
     ...sentFields(payload, 'reference', 'note'),
     created_at: eventTime(event),

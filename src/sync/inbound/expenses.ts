@@ -1,6 +1,7 @@
 import { sqlTime } from '../../db/clock.ts'
 import { type Db, insert, update, value } from '../../db/sql.ts'
 import { asNumber, asText } from '../../gateway/input.ts'
+import type { expensePosted, expenseReversed } from '../../journal/changes.ts'
 import type { SyncEventEnvelope } from '../../journal/events.ts'
 import { actorLocal, awaited, hasArrived, insertArrived } from './mapping.ts'
 import { eventTime, sent, sentFields } from './payload.ts'
@@ -13,7 +14,7 @@ function categoryCalled(db: Db, name: string, userId: number): number {
   )
 }
 
-export function applyExpense(db: Db, event: SyncEventEnvelope): void {
+export function applyExpense(db: Db, event: SyncEventEnvelope<typeof expensePosted.payload>): void {
   if (hasArrived(db, event)) return
   const { payload } = event
   const userId = actorLocal(db, event.actor_id)
@@ -34,7 +35,7 @@ export function applyExpense(db: Db, event: SyncEventEnvelope): void {
   })
 }
 
-export function applyExpenseReversal(db: Db, event: SyncEventEnvelope): void {
+export function applyExpenseReversal(db: Db, event: SyncEventEnvelope<typeof expenseReversed.payload>): void {
   update(db, 'expenses', awaited(db, 'expense', event.entity_id), {
     status: 'voided',
     void_reason: sent(event.payload.reason ?? 'Synchronized reversal'),

@@ -1,22 +1,28 @@
 import { sqlTime } from '../../db/clock.ts'
 import { ensureEntityGlobalIdV24, localId } from '../../db/globalIds.ts'
-import { type Db, get, insert, update } from '../../db/sql.ts'
+import { type Db, get, insert, type SqlValue, update } from '../../db/sql.ts'
 import { asNumber, asText } from '../../gateway/input.ts'
-import type { SyncEventEnvelope } from '../../journal/events.ts'
+import type {
+  categoryRecord,
+  customerRecord,
+  productRecord,
+  subcategoryRecord,
+  supplierRecord,
+} from '../../journal/changes.ts'
+import type { Arrived, SyncEventEnvelope } from '../../journal/events.ts'
 import { guardIncomingMasterVersion, masterVersion, recordMasterVersion } from '../../journal/masterVersions.ts'
 import { withFreeEnding } from '../../journal/numbers.ts'
 import { identity } from '../../journal/outbox.ts'
+import type { SoldLine } from '../../journal/saleEvents.ts'
 import { sharingLocalV24 } from '../sharing.ts'
 import { isChangedHereAfter, newestState, type RecordState } from './history.ts'
 import { actorLocal, awaited, ensureMappedLocal } from './mapping.ts'
 import { eventTime, type Payload, type Row, sentFields } from './payload.ts'
 
-type MasterType = 'category' | 'subcategory' | 'customer' | 'supplier' | 'product'
-
-interface Kind {
+interface Kind<Sent = Payload> {
   readonly table: string
   /** The columns that travel. Every event carries all of them, whether the record was made or edited. */
-  read(db: Db, payload: Payload): Row
+  read(db: Db, payload: Arrived<Sent>): Record<keyof Sent, SqlValue>
   /** What is written beside them into a new row, and into one that stands. */
   made(db: Db, state: RecordState): Row
   edited(db: Db, state: RecordState): Row
@@ -25,7 +31,7 @@ interface Kind {
   readonly within?: string
 }
 
-const nameAndState = (payload: Payload, unnamed: string): Row => ({
+const nameAndState = (payload: Payload, unnamed: string) => ({
   name: asText(payload.name || unnamed),
   is_active: asNumber(payload.is_active ?? 1),
 })
@@ -37,7 +43,13 @@ function madeContact(db: Db, state: RecordState): Row {
   return { ...times(state), created_by: actor, updated_by: actor }
 }
 
-const kinds: Readonly<Record<MasterType, Kind>> = {
+const kinds: {
+  readonly category: Kind<typeof categoryRecord.payload>
+  readonly subcategory: Kind<typeof subcategoryRecord.payload>
+  readonly customer: Kind<typeof customerRecord.payload>
+  readonly supplier: Kind<typeof supplierRecord.payload>
+  readonly product: Kind<typeof productRecord.payload>
+} = {
   category: {
     table: 'categories',
     read: (_db, payload) => nameAndState(payload, 'Category'),
@@ -101,6 +113,8 @@ const kinds: Readonly<Record<MasterType, Kind>> = {
   },
 }
 
+type MasterType = keyof typeof kinds
+
 const stands = (db: Db, { table }: Kind, id: number) => get(db, `SELECT 1 FROM ${table} WHERE id = ?`, id) !== undefined
 
 /** A shared record that was made or edited elsewhere. */
@@ -138,16 +152,20 @@ export function referredTo(db: Db, type: MasterType, globalId: unknown): number 
  * written from that line, archived and without stock: its own events complete it if they ever come. Until then only a
  * desktop that has sold it, and lost it by a restore, may edit it.
  */
-export function productSold(db: Db, sale: SyncEventEnvelope, line: Payload): number {
+export function productSold(db: Db, sale: SyncEventEnvelope, line: Arrived<SoldLine>): number {
   const globalId = asText(line.product_id)
   const staysAway = sharingLocalV24(db)?.domains.inventory === false
   if (!staysAway || !globalId || localId(db, 'product', globalId) !== undefined)
     return referredTo(db, 'product', globalId)
   const { table, read, made } = kinds.product
-  const told = { name: line.product_name || 'Product', unit: line.base_unit_snapshot || line.unit, is_active: 0 }
   const id = ensureMappedLocal(db, 'product', globalId, table)
   const isStandIn = sale.device_id !== identity(db).deviceId
-  return insert(db, table, { id, ...read(db, told), ...made(db, sale), is_stand_in: isStandIn })
+  const row = read(db, {
+    name: line.product_name || 'Product',
+    unit: line.base_unit_snapshot || line.unit,
+    is_active: 0,
+  })
+  return insert(db, table, { id, ...row, ...made(db, sale), is_stand_in: isStandIn })
 }
 
 /**
@@ -162,7 +180,7 @@ function settledRow(
   keepsItsValue: (holderGlobalId: string) => boolean,
 ): Row {
   const { table, read, unique, within } = kinds[type]
-  const row = read(db, state.payload)
+  const row: Row = read(db, state.payload)
   for (const column of unique) {
     if (row[column] === null) continue
     const holderOf = (text: string, except: number) =>

@@ -19,15 +19,17 @@ export function sent(value: unknown): SqlValue {
 }
 
 /** The fields that go as they were sent into the columns of their own names. */
-export const sentFields = (payload: Payload, ...names: string[]): Row =>
-  Object.fromEntries(names.map((name) => [name, sent(payload[name])]))
+export const sentFields = <Fields extends Payload, Name extends keyof Fields & string>(
+  payload: Fields,
+  ...names: Name[]
+) => Object.fromEntries(names.map((name) => [name, sent(payload[name])])) as Record<Name, SqlValue>
 
 export const optionalNumber = (value: unknown): number | null => (isAbsent(value) ? null : asNumber(value))
 
 /** How money was paid; a client that doesn't say has paid in some other way. */
-export const paymentMethodOf = (payload: Payload): Row => ({
-  payment_method: asText(payload.payment_method || 'other'),
-  payment_method_label: asText(payload.payment_method_label || 'Other'),
+export const paymentMethodOf = (method: unknown, label: unknown): Row => ({
+  payment_method: asText(method || 'other'),
+  payment_method_label: asText(label || 'Other'),
 })
 
 /** A time of the journal as the business tables hold it: "2026-03-01 08:15:00.000". */

@@ -1,16 +1,18 @@
 import { type Db, get, insert, run, update, value } from '../../db/sql.ts'
 import { asNumber, asText, recordsOf } from '../../gateway/input.ts'
-import type { SyncEventEnvelope } from '../../journal/events.ts'
+import type { collectionPosted, salePaymentPosted, saleVoided } from '../../journal/changes.ts'
+import type { Arrived, SyncEventEnvelope } from '../../journal/events.ts'
+import type { DebtPayload, ReturnedLine, ReturnPayload, SalePayload, SoldLine } from '../../journal/saleEvents.ts'
 import { refreshCreditSettlement } from '../../sales/balance.ts'
 import { lineTotal } from '../../shared/lineTotal.ts'
 import { actorLocal, awaited, ensureMappedLocal, hasArrived, insertArrived, linkUnlessMapped } from './mapping.ts'
 import { productSold } from './masterData.ts'
 import { arrivingNumber } from './numbers.ts'
-import { eventTime, type Payload, paymentMethodOf, sent, sentFields } from './payload.ts'
+import { eventTime, paymentMethodOf, sent, sentFields } from './payload.ts'
 
 /* None of these moves stock or touches a till: the stock comes with its own movements, and the cash lies elsewhere. */
 
-export function applySale(db: Db, event: SyncEventEnvelope): void {
+export function applySale(db: Db, event: SyncEventEnvelope<SalePayload>): void {
   if (hasArrived(db, event)) return
   const { payload: sale, entity_id: globalId, device_id: deviceId } = event
   const net = asNumber(sale.tax_net_total ?? sale.subtotal ?? sale.total ?? 0)
@@ -19,7 +21,7 @@ export function applySale(db: Db, event: SyncEventEnvelope): void {
     salesperson_id: actorLocal(db, event.actor_id),
     subtotal: net,
     total: asNumber(sale.total || 0),
-    ...paymentMethodOf(sale),
+    ...paymentMethodOf(sale.payment_method, sale.payment_method_label),
     settlement_status: asText(sale.settlement_status || 'paid'),
     ...sentFields(sale, 'credit_customer_name', 'receipt_customer_name', 'credit_customer_phone', 'credit_due_date'),
     standard_total: asNumber(sale.standard_total ?? sale.total ?? 0),
@@ -41,7 +43,7 @@ export function applySale(db: Db, event: SyncEventEnvelope): void {
   run(db, 'UPDATE inventory_movements SET sale_id = ?, awaited_sale = NULL WHERE awaited_sale = ?', saleId, globalId)
 }
 
-function insertSaleLine(db: Db, saleId: number, productId: number, line: Payload): void {
+function insertSaleLine(db: Db, saleId: number, productId: number, line: Arrived<SoldLine>): void {
   const unit = asText(line.display_unit_snapshot || line.unit || 'pcs')
   const quantity = asNumber(line.display_quantity ?? line.quantity)
   const worth = lineTotal(asNumber(line.unit_price), asNumber(line.quantity))
@@ -71,16 +73,16 @@ function insertSaleLine(db: Db, saleId: number, productId: number, line: Payload
 }
 
 /** A credit sale is its own debt: the event only brings the id by which others call that. */
-export function applyReceivable(db: Db, event: SyncEventEnvelope): void {
+export function applyReceivable(db: Db, event: SyncEventEnvelope<DebtPayload>): void {
   linkUnlessMapped(db, 'receivable', awaited(db, 'sale', event.payload.sale_id), event.entity_id)
 }
 
-export function applySalePayment(db: Db, event: SyncEventEnvelope): void {
+export function applySalePayment(db: Db, event: SyncEventEnvelope<typeof salePaymentPosted.payload>): void {
   if (hasArrived(db, event)) return
   const { payload } = event
   insertArrived(db, event, 'sale_payments', {
     sale_id: awaited(db, 'sale', payload.sale_id),
-    ...paymentMethodOf(payload),
+    ...paymentMethodOf(payload.payment_method, payload.payment_method_label),
     amount: asNumber(payload.amount),
     reference: sent(payload.reference),
     received_by: actorLocal(db, event.actor_id),
@@ -90,14 +92,14 @@ export function applySalePayment(db: Db, event: SyncEventEnvelope): void {
 }
 
 /** Also one beyond what is owed is kept: the money was taken, and the owner is shown the excess. */
-export function applyCollection(db: Db, event: SyncEventEnvelope): void {
+export function applyCollection(db: Db, event: SyncEventEnvelope<typeof collectionPosted.payload>): void {
   if (hasArrived(db, event)) return
   const { payload } = event
   const saleId = awaited(db, 'sale', payload.sale_id)
   insertArrived(db, event, 'customer_credit_payments', {
     sale_id: saleId,
     amount: asNumber(payload.amount || 0),
-    ...paymentMethodOf(payload),
+    ...paymentMethodOf(payload.payment_method, payload.payment_method_label),
     received_by: actorLocal(db, event.actor_id),
     ...sentFields(payload, 'reference', 'note'),
     created_at: eventTime(event),
@@ -110,11 +112,11 @@ function settle(db: Db, saleId: number): void {
   if (value(db, 'SELECT status FROM sales WHERE id = ?', saleId) === 'completed') refreshCreditSettlement(db, saleId)
 }
 
-export function applyReturn(db: Db, event: SyncEventEnvelope): void {
+export function applyReturn(db: Db, event: SyncEventEnvelope<ReturnPayload>): void {
   if (hasArrived(db, event)) return
   const { payload, entity_id: globalId, device_id: deviceId } = event
   const saleId = awaited(db, 'sale', payload.sale_id)
-  const lines = recordsOf(payload.lines).map((line) => ({
+  const lines = recordsOf(payload.lines).map((line: Arrived<ReturnedLine>) => ({
     line,
     saleItemId: awaited(db, 'sale_item', line.sale_item_id),
   }))
@@ -150,7 +152,7 @@ export function applyReturn(db: Db, event: SyncEventEnvelope): void {
   settle(db, saleId)
 }
 
-export function applyVoid(db: Db, event: SyncEventEnvelope): void {
+export function applyVoid(db: Db, event: SyncEventEnvelope<typeof saleVoided.payload>): void {
   const saleId = awaited(db, 'sale', event.entity_id)
   if (!get(db, 'SELECT 1 FROM sale_voids WHERE sale_id = ?', saleId))
     insert(db, 'sale_voids', {

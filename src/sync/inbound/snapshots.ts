@@ -2,23 +2,27 @@ import { normalizeUtcTimestamp, sqlTime } from '../../db/clock.ts'
 import { isDateText } from '../../db/localDay.ts'
 import { type Db, get, insert, run, update, value } from '../../db/sql.ts'
 import { asNumber, asText } from '../../gateway/input.ts'
-import type { SyncEventEnvelope } from '../../journal/events.ts'
+import type { Arrived, SyncEventEnvelope } from '../../journal/events.ts'
+import type { TaxProfileSnapshot } from '../../journal/taxProfileEvents.ts'
+import type { QuotationPayload } from '../../quotations/content.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
+import type { TenderSnapshot } from '../../tenders/snapshot.ts'
 import { queuedRevision } from './history.ts'
 import { actorLocal, addMapping, named } from './mapping.ts'
-import { eventTime, type Payload, type Row, storedTime } from './payload.ts'
+import { eventTime, type Row, storedTime } from './payload.ts'
 
 /* Records that travel whole. Of each, the highest revision is kept. */
 
 const revisionOf = (field: unknown) => Math.max(1, Math.trunc(asNumber(field || 1)))
 
-const changedAt = ({ payload, occurred_at }: SyncEventEnvelope) =>
-  normalizeUtcTimestamp(payload.updated_at || occurred_at)
+type Snapshot = SyncEventEnvelope<{ updated_at: unknown }>
+
+const changedAt = ({ payload, occurred_at }: Snapshot) => normalizeUtcTimestamp(payload.updated_at || occurred_at)
 
 const storedRevision = (db: Db, table: string, event: SyncEventEnvelope) =>
   value<number>(db, `SELECT revision FROM ${table} WHERE entity_id = ?`, event.entity_id) ?? 0
 
-function replaceSnapshot(db: Db, table: string, event: SyncEventEnvelope, row: Row): void {
+function replaceSnapshot(db: Db, table: string, event: Snapshot, row: Row): void {
   run(db, `DELETE FROM ${table} WHERE entity_id = ?`, event.entity_id)
   insert(db, table, {
     entity_id: event.entity_id,
@@ -33,7 +37,7 @@ const documentOf = ({ branch_id, payload }: SyncEventEnvelope): Row => ({
   payload_json: JSON.stringify(payload),
 })
 
-export function applyTenderSnapshot(db: Db, event: SyncEventEnvelope): void {
+export function applyTenderSnapshot(db: Db, event: SyncEventEnvelope<TenderSnapshot>): void {
   const revision = revisionOf(event.payload.revision)
   const stored = get<{ revision: number; json: string }>(
     db,
@@ -48,7 +52,7 @@ export function applyTenderSnapshot(db: Db, event: SyncEventEnvelope): void {
     throw new Error('TENDER_SNAPSHOT_REVISION_CONFLICT')
 }
 
-export function applyQuotationSnapshot(db: Db, event: SyncEventEnvelope): void {
+export function applyQuotationSnapshot(db: Db, event: SyncEventEnvelope<QuotationPayload>): void {
   const { payload } = event
   const revision = revisionOf(payload.revision || event.entity_version)
   if (storedRevision(db, 'v2_quotation_snapshots', event) >= revision) return
@@ -61,7 +65,7 @@ export function applyQuotationSnapshot(db: Db, event: SyncEventEnvelope): void {
   })
 }
 
-function readTaxProfile(payload: Payload) {
+function readTaxProfile(payload: Arrived<TaxProfileSnapshot>) {
   const profile = {
     name: asText(payload.name || '').trim(),
     rate_bps: Math.trunc(asNumber(payload.rate_bps || 0)),
@@ -82,7 +86,7 @@ function readTaxProfile(payload: Payload) {
 }
 
 /** Unlike the other snapshots it becomes a record of this desktop, to sell with and to edit. */
-export function applyTaxProfileSnapshot(db: Db, event: SyncEventEnvelope): void {
+export function applyTaxProfileSnapshot(db: Db, event: SyncEventEnvelope<TaxProfileSnapshot>): void {
   const revision = revisionOf(event.payload.revision)
   // An edit made here is not among the stored snapshots.
   if (revision < Math.max(storedRevision(db, 'v2_tax_profile_snapshots', event), queuedRevision(db, event))) return

@@ -1,22 +1,25 @@
 import { normalizeUtcTimestamp, sqlTime } from '../../db/clock.ts'
 import { type Db, get, insert, run } from '../../db/sql.ts'
 import { asNumber, asText, isAbsent } from '../../gateway/input.ts'
-import type { SyncEventEnvelope } from '../../journal/events.ts'
+import type { movementPosted } from '../../journal/changes.ts'
+import type { Arrived, SyncEventEnvelope } from '../../journal/events.ts'
 import { type HandOver, handOvers, takeCost } from '../../stock/ledger.ts'
 import { completeDelivery } from './deliveries.ts'
 import { isProductEditedSince } from './history.ts'
 import { actorLocal, hasArrived, insertArrived, named } from './mapping.ts'
 import { referredTo } from './masterData.ts'
-import { eventTime, optionalNumber, type Payload, sent, sentFields } from './payload.ts'
+import { eventTime, optionalNumber, sent, sentFields } from './payload.ts'
+
+type Movement = typeof movementPosted.payload
 
 /** Goods that were handed over arrive as a correction. Of one that a person typed, the cost was noted as well. */
-function movedFor({ reason, purchase_unit_cost }: Payload): string | null {
+function movedFor({ reason, purchase_unit_cost }: Arrived<Movement>): string | null {
   const isHandOver = isAbsent(purchase_unit_cost) && Object.hasOwn(handOvers, asText(reason))
   return isHandOver ? handOvers[reason as HandOver] : null
 }
 
 /** The same line of the ledger, and the same change of stock: also below zero, for the goods have left. */
-export function applyMovement(db: Db, event: SyncEventEnvelope): void {
+export function applyMovement(db: Db, event: SyncEventEnvelope<Movement>): void {
   if (hasArrived(db, event)) return
   const { payload } = event
   const productId = referredTo(db, 'product', payload.product_id)

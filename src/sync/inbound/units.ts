@@ -1,3 +1,4 @@
+import type { conversionRecord, unitRecord } from '../../business/units/tables.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { ensureEntityGlobalIdV24, localId } from '../../db/globalIds.ts'
 import { type Db, insert, update, value } from '../../db/sql.ts'
@@ -24,7 +25,7 @@ const unitOfAlias = (db: Db, globalId: string) =>
 
 const unitCalled = (db: Db, name: string) => value<number>(db, 'SELECT id FROM units WHERE name = ?', name)
 
-function applyUnit(db: Db, event: SyncEventEnvelope): void {
+function applyUnit(db: Db, event: SyncEventEnvelope<typeof unitRecord.payload>): void {
   const { entity_id: globalId, payload } = event
   const name = asText(payload.name)
   if (!name.trim()) throw new Error('INVALID_SYNC_UNIT_NAME')
@@ -47,7 +48,7 @@ function applyUnit(db: Db, event: SyncEventEnvelope): void {
   }
 }
 
-function applyConversion(db: Db, event: SyncEventEnvelope): void {
+function applyConversion(db: Db, event: SyncEventEnvelope<typeof conversionRecord.payload>): void {
   const { entity_type: type, payload } = event
   const productId = referredTo(db, 'product', payload.product_id)
   const unitGlobalId = asText(payload.unit_id)

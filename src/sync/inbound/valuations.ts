@@ -3,12 +3,17 @@ import { rateSources } from '../../business/money/snapshots.ts'
 import { normalizeUtcTimestamp, sqlTime } from '../../db/clock.ts'
 import { all, type Db, get, insert, run, value } from '../../db/sql.ts'
 import { asNumber, asText, isAbsent, isAmong, isRecord, recordOf, recordsOf } from '../../gateway/input.ts'
-import type { SyncEventEnvelope } from '../../journal/events.ts'
-import { type SyncedMoneyPayload, syncedMoneyPayloadV5 } from '../../journal/valuations.ts'
+import type { Arrived, SyncEventEnvelope } from '../../journal/events.ts'
+import type { PayablePaymentValuation, PurchaseValuation } from '../../journal/payableEvents.ts'
+import {
+  type CustomerMoney,
+  type SaleValuation,
+  type SyncedMoneyPayload,
+  syncedMoneyPayloadV5,
+} from '../../journal/valuations.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
 import { FX_RATE_SCALE_V24, isMinorAmount } from '../../shared/money.ts'
 import { actorLocal, awaited } from './mapping.ts'
-import type { Payload } from './payload.ts'
 
 /*
  * What a sale, delivery or payment was worth in another currency. Nothing is converted again: the amounts are taken as
@@ -42,8 +47,9 @@ function ensureSyncedCurrencyV5(db: Db, currency: unknown, decimals: unknown): s
   return code
 }
 
-function readSnapshot(db: Db, snapshot: unknown): SyncedMoneyPayload {
-  if (!isRecord(snapshot)) throw new Error('MISSING_SYNC_MONEY_SNAPSHOT')
+function readSnapshot(db: Db, given: unknown): SyncedMoneyPayload {
+  if (!isRecord(given)) throw new Error('MISSING_SYNC_MONEY_SNAPSHOT')
+  const snapshot: Arrived<SyncedMoneyPayload> = given
   const original = ensureSyncedCurrencyV5(db, snapshot.original_currency, snapshot.original_precision)
   const base = ensureSyncedCurrencyV5(db, snapshot.base_currency, snapshot.base_precision)
   if (base !== baseCurrency(db).code) throw new Error('SYNC_BASE_CURRENCY_MISMATCH')
@@ -82,16 +88,22 @@ const customerMoney = {
   sale_item: { label: (component: string) => `sale_line_${component}`, mismatch: 'SYNC_SALE_LINE_VALUATION_MISMATCH' },
 }
 
-function applyCustomerMoney(db: Db, type: keyof typeof customerMoney, id: number, here: Totals, told: Payload): void {
+function applyCustomerMoney(
+  db: Db,
+  type: keyof typeof customerMoney,
+  id: number,
+  here: Totals,
+  told: Arrived<CustomerMoney>,
+): void {
   const { label, mismatch } = customerMoney[type]
-  const snapshotOf = (component: string) => told[`${component}_money_snapshot`]
+  const snapshotOf = (component: keyof Totals) => told[`${component}_money_snapshot`]
   const amounts = components.map((name) => exactSyncedIntV5(recordOf(snapshotOf(name)).base_amount_minor, label(name)))
   if (!isSame(amounts, [here.net, here.tax, here.gross]) || here.net + here.tax !== here.gross)
     throw new Error(mismatch)
   for (const name of components) applySyncedMoneyPayloadV5(db, type, id, `customer_${name}`, snapshotOf(name))
 }
 
-export function applySaleValuationEventV8(db: Db, { payload, entity_id }: SyncEventEnvelope): void {
+export function applySaleValuationEventV8(db: Db, { payload, entity_id }: SyncEventEnvelope<SaleValuation>): void {
   const saleId = awaited(db, 'sale', payload.sale_id || entity_id)
   const totals = 'tax_net_total AS net, tax_amount AS tax'
   const sale = get<Totals>(db, `SELECT ${totals}, total AS gross FROM sales WHERE id = ?`, saleId)
@@ -99,7 +111,8 @@ export function applySaleValuationEventV8(db: Db, { payload, entity_id }: SyncEv
   applyCustomerMoney(db, 'sale', saleId, sale, payload)
   if (payload.outstanding_money_snapshot)
     applySyncedMoneyPayloadV5(db, 'sale', saleId, 'customer_outstanding', payload.outstanding_money_snapshot)
-  for (const line of recordsOf(payload.lines)) {
+  const lines: Arrived<SaleValuation['lines'][number]>[] = recordsOf(payload.lines)
+  for (const line of lines) {
     const id = awaited(db, 'sale_item', line.sale_item_id)
     const item = get<Totals>(
       db,
@@ -112,11 +125,13 @@ export function applySaleValuationEventV8(db: Db, { payload, entity_id }: SyncEv
   }
 }
 
-export function applyPurchaseValuationEventV5(db: Db, event: SyncEventEnvelope): void {
+type ValuedLine = PurchaseValuation['lines'][number]
+
+export function applyPurchaseValuationEventV5(db: Db, event: SyncEventEnvelope<PurchaseValuation>): void {
   const { payload } = event
   const receiptId = awaited(db, 'stock_receipt', payload.receipt_id || event.entity_id)
   applySyncedMoneyPayloadV5(db, 'stock_receipt', receiptId, 'supplier_total', payload.money_snapshot)
-  const lines = recordsOf(payload.lines)
+  const lines: Arrived<ValuedLine>[] = recordsOf(payload.lines)
   if (lines.length === 0) throw new Error('INVALID_PURCHASE_VALUATION_LINES')
   for (const line of lines) {
     const id = awaited(db, 'stock_receipt_item', line.receipt_item_id)
@@ -129,14 +144,16 @@ export function applyPurchaseValuationEventV5(db: Db, event: SyncEventEnvelope):
 }
 
 /** The base currency of a cost, whose decimals are those of the snapshot that it stands beside. */
-const currencyOf = (db: Db, cost: Payload, valued: Payload) =>
-  ensureSyncedCurrencyV5(db, cost.base_currency, recordOf(valued.money_snapshot).base_precision ?? 0)
+function currencyOf(db: Db, code: unknown, snapshot: unknown): string {
+  const { base_precision }: Arrived<SyncedMoneyPayload> = recordOf(snapshot)
+  return ensureSyncedCurrencyV5(db, code, base_precision ?? 0)
+}
 
-function applyLandedCost(db: Db, lineId: number, line: Payload): void {
-  const told = line.landed_cost
-  if (!isRecord(told)) throw new Error('MISSING_SYNC_LANDED_COST')
+function applyLandedCost(db: Db, lineId: number, line: Arrived<ValuedLine>): void {
+  if (!isRecord(line.landed_cost)) throw new Error('MISSING_SYNC_LANDED_COST')
+  const told: Arrived<ValuedLine['landed_cost']> = line.landed_cost
   const cost = {
-    base_currency: currencyOf(db, told, line),
+    base_currency: currencyOf(db, told.base_currency, line.money_snapshot),
     purchase_base_amount_minor: exactSyncedIntV5(told.purchase_base_amount_minor, 'purchase_base'),
     acquisition_cost_allocated_minor: exactSyncedIntV5(told.acquisition_cost_allocated_minor, 'acquisition_allocated'),
     landed_base_amount_minor: exactSyncedIntV5(told.landed_base_amount_minor, 'landed_base'),
@@ -150,11 +167,16 @@ function applyLandedCost(db: Db, lineId: number, line: Payload): void {
   else if (!isSame(stored, cost)) throw new Error('SYNC_LANDED_COST_CONFLICT')
 }
 
-function applyAcquisitionCosts(db: Db, receiptId: number, { payload, actor_id }: SyncEventEnvelope): void {
-  const costs = recordsOf(payload.acquisition_costs).map((cost) => ({
+function applyAcquisitionCosts(
+  db: Db,
+  receiptId: number,
+  { payload, actor_id }: SyncEventEnvelope<PurchaseValuation>,
+): void {
+  const told: Arrived<PurchaseValuation['acquisition_costs'][number]>[] = recordsOf(payload.acquisition_costs)
+  const costs = told.map((cost) => ({
     cost_type: asText(cost.cost_type).trim().toUpperCase(),
     amount_minor: exactSyncedIntV5(cost.amount_minor, 'acquisition_cost'),
-    base_currency: currencyOf(db, cost, payload),
+    base_currency: currencyOf(db, cost.base_currency, payload.money_snapshot),
     note: isAbsent(cost.note) ? null : asText(cost.note),
   }))
   const stored = all(
@@ -173,7 +195,10 @@ function applyAcquisitionCosts(db: Db, receiptId: number, { payload, actor_id }:
     })
 }
 
-export function applyPayablePaymentValuationEventV5(db: Db, { payload, entity_id }: SyncEventEnvelope): void {
+export function applyPayablePaymentValuationEventV5(
+  db: Db,
+  { payload, entity_id }: SyncEventEnvelope<PayablePaymentValuation>,
+): void {
   const id = awaited(db, 'payable_payment', payload.payment_id || entity_id)
   const amount = value<number>(db, 'SELECT amount FROM supplier_credit_payments WHERE id = ?', id)
   if (amount === undefined) throw new Error('MISSING_PAYABLE_PAYMENT')
