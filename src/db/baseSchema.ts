@@ -1,4 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import {
+  backupIntervals,
+  businessTypes,
+  priceOverridePolicies,
+  pulseModes,
+  reportLanguages,
+} from '../shared/choices.ts'
 import { baseTables } from './baseTables.ts'
 import { addColumns, hasTable } from './schema.ts'
 import { all, type Db, get, insert, run, value } from './sql.ts'
@@ -119,31 +126,35 @@ function upgradeRows(db: Db, added: ReadonlySet<string>): void {
         COALESCE((SELECT item_type FROM products WHERE products.id = stock_receipt_items.product_id), 'retail')`)
 }
 
+type Value = string | number
+
+const flags = [0, 1]
+
 /** Brings values outside their sets back into them: table, column, the values that stand, what any other becomes. */
-const legalValues: readonly (readonly [table: string, column: string, legal: string, fallback: string])[] = [
-  ['business_settings', 'business_type', "'retail', 'cafe', 'hybrid'", "'retail'"],
-  ['business_settings', 'salesperson_show_stock', '0, 1', '1'],
-  ['business_settings', 'salesperson_price_override_policy', "'none', 'within_range', 'owner_approval'", "'none'"],
-  ['business_settings', 'require_shift_before_sale', '0, 1', '0'],
-  ['business_settings', 'auto_generate_sku', '0, 1', '1'],
-  ['business_settings', 'show_sku_field', '0, 1', '1'],
-  ['business_settings', 'show_barcode_field', '0, 1', '1'],
-  ['business_settings', 'debts_enabled', '0, 1', '0'],
-  ['online_services', 'backup_interval_hours', '24, 168, 336, 720', '24'],
-  ['online_services', 'report_language', "'follow', 'en', 'rw'", "'follow'"],
-  ['online_services', 'business_pulse_mode', "'important', 'full'", "'important'"],
-  ['online_services', 'business_pulse_enabled', '0, 1', '1'],
-  ['online_services', 'business_pulse_dashboard', '0, 1', '1'],
-  ['online_services', 'business_pulse_email', '0, 1', '1'],
-  ['online_services', 'business_pulse_pdf', '0, 1', '1'],
-  ['online_services', 'report_daily_enabled', '0, 1', '1'],
-  ['online_services', 'report_weekly_enabled', '0, 1', '0'],
-  ['online_services', 'report_monthly_enabled', '0, 1', '0'],
-  ['online_services', 'report_weekly_day', '0, 1, 2, 3, 4, 5, 6', '0'],
-  ['online_services', 'transaction_email_enabled', '0, 1', '0'],
-  ['products', 'item_type', "'retail', 'stock', 'menu'", "'retail'"],
-  ['products', 'menu_production_mode', "'made_to_order', 'batch_prepared'", "'made_to_order'"],
-  ['stock_receipt_items', 'item_type_snapshot', "'retail', 'stock'", "'retail'"],
+const legalValues: readonly (readonly [table: string, column: string, legal: readonly Value[], fallback: Value])[] = [
+  ['business_settings', 'business_type', businessTypes, 'retail'],
+  ['business_settings', 'salesperson_show_stock', flags, 1],
+  ['business_settings', 'salesperson_price_override_policy', priceOverridePolicies, 'none'],
+  ['business_settings', 'require_shift_before_sale', flags, 0],
+  ['business_settings', 'auto_generate_sku', flags, 1],
+  ['business_settings', 'show_sku_field', flags, 1],
+  ['business_settings', 'show_barcode_field', flags, 1],
+  ['business_settings', 'debts_enabled', flags, 0],
+  ['online_services', 'backup_interval_hours', backupIntervals, 24],
+  ['online_services', 'report_language', reportLanguages, 'follow'],
+  ['online_services', 'business_pulse_mode', pulseModes, 'important'],
+  ['online_services', 'business_pulse_enabled', flags, 1],
+  ['online_services', 'business_pulse_dashboard', flags, 1],
+  ['online_services', 'business_pulse_email', flags, 1],
+  ['online_services', 'business_pulse_pdf', flags, 1],
+  ['online_services', 'report_daily_enabled', flags, 1],
+  ['online_services', 'report_weekly_enabled', flags, 0],
+  ['online_services', 'report_monthly_enabled', flags, 0],
+  ['online_services', 'report_weekly_day', [0, 1, 2, 3, 4, 5, 6], 0],
+  ['online_services', 'transaction_email_enabled', flags, 0],
+  ['products', 'item_type', ['retail', 'stock', 'menu'], 'retail'],
+  ['products', 'menu_production_mode', ['made_to_order', 'batch_prepared'], 'made_to_order'],
+  ['stock_receipt_items', 'item_type_snapshot', ['retail', 'stock'], 'retail'],
 ]
 
 const thresholds: readonly (readonly [column: string, missing: number])[] = [
@@ -153,8 +164,11 @@ const thresholds: readonly (readonly [column: string, missing: number])[] = [
 ]
 
 function normalizeValues(db: Db): void {
+  const inSql = (value: Value) => (typeof value === 'string' ? `'${value}'` : value)
   for (const [table, column, legal, fallback] of legalValues)
-    db.exec(`UPDATE ${table} SET ${column} = ${fallback} WHERE ${column} IS NULL OR ${column} NOT IN (${legal})`)
+    db.exec(
+      `UPDATE ${table} SET ${column} = ${inSql(fallback)} WHERE ${column} IS NULL OR ${column} NOT IN (${legal.map(inSql)})`,
+    )
   for (const [column, missing] of thresholds)
     db.exec(
       `UPDATE business_settings SET ${column} = MAX(0, COALESCE(${column}, ${missing})) WHERE ${column} IS NULL OR ${column} < 0`,

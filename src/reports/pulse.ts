@@ -2,6 +2,7 @@
 import { localDateIso } from '../db/clock.ts'
 import type { Db } from '../db/sql.ts'
 import { reportSettings } from '../services/mail/record.ts'
+import type { pulseModes } from '../shared/choices.ts'
 import { reportFigures } from './data/figures.ts'
 import type { StockAlert } from './data/stock.ts'
 import { inLanguage, type ReportLanguage, type TextPair } from './format.ts'
@@ -10,7 +11,7 @@ import { type BusinessInsight, type PulseItem, pulseItem } from './insights/insi
 import { localClock } from './periods.ts'
 
 /** "important" leaves the good news out. */
-export type PulseMode = 'important' | 'full'
+export type PulseMode = (typeof pulseModes)[number]
 
 /** How the pulse shows on a channel; nothing where the owner has switched it off. */
 export function pulseModeOn(db: Db, channel: 'dashboard' | 'email' | 'pdf'): PulseMode | undefined {

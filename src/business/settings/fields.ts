@@ -1,15 +1,9 @@
 import type { Db } from '../../db/sql.ts'
 import { asText, isColour, oneOf, optionalText, safeText, wholeAmount } from '../../gateway/input.ts'
+import { businessTypes, priceOverridePolicies } from '../../shared/choices.ts'
 import { LONGEST_LOGO, storedLogoPattern } from '../../shared/logo.ts'
 import { refuseOpenDebts } from './debts.ts'
-import {
-  backgroundThemes,
-  businessTypes,
-  normalizeClosingSections,
-  priceOverridePolicies,
-  type StoredSettings,
-  workspacePresets,
-} from './record.ts'
+import { backgroundThemes, normalizeClosingSections, type StoredSettings, workspacePresets } from './record.ts'
 
 type Read = (value: unknown, db: Db) => string | number | boolean | null | string[]
 

@@ -1,12 +1,11 @@
 import { type Db, get } from '../../db/sql.ts'
 import { asText } from '../../gateway/input.ts'
+import type { businessTypes, priceOverridePolicies } from '../../shared/choices.ts'
 import type { TenderPolicy } from '../../shared/tenders/access.ts'
 import { readTenderPolicyV24 } from '../tenderPolicy.ts'
 
 export const backgroundThemes = ['neutral', 'warm', 'cool'] as const
-export const businessTypes = ['retail', 'cafe', 'hybrid'] as const
 export const workspacePresets = ['standard', 'fast_cashier', 'inventory_focus', 'service_focus'] as const
-export const priceOverridePolicies = ['none', 'within_range', 'owner_approval'] as const
 
 export interface BusinessSettings {
   readonly shopName: string

@@ -1,7 +1,9 @@
 /** What every configuration must be, whether it leaves this desktop or arrives here. The first broken rule is told. */
+import { expenseModes } from '../../finance/staff/policy.ts'
 import { hasExactly, isRecord, jsonRecord } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
+import { businessTypes } from '../../shared/choices.ts'
 import { LONGEST_SHARED_LOGO, storedLogoPattern } from '../../shared/logo.ts'
 import { tenderStaffRights } from '../../shared/tenders/access.ts'
 import {
@@ -46,7 +48,7 @@ function checkProfile(profile: Untrusted): void {
       refuse('profile field is too large')
   }
   if (profile[LOGO] && !matches(profile[LOGO], storedLogoPattern)) refuse('logo must be a bounded image')
-  if (!isOneOf(profile.language, 'en', 'rw') || !isOneOf(profile.business_type, 'retail', 'cafe', 'hybrid'))
+  if (!isOneOf(profile.language, 'en', 'rw') || !isOneOf(profile.business_type, ...businessTypes))
     refuse('profile mode is invalid')
 }
 
@@ -113,7 +115,7 @@ export function validate(given: unknown): BusinessConfigurationSnapshot {
   if (canonicalJson(document).length > 1_800_000) refuse('is too large')
   checkProfile(profile)
   checkCurrencies(document.currencies)
-  if (!isOneOf(expensePolicy.mode, 'approval', 'limit', 'unrestricted')) refuse('expense mode is invalid')
+  if (!isOneOf(expensePolicy.mode, ...expenseModes)) refuse('expense mode is invalid')
   checkExpenseCategories(document.expenseCategories)
   checkTenderPolicy(tenderPolicy)
   if (hasDelegations) checkTaxDelegations(document.taxDelegations)

@@ -12,8 +12,8 @@ import { activeCategories } from '../categories.ts'
 import { positiveWhole } from './input.ts'
 
 /** Whether an employee asks first, posts at once within limits, or posts at once whatever the amount. */
-const modes = ['approval', 'limit', 'unrestricted'] as const
-export type StaffExpenseMode = (typeof modes)[number]
+export const expenseModes = ['approval', 'limit', 'unrestricted'] as const
+export type StaffExpenseMode = (typeof expenseModes)[number]
 
 export interface StaffOperatingPolicy {
   readonly enabled: boolean
@@ -77,7 +77,7 @@ export function savePolicy({ db, session }: Request, input: Untrusted<PolicyInpu
     const { revision } = staffOperatingPolicyV24(db)
     if (input.expectedRevision !== revision) throw new Error('Settings changed; reload and try again')
     const mode = input.mode || 'limit'
-    if (!isAmong(modes, mode)) throw new Error('Invalid expense policy')
+    if (!isAmong(expenseModes, mode)) throw new Error('Invalid expense policy')
     const enabled = input.enabled === true
     const hasLimits = enabled && mode === 'limit'
     const maxPerExpense = hasLimits ? positiveWhole(input.maxPerExpense, 'Per-expense limit') : 0

@@ -5,6 +5,7 @@ import { asText, isGiven } from '../../gateway/input.ts'
 import { normalizeTransactionEmailPolicy, type TransactionEmailPolicy } from '../../gateway/noticeQueue.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
 import { backupRetentions } from '../../shared/backupRetentions.ts'
+import { backupIntervals, pulseModes, reportLanguages } from '../../shared/choices.ts'
 import { continuityStatus, requireExportedKey } from '../backups/state.ts'
 import { auditOnline, ensureDeviceId, type OnlineRow, reportSettings, updateOnline } from './record.ts'
 import { DEFAULT_SENDER_NAME, plainEmail, provisionedMailbox, validEmail } from './smtp.ts'
@@ -77,9 +78,9 @@ const noticeKinds: Field<TransactionEmailPolicy> = {
 const fields = {
   reportsEnabled: flag('report_enabled', 'off'),
   reportRecipient: recipient,
-  reportLanguage: choice('report_language', ['follow', 'en', 'rw']),
+  reportLanguage: choice('report_language', reportLanguages),
   businessPulseEnabled: flag('business_pulse_enabled', 'kept'),
-  businessPulseMode: choice('business_pulse_mode', ['important', 'full']),
+  businessPulseMode: choice('business_pulse_mode', pulseModes),
   businessPulseDashboard: flag('business_pulse_dashboard', 'kept'),
   businessPulseEmail: flag('business_pulse_email', 'kept'),
   businessPulsePdf: flag('business_pulse_pdf', 'kept'),
@@ -94,7 +95,7 @@ const fields = {
   transactionEmailsEnabled: flag('transaction_email_enabled', 'kept'),
   transactionEmailPolicy: noticeKinds,
   backupEnabled: flag('backup_enabled', 'off'),
-  backupIntervalHours: step('backup_interval_hours', [24, 168, 336, 720], 24, 'backupInterval'),
+  backupIntervalHours: step('backup_interval_hours', backupIntervals, 24, 'backupInterval'),
   backupSendOnClosing: flag('backup_send_on_closing', 'off'),
   localBackupRetention: step('local_backup_retention', backupRetentions, 30, 'localRetention'),
 }
