@@ -22,6 +22,8 @@ export function Page({ title, eyebrow, subtitle, actions, children }: PageProps)
   const heading = useRef<HTMLHeadingElement>(null)
   // After a change of page readers and the keyboard start at its title, unless the page has a field to start with.
   useLayoutEffect(() => {
+    // All pages scroll in one frame, which stands where the last one was left.
+    page.current?.scrollIntoView()
     if (!page.current?.contains(document.activeElement)) heading.current?.focus({ preventScroll: true })
   }, [])
   return (
