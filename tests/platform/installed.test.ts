@@ -131,7 +131,13 @@ test('the staged program runs far from the project', { skip: process.platform !=
     assert.equal(await login(password), 'no such table: users')
     db.exec('ALTER TABLE lost RENAME TO users')
     assert.match(log(), /Orvanta \d.* starts.*Quillmart auth\.login: Error: no such table: users\n +at /s)
-    assert.doesNotMatch(log(), new RegExp(`Invalid username|mistyped|${password}`))
+    // The same of what the page itself fails at.
+    await page.evaluate(() => {
+      setTimeout(() => Promise.reject(new Error('Out of stock')))
+      setTimeout(() => JSON.parse('null').price)
+    })
+    while (!/Quillmart page: TypeError: Cannot read/.test(log())) await page.title()
+    assert.doesNotMatch(log(), new RegExp(`Invalid username|Out of stock|mistyped|${password}`))
   })
 
   await t.test('it keeps its data with the user’s, and the owner of the lost computer signs in', async () => {
