@@ -221,3 +221,51 @@ test('the order beside the list waits for the search as well', async () => {
   await press(checkout)
   await page.getByText(`${checkout}: CMD-000001`).waitFor()
 })
+
+test('pages, their next rows, what is found and other records are read from their top', async () => {
+  for (let more = 10; more < 70; more++) {
+    const product = { name: `Soap ${more}`, costPrice: 100, sellingPrice: 200 }
+    await shop.asOwner('products', 'create', product)
+    await shop.asOwner('finance', 'createExpense', { categoryId: 2, amount: more, paymentMethod: 'cash' })
+  }
+  const toEnd = async (scroller: string) => {
+    await page.locator(scroller).evaluate((element) => element.scrollTo(0, element.scrollHeight))
+    assert.notEqual(await place(scroller), 0, scroller)
+  }
+  const place = (scroller: string) => page.locator(scroller).evaluate((element) => element.scrollTop)
+  const outdated = page.locator('[data-outdated]')
+
+  await press('Dashboard')
+  await page.getByText('Operating expense watch').waitFor()
+  await toEnd('main')
+  await press('Finance')
+  assert.equal(await place('main'), 0)
+  await row('Alice').waitFor({ state: 'detached' })
+  await toEnd('main')
+  await press('Next')
+  await outdated.waitFor({ state: 'detached' })
+  const heads = page.locator('thead').last()
+  assert.equal(Math.round((await heads.boundingBox())?.y ?? -1), 0)
+  // The first row is in sight already: nothing moves.
+  await page.locator('main').evaluate((main) => main.scrollBy(0, 20))
+  const before = await place('main')
+  await page.getByRole('button', { name: 'Previous' }).dispatchEvent('click')
+  await outdated.waitFor({ state: 'detached' })
+  assert.equal(await place('main'), before)
+
+  await press('Inventory')
+  await page.getByText('Soap 10').waitFor()
+  await toEnd('.table-scroll')
+  await press('Next')
+  assert.equal(await place('.table-scroll'), 0)
+  await toEnd('.table-scroll')
+  await search.pressSequentially('soap')
+  assert.equal(await place('.table-scroll'), 0)
+
+  await press('Menu')
+  await page.getByRole('button', { name: /^Milk tea/ }).click()
+  await page.getByRole('button', { name: 'Save recipe' }).waitFor()
+  await toEnd('.register-record')
+  await page.getByRole('button', { name: /^Milkshake/ }).click()
+  assert.equal(await place('.register-record'), 0)
+})

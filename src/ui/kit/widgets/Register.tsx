@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useInsertionEffect, useRef } from 'react'
 import { usePageError } from '../hooks/pageError.tsx'
 
 interface RegisterProps {
@@ -49,9 +49,16 @@ export function RegisterRows<Row extends { readonly id: number }>(props: Registe
   const { error } = usePageError()
   const busy = (error === undefined && (rows === undefined || outdated)) || undefined
   const waiting = busy && rows === undefined
+  const list = useRef<HTMLUListElement>(null)
+  const shown = rows?.find(({ id }) => id === chosen)
+  const name = shown && show(shown).title
+  // Another record begins at its top. One that comes back with its page stays where it was.
+  useInsertionEffect(() => {
+    if (name) list.current?.closest('.register')?.lastElementChild?.scrollTo(0, 0)
+  }, [name])
   if (rows?.length === 0) return empty
   return (
-    <ul className="register-rows" aria-label={label} aria-busy={busy} data-outdated={outdated || undefined}>
+    <ul ref={list} className="register-rows" aria-label={label} aria-busy={busy} data-outdated={outdated || undefined}>
       {waiting && [62, 46, 70, 54].map((width) => <li key={width} className="bone" style={{ width: `${width}%` }} />)}
       {rows?.map((row) => {
         const { title, detail, figure, state, dimmed } = show(row)

@@ -1,4 +1,4 @@
-import { type ComponentProps, type KeyboardEvent, type ReactNode, useEffect, useId } from 'react'
+import { type ComponentProps, type KeyboardEvent, type ReactNode, useEffect, useId, useRef } from 'react'
 import { usePageError } from '../hooks/pageError.tsx'
 import { Button } from './Button.tsx'
 import { Select } from './fields.tsx'
@@ -26,7 +26,11 @@ export function SearchField({ value, onChange, placeholder, label, large, onEnte
         aria-label={label ?? placeholder}
         autoComplete="off"
         spellCheck={false}
-        onChange={(event) => onChange(event.target.value)}
+        onChange={({ target }) => {
+          onChange(target.value)
+          // What is found is read from its first row on.
+          target.closest('.panel')?.querySelector('.table-scroll, .register-rows')?.scrollTo(0, 0)
+        }}
         onKeyDown={(event) => {
           if (event.key !== 'Enter') return
           event.preventDefault()
@@ -228,19 +232,35 @@ interface PaginationBarProps {
   readonly rowsLabel: string
 }
 
+/** Whoever turns the page stands below the last row, and reads on from the first one. */
+function showFirstRow(pager: Element | null): void {
+  let list = pager?.previousElementSibling
+  while (list && !list.matches('.table-scroll, ul')) list = list.previousElementSibling
+  const row = list?.querySelector('tbody tr, li')
+  const top = row?.getBoundingClientRect().top
+  row?.scrollIntoView({ block: 'nearest' })
+  // Its column heads come along, but move nothing by themselves.
+  if (row?.getBoundingClientRect().top !== top) list?.querySelector('tr')?.scrollIntoView({ block: 'nearest' })
+}
+
 export function PaginationBar({ page, total, pageSize, onPage, onPageSize, ...labels }: PaginationBarProps) {
   const sizeId = useId()
+  const bar = useRef<HTMLDivElement>(null)
   const pages = Math.max(1, Math.ceil(total / pageSize))
   const current = Math.min(page, pages)
   // The only row of the last page has gone, and taken the page with it. A list that is still loading counts 0.
   useEffect(() => {
     if (total > 0 && page > pages) onPage(pages)
   })
+  const turn = (to: number) => {
+    onPage(to)
+    showFirstRow(bar.current)
+  }
   const first = total === 0 ? 0 : (current - 1) * pageSize + 1
   const start = Math.max(1, Math.min(current - 2, pages - 4))
   const numbers = Array.from({ length: Math.min(5, pages) }, (_, index) => start + index)
   return (
-    <div className="pagination">
+    <div ref={bar} className="pagination">
       <span>
         {labels.showingLabel}{' '}
         <b className="num">
@@ -258,14 +278,14 @@ export function PaginationBar({ page, total, pageSize, onPage, onPageSize, ...la
         />
       </label>
       <span className="pages">
-        <PageSteps page={current} pages={pages} onPage={onPage} names={[labels.previousLabel, labels.nextLabel]}>
+        <PageSteps page={current} pages={pages} onPage={turn} names={[labels.previousLabel, labels.nextLabel]}>
           {numbers.map((number) => (
             <Button
               key={number}
               size="small"
               look="quiet"
               aria-current={number === current ? 'page' : undefined}
-              onClick={() => onPage(number)}
+              onClick={() => turn(number)}
             >
               {number}
             </Button>
