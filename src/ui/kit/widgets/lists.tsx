@@ -1,4 +1,4 @@
-import { type ComponentProps, type KeyboardEvent, type ReactNode, useEffect, useId, useRef } from 'react'
+import { type ComponentProps, type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useId } from 'react'
 import { usePageError } from '../hooks/pageError.tsx'
 import { Button } from './Button.tsx'
 import { Select } from './fields.tsx'
@@ -173,7 +173,7 @@ function opens(open: () => void) {
   return {
     tabIndex: 0,
     'data-opens': true,
-    onClick: (event: React.MouseEvent) => {
+    onClick: (event: MouseEvent) => {
       if (!own(event.target)) open()
     },
     onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
@@ -204,15 +204,30 @@ interface PageStepsProps {
   readonly children?: ReactNode
 }
 
+/** Whoever turns the page stands below the last row, and reads on from the first one. */
+function showFirstRow(button: Element): void {
+  let list = button.closest('.pagination, .row')?.previousElementSibling
+  while (list && !list.matches('.table-scroll, ul')) list = list.previousElementSibling
+  const row = list?.querySelector('tbody tr, li')
+  const top = row?.getBoundingClientRect().top
+  row?.scrollIntoView({ block: 'nearest' })
+  // Its column heads come along, but move nothing by themselves.
+  if (row?.getBoundingClientRect().top !== top) list?.querySelector('tr')?.scrollIntoView({ block: 'nearest' })
+}
+
 /** "Previous" and "Next", around whatever tells the page. Every quick press turns one. */
 export function PageSteps({ page, pages, onPage, names: [previous, next], children }: PageStepsProps) {
+  const turnBy = (step: number) => (event: MouseEvent) => {
+    onPage(page + step)
+    showFirstRow(event.currentTarget)
+  }
   return (
     <>
-      <Button size="small" data-press="often" disabled={page <= 1} onClick={() => onPage(page - 1)}>
+      <Button size="small" data-press="often" disabled={page <= 1} onClick={turnBy(-1)}>
         {previous}
       </Button>
       {children}
-      <Button size="small" data-press="often" disabled={page >= pages} onClick={() => onPage(page + 1)}>
+      <Button size="small" data-press="often" disabled={page >= pages} onClick={turnBy(1)}>
         {next}
       </Button>
     </>
@@ -232,35 +247,19 @@ interface PaginationBarProps {
   readonly rowsLabel: string
 }
 
-/** Whoever turns the page stands below the last row, and reads on from the first one. */
-function showFirstRow(pager: Element | null): void {
-  let list = pager?.previousElementSibling
-  while (list && !list.matches('.table-scroll, ul')) list = list.previousElementSibling
-  const row = list?.querySelector('tbody tr, li')
-  const top = row?.getBoundingClientRect().top
-  row?.scrollIntoView({ block: 'nearest' })
-  // Its column heads come along, but move nothing by themselves.
-  if (row?.getBoundingClientRect().top !== top) list?.querySelector('tr')?.scrollIntoView({ block: 'nearest' })
-}
-
 export function PaginationBar({ page, total, pageSize, onPage, onPageSize, ...labels }: PaginationBarProps) {
   const sizeId = useId()
-  const bar = useRef<HTMLDivElement>(null)
   const pages = Math.max(1, Math.ceil(total / pageSize))
   const current = Math.min(page, pages)
   // The only row of the last page has gone, and taken the page with it. A list that is still loading counts 0.
   useEffect(() => {
     if (total > 0 && page > pages) onPage(pages)
   })
-  const turn = (to: number) => {
-    onPage(to)
-    showFirstRow(bar.current)
-  }
   const first = total === 0 ? 0 : (current - 1) * pageSize + 1
   const start = Math.max(1, Math.min(current - 2, pages - 4))
   const numbers = Array.from({ length: Math.min(5, pages) }, (_, index) => start + index)
   return (
-    <div ref={bar} className="pagination">
+    <div className="pagination">
       <span>
         {labels.showingLabel}{' '}
         <b className="num">
@@ -278,14 +277,17 @@ export function PaginationBar({ page, total, pageSize, onPage, onPageSize, ...la
         />
       </label>
       <span className="pages">
-        <PageSteps page={current} pages={pages} onPage={turn} names={[labels.previousLabel, labels.nextLabel]}>
+        <PageSteps page={current} pages={pages} onPage={onPage} names={[labels.previousLabel, labels.nextLabel]}>
           {numbers.map((number) => (
             <Button
               key={number}
               size="small"
               look="quiet"
               aria-current={number === current ? 'page' : undefined}
-              onClick={() => turn(number)}
+              onClick={({ currentTarget }) => {
+                onPage(number)
+                showFirstRow(currentTarget)
+              }}
             >
               {number}
             </Button>
