@@ -1,4 +1,4 @@
-import { SHEET_NUMBERS } from '../shared/format/html.ts'
+import { SHEET_STYLE } from '../shared/format/html.ts'
 
 const fonts = '"Segoe UI", Inter, Arial, sans-serif'
 
@@ -6,7 +6,7 @@ const fonts = '"Segoe UI", Inter, Arial, sans-serif'
 export function pageStyle(landscape: boolean, accent: string): string {
   return `
 @page { size: A4${landscape ? ' landscape' : ''}; margin: 12mm; }
-${SHEET_NUMBERS}
+${SHEET_STYLE}
 * { box-sizing: border-box; margin: 0; }
 body { font: 12px/1.45 ${fonts}; color: #0f172a; font-variant-numeric: tabular-nums; overflow-wrap: anywhere; }
 body > * + * { margin-top: 14px; }

@@ -5,7 +5,7 @@ import { isColour } from '../../gateway/input.ts'
 import { platform } from '../../platform/platform.ts'
 import { accountabilityRows, cashFlowRows } from '../../shared/closingTables.ts'
 import { csvText } from '../../shared/format/csv.ts'
-import { htmlTable, SHEET_NUMBERS } from '../../shared/format/html.ts'
+import { htmlTable, SHEET_STYLE } from '../../shared/format/html.ts'
 import { formatMoney } from '../../shared/format/numbers.ts'
 import type { BusinessDaySummary } from './summary.ts'
 
@@ -122,7 +122,7 @@ export function closingCsv(day: BusinessDaySummary, settings: BusinessSettings):
 
 const style = (brand: string) => `
   @page { size: A4; margin: 10mm }
-  ${SHEET_NUMBERS}
+  ${SHEET_STYLE}
   body { margin: 0; color: #0f172a; font: 11px/1.4 'Segoe UI', Arial, sans-serif; font-variant-numeric: tabular-nums }
   header { display: flex; align-items: center; gap: 12px; padding-bottom: 10px; border-bottom: 3px solid ${brand} }
   header img { max-width: 64px; max-height: 64px; object-fit: contain }

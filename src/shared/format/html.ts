@@ -10,9 +10,13 @@ export function escapeHtml(value: unknown): string {
   return String(value ?? '').replace(/[&<>"']/g, (sign) => entities[sign] as string)
 }
 
-/** A style that prints "2 / 5" at the foot of every sheet. */
-export const SHEET_NUMBERS =
-  '@page { @bottom-right { content: counter(page) " / " counter(pages); font: 9px "Segoe UI", Arial, sans-serif; color: #5b6b82 } }'
+/**
+ * For every printed sheet: "2 / 5" at its foot, and one pixel at its right, where the engine drops the last part of a pixel
+ * and with it the border of each box.
+ */
+export const SHEET_STYLE = `
+@page { @bottom-right { content: counter(page) " / " counter(pages); font: 9px "Segoe UI", Arial, sans-serif; color: #5b6b82 } }
+html { padding-right: 1px }`
 
 /** A plain table whose first row is the head. A cell that is alone in its row has all the width. */
 export function htmlTable(rows: readonly (readonly unknown[])[]): string {

@@ -1,4 +1,4 @@
-import { SHEET_NUMBERS } from '../../../shared/format/html.ts'
+import { SHEET_STYLE } from '../../../shared/format/html.ts'
 
 /** As many columns as the widest table has. */
 const columns = Array.from({ length: 16 }, (_, at) => at + 1)
@@ -10,7 +10,7 @@ const cellsOf = (kind: string, cell: string) =>
 export const printStyle = `
 @page { size: A4; margin: 10mm }
 @page across { size: A4 landscape }
-${SHEET_NUMBERS}
+${SHEET_STYLE}
 * { box-sizing: border-box; margin: 0 }
 body { color: #0f172a; font: 10px/1.4 "Segoe UI", Arial, sans-serif; font-variant-numeric: tabular-nums }
 header { display: flex; align-items: center; gap: 12px; padding-bottom: 10px; border-bottom: 2px solid var(--brand) }
