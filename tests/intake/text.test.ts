@@ -209,6 +209,7 @@ test('figures that may be meant otherwise are said to be unread, not missing', (
     ['Item|Qty|Unit price VAT incl.|Total\nBook|3|900|2700', 'read', 'unread'],
     ['Item|Qty|PU HTVA|PT HTVA\nBook|3|900|2700', 'read', 'unread'],
     ['Item|Qty|Rate|Total\nBook|3|900|2700', 'read', 'unread'],
+    ['Item|Qty|Unit price ($)|Rate\nBook|3|2|1450', 'read', 'missing'],
     ['Item|Qty left|Price\nBook|3|900', 'unread', 'read'],
     ['Item|Needed|Price\nBook|3|900', 'unread', 'read'],
     // Nothing there could be chosen, or it would be wrong: the stock, the firm's cost, a sum, dollars as francs.

@@ -37,8 +37,8 @@ const isPerUnit = says(/\b(unit|unitaire|per|p ?u|u ?p|kimwe)\b/)
 const isSum = says(
   /total|extended|amount|montant|value|valeur|[cy]ose\b|igiteranyo|\b(p ?t|t ?p)\b|^(net|gross)$|^(vat|tva|tax)[^a-z]*$/,
 )
-/** A "Rate" may be one of exchange. */
-const namesPrice = says(/\b(price|prix|igiciro|unit cost)|^(rate|p ?u|u ?p)\b/)
+const namesPrice = says(/\b(price|prix|igiciro|unit cost)|^(p ?u|u ?p)\b/)
+const isRate = says(/^rate$/)
 const isCode = says(/\b(code|barcode|ref|reference|no|number|nombre)\b/)
 const isNoPrice = (cell: string) =>
   (isSum(cell) && !isPerUnit(cell)) ||
@@ -124,7 +124,10 @@ export function priceColumns(
   const isThere = columns.some((column) => {
     const { cell, key, isFilled, named } = column
     const isPrice =
-      key === 'unitPrice' || ((namesPrice(cell) || (isPerUnit(cell) && isMoney(cell))) && !isNoPrice(cell))
+      key === 'unitPrice' ||
+      ((namesPrice(cell) || (isPerUnit(cell) && isMoney(cell))) && !isNoPrice(cell)) ||
+      // Beside a price, it is one of exchange.
+      (isRate(cell) && known.length === 0)
     return isFilled && named === currency && isPrice && !isSurelySum(column)
   })
   const none = isThere ? unsure : []
