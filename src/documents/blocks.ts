@@ -114,31 +114,34 @@ function leadingWidths(firstTitle: string): number[] {
 /** An average sign of a table, in twips for each half point of its type, and the margins of a cell. */
 const SIGN = 5.9
 const CELL_MARGINS = 160
+/** In signs. Longer words get the room that figures leave. */
+const SHORT_WORD = 10
 
 /**
- * The same columns, but one that would break an amount or a word takes room from those that have some to spare. The
- * table stays as wide as it was. `size` is that of its type, in half points.
+ * The same columns, but one that would break a figure or a word takes room from those that have some to spare. The table
+ * stays as wide as it was. `size` is that of its type, in half points.
  */
-export function unbrokenWidths(widths: readonly number[], rows: Rows, size: number): number[] {
-  const lacking = widths.map((width, column) => {
-    const longest = rows.reduce(
-      (most, row, at) => Math.max(most, row.length > 1 ? longestPiece(row[column], at === 0) : 0),
-      0,
-    )
-    return longest * size * SIGN + CELL_MARGINS - width
-  })
-  const lacked = sumOf(lacking, (lack) => Math.max(0, lack))
-  const spare = sumOf(lacking, (lack) => Math.max(0, -lack))
-  const moved = Math.min(lacked, spare)
-  if (moved === 0) return [...widths]
-  return lacking.map((lack, at) => (widths[at] as number) + Math.floor((lack * moved) / (lack > 0 ? lacked : spare)))
+export function unbrokenWidths(widths: readonly number[], rows: Rows, size: number): readonly number[] {
+  return [SHORT_WORD, Number.POSITIVE_INFINITY].reduce((given, longestWord) => {
+    const lacking = given.map((width, column) => {
+      const pieces = rows.map((row) => (row.length > 1 ? longestPiece(row[column], longestWord) : 0))
+      const longest = pieces.reduce((most, piece) => Math.max(most, piece), 0)
+      return longest * size * SIGN + CELL_MARGINS - width
+    })
+    const lacked = sumOf(lacking, (lack) => Math.max(0, lack))
+    const spare = sumOf(lacking, (lack) => Math.max(0, -lack))
+    const moved = Math.min(lacked, spare)
+    if (moved === 0) return given
+    return lacking.map((lack, at) => (given[at] as number) + Math.floor((lack * moved) / (lack > 0 ? lacked : spare)))
+  }, widths)
 }
 
-function longestPiece(cell: Cell | undefined, isHead: boolean): number {
-  const isAmount = cell?.atRight && !isHead
-  const pieces = cell?.text.split(isAmount ? '\n' : /\s/) ?? []
-  // Digits are all of one width, but a short word may be made of wide letters.
-  return pieces.reduce((most, piece) => Math.max(most, piece.length), 0) + (isAmount ? 0 : 1)
+/** "12 pcs" and "RWF 5,500" are one piece. */
+function longestPiece(cell: Cell | undefined, longestWord: number): number {
+  const pieces = cell?.text.split(/(?<!^(?:[A-Z]{3}|[-\d.,]+))\s/) ?? []
+  const lengths = pieces.map((piece) => (piece.includes(' ') ? piece.length : Math.min(piece.length, longestWord)))
+  // Readers with other fonts need more room, and a short word may be made of wide letters.
+  return lengths.reduce((most, length) => Math.max(most, length), 0) + 1
 }
 
 /** The only cell of a row takes the whole table. */
