@@ -33,7 +33,7 @@ export function paragraph(text: string, { size = 22, bold, font, atRight, before
     atRight ? '<w:jc w:val="right"/>' : '',
   ]
   const type = [font ? `<w:rFonts w:ascii="${font}" w:hAnsi="${font}"/>` : '', bold ? '<w:b/>' : '']
-  const lines = text.split('\n').map((line) => `<w:t xml:space="preserve">${escapeXml(line)}</w:t>`)
+  const lines = text.split(/ ?\n ?/).map((line) => `<w:t xml:space="preserve">${escapeXml(line)}</w:t>`)
   const run = `<w:r><w:rPr>${type.join('')}<w:sz w:val="${size}"/></w:rPr>${lines.join('<w:br/>')}</w:r>`
   return `<w:p><w:pPr>${form.join('')}</w:pPr>${run}</w:p>`
 }

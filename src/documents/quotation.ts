@@ -6,7 +6,7 @@ import type { CellValue } from '../shared/format/workbook.ts'
 import { shownUnitPrice } from '../shared/quotations.ts'
 import { type Company, contactLine } from './company.ts'
 import { paragraph, type RecordColumn, recordDocx, recordTable } from './docx.ts'
-import { type SheetRow, wrappedWorkbook } from './xlsx.ts'
+import { groupedFormat, type SheetCell, type SheetRow, wrappedWorkbook } from './xlsx.ts'
 
 type Maybe<Value> = Value | null | undefined
 
@@ -60,6 +60,10 @@ function amountValue(money: Maybe<Money>): number {
   return money ? money.original_amount_minor / 10 ** precisionOf(money) : 0
 }
 
+function sumCell(money: Maybe<Money>): SheetCell {
+  return { value: amountValue(money), numberFormat: groupedFormat(money ? precisionOf(money) : 0) }
+}
+
 function amountText(money: Maybe<Money>): string {
   return money ? `${money.original_currency} ${formatMinor(money.original_amount_minor, precisionOf(money))}` : '—'
 }
@@ -81,8 +85,8 @@ function customerContact(payload: Payload): string {
   return joined(' | ', payload.customer_phone, payload.customer_email, payload.customer_address)
 }
 
-const sheetRow = (values: readonly CellValue[]): SheetRow => ({
-  cells: values.map((value) => ({ value: value ?? '' })),
+const sheetRow = (values: readonly (CellValue | SheetCell)[]): SheetRow => ({
+  cells: values.map((value) => (typeof value === 'object' && value ? value : { value: value ?? '' })),
 })
 
 const sheetHead: SheetRow = {
@@ -96,7 +100,7 @@ const sheetHead: SheetRow = {
 export function buildQuotationXlsxV24({ quote, company }: QuotationPapers): Uint8Array {
   const { payload } = quote
   const gross = payload.gross_money_snapshot
-  const total = (label: string, money: Maybe<Money>) => [...Array<string>(7).fill(''), label, amountValue(money)]
+  const total = (label: string, money: Maybe<Money>) => [...Array<string>(7).fill(''), label, sumCell(money)]
   const letterhead = [
     [company.name],
     [contactLine(company, ' | ')],
@@ -115,7 +119,8 @@ export function buildQuotationXlsxV24({ quote, company }: QuotationPapers): Uint
       line.quantity ?? 0,
       line.unit,
       gross?.original_currency,
-      ...lineAmounts(line).map(amountValue),
+      // Whoever pastes the table into a list to import pastes what is shown, and "5,500" is no price there.
+      ...lineAmounts(line).map((money, column) => (column === 0 ? amountValue(money) : sumCell(money))),
     ]),
     [],
     total('Net', payload.net_money_snapshot),

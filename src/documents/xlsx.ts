@@ -6,7 +6,7 @@ import type { Block, Cell } from './blocks.ts'
 import type { Logo } from './logo.ts'
 import { DRAWING, extentOf, pictureXml } from './picture.ts'
 
-interface SheetCell {
+export interface SheetCell {
   readonly value: string | number
   readonly numberFormat?: string
   /** Stands in a column of amounts. */
@@ -28,13 +28,13 @@ export function xlsxFor(blocks: readonly Block[], logo: Logo | undefined, title:
   const rows = blocks.flatMap(rowsOf)
   const isNumbered = blocks.find((block) => 'rows' in block)?.rows[0]?.[0]?.text === '#'
   const widths = isNumbered ? [7, 44, 18, 20, 20, 20, 20, 12, 12] : [28, 24, 22, 22, 22, 22, 22, 12, 12]
-  const formats = [...new Set(rows.flatMap(({ cells }) => cells.flatMap(({ numberFormat }) => numberFormat ?? [])))]
   const drawing = logo && drawingOf(logo)
   const merges = rows.flatMap(({ cells }, at) => (cells.length === 1 ? `A${at + 1}:G${at + 1}` : []))
-  return packStyled('Document', sheetXml(rows, widths, merges, formats, logo !== undefined), formats, {
+  return wrappedWorkbook('Document', rows, widths, merges, {
     parts: [propertiesPart(title, rows[0]?.cells[0]?.value), ...(drawing?.parts ?? [])],
     types: { '/docProps/core.xml': 'application/vnd.openxmlformats-package.core-properties+xml', ...drawing?.types },
     ofPackage: [['properties', `${SCHEMAS}/package/2006/relationships/metadata/core-properties`, 'docProps/core.xml']],
+    hasLogo: logo !== undefined,
   })
 }
 
@@ -44,12 +44,10 @@ export function wrappedWorkbook(
   rows: readonly SheetRow[],
   widths: readonly number[],
   merges: readonly string[],
+  { hasLogo = false, ...extras }: WorkbookExtras & { readonly hasLogo?: boolean } = {},
 ): Uint8Array {
-  return packStyled(name, sheetXml(rows, widths, merges))
-}
-
-function packStyled(name: string, xml: string, formats: readonly string[] = [], extras: WorkbookExtras = {}) {
-  return packWorkbook([{ name, xml }], {
+  const formats = [...new Set(rows.flatMap(({ cells }) => cells.flatMap(({ numberFormat }) => numberFormat ?? [])))]
+  return packWorkbook([{ name, xml: sheetXml(rows, widths, merges, formats, hasLogo) }], {
     ...extras,
     parts: [stylesPart(formats), ...(extras.parts ?? [])],
     types: { '/xl/styles.xml': `${OFFICE_TYPE}.spreadsheetml.styles+xml`, ...extras.types },
@@ -58,12 +56,15 @@ function packStyled(name: string, xml: string, formats: readonly string[] = [], 
 }
 
 function rowsOf(block: Block): SheetRow[] {
-  if ('text' in block) return [{ cells: [{ value: block.text }], kind: block.level ? 'heading' : undefined }]
+  if ('text' in block) return [{ cells: [sheetCell(block)], kind: block.level ? 'heading' : undefined }]
   const rows = block.rows.map(
     (row, at): SheetRow => ({ cells: row.map(sheetCell), kind: at === 0 ? 'tableHead' : undefined }),
   )
   return [{ cells: [] }, ...rows, { cells: [] }]
 }
+
+/** Thousands apart, and this many decimals. */
+export const groupedFormat = (decimals: number) => `#,##0${decimals ? `.${'0'.repeat(decimals)}` : ''}`
 
 const amount = /^-?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.(\d+))?$/
 const currency = /^[A-Z]{3}$/
@@ -74,10 +75,10 @@ function sheetCell({ text, numeric }: Cell): SheetCell {
   const code = words.find((word) => currency.test(word))
   const [figure, decimals] = amount.exec(words.find((word) => word !== code) ?? '') ?? []
   if (words.length !== 2 || !code || !figure || figure.replace(/\D/g, '').length > MOST_DIGITS)
-    return { value: text, numeric }
+    return { value: text.replace(/ ?\n ?/g, '\n'), numeric }
   return {
     value: Number(figure.replaceAll(',', '')),
-    numberFormat: `"${code}" #,##0${decimals ? `.${'0'.repeat(decimals.length)}` : ''}`,
+    numberFormat: `"${code}" ${groupedFormat(decimals?.length ?? 0)}`,
   }
 }
 
@@ -107,8 +108,8 @@ function sheetXml(
   rows: readonly SheetRow[],
   widths: readonly number[],
   merges: readonly string[],
-  formats: readonly string[] = [],
-  hasLogo = false,
+  formats: readonly string[],
+  hasLogo: boolean,
 ): string {
   const styleOf = ({ kind }: SheetRow, { numberFormat, numeric }: SheetCell) => {
     if (kind === 'tableHead' && numeric) return styles.headOfNumbers

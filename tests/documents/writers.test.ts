@@ -75,16 +75,29 @@ test('the description gets the room in a Word table', () => {
   for (const [head, widths] of cases) assert.deepEqual(tableWidths([head.map((text) => ({ text }))]), widths)
 })
 
-test('a Word column that would break an amount takes room from one that has some to spare', () => {
-  const edgesFor = (amount: string) => {
-    const row = `<tr>${'<td>a</td>'.repeat(7)}<td class="amount">${amount}</td></tr>`
+test('a Word column that would break a figure takes room from those that have some to spare', () => {
+  const edgesFor = (figure: string, word = 'a') => {
+    const row = `<tr><td>${word}</td>${'<td>a</td>'.repeat(6)}<td>${figure}</td></tr>`
     const edges = [...String(file('doc', `<table>${row}${row}</table>`)).matchAll(/cellx(\d+)/g)]
     return edges.slice(-2).map(([, edge]) => Number(edge)) as [number, number]
   }
   assert.deepEqual(edgesFor('0 RWF'), [8452, 9394])
-  // In Arial of 8 points it is 1,165 twips long, and the cell's margins take 160.
-  const [left, right] = edgesFor('1,440,000 RWF')
-  assert.ok(right - left >= 1325 && right <= 9400, `${left} to ${right}`)
+  // In a wide font of 8 points each is this long, in twips, and the cell's margins take 160.
+  for (const [figure, length] of [
+    ['1,440,000 RWF', 1220],
+    ['RWF 1440000', 1118],
+    ['12.5 cartons', 1004],
+  ] as const)
+    for (const word of ['a', 'https://'.repeat(20)]) {
+      const [left, right] = edgesFor(figure, word)
+      assert.ok(right - left >= length + 160 && right <= 9400, `${figure}: ${left} to ${right}`)
+    }
+})
+
+test('the second line of a paragraph begins where the first does', async () => {
+  const text = '<p>Sale date<br>Due</p>'
+  assert.match(String((await readZip(file('docx', text))).get('word/document.xml')), />Sale date<.*>Due</)
+  assert.equal(readWorkbook(file('xlsx', text)).Sheets.Document?.A1.v, 'Sale date\nDue')
 })
 
 test('CSV and rich text guard what their readers would take for commands', () => {
@@ -183,6 +196,9 @@ test('a quotation is written from its frozen amounts', async () => {
     24_690,
   ])
   assert.deepEqual(rows[14]?.slice(7), ['TOTAL', 24_690])
+  const { F11, I11, I15 } = readWorkbook(workbook).Sheets.Quotation ?? {}
+  // A copied price must still be one where it is pasted.
+  assert.deepEqual([F11.w, I11.w, I15.w], ['12345', '24,690.00', '24,690.00'])
 
   const draft = await officeText(buildQuotationDocxV24(papers('draft')), 'docx')
   assert.match(draft, /A & B TIN: 1 DRAFT QUOTATION .* \[Service\] 2 day USD 12,345\.00 USD 24,690\.00 .* Draft only/)
