@@ -321,6 +321,8 @@ export function PasswordField({ guest = false, ...props }: Control<'input'> & { 
             <input
               autoComplete="off"
               {...input}
+              // What can be read can be mended.
+              {...(shown && { 'data-replaced': undefined })}
               {...ids}
               type={shown ? 'text' : 'password'}
               autoCapitalize="none"

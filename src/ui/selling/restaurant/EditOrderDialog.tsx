@@ -35,7 +35,6 @@ export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
   /** Chosen, but not yet added. */
   const [next, setNext] = useState<SellableProduct>()
   const { values, field } = useFields({ note: order.note ?? '', reason: t('customerChangedMind') })
-  const archived = lines.find(({ quantity, productId }) => quantity > 0 && products.every(({ id }) => id !== productId))
   /** What keeps the order from being saved. */
   const missing = next
     ? t('addChosenFirst')
@@ -44,13 +43,13 @@ export function EditOrderDialog({ order, products, onClose, onSaved }: Props) {
           `Nothing is left. Close this and use “${t('cancelCommande')}”.`,
           `Nta gisigaye. Funga hano ukoreshe “${t('cancelCommande')}”.`,
         )
-      : archived
-        ? archivedText(archived.productName, l)
-        : !isEdited(order, lines, values.note)
-          ? t('makeCommandeChangeToSave')
-          : values.reason.trim() === '' && t('reasonRequiredToSave')
+      : !isEdited(order, lines, values.note)
+        ? t('makeCommandeChangeToSave')
+        : values.reason.trim() === '' && t('reasonRequiredToSave')
   const save = () =>
     run(async () => {
+      const archived = lines.find((line) => line.quantity > 0 && products.every(({ id }) => id !== line.productId))
+      if (archived) throw new Error(archivedText(archived.productName, l))
       const { id: orderId, revision } = order
       const saved = await api.orders.update({ orderId, revision, ...values, items: editedItems(lines) })
       onClose()
