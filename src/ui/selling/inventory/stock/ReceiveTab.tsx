@@ -83,7 +83,7 @@ export function ReceiveTab({ form, delivery }: Props) {
   const unpaidAdvice = joined(
     ' ',
     l('Without a supplier, no payment is recorded.', 'Iyo nta supplier, ubwishyu ntibwandikwa.'),
-    useTillAdvice(),
+    useTillAdvice(false),
   )
   const count = toNumber(quantity)
   const perUnit = unit && count > 0 && (preview.baseValue + preview.acquisitionCosts) / count
