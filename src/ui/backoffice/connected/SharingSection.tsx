@@ -120,7 +120,7 @@ export function SharingSection({ connection: { status, busy, run, refresh } }: S
                 )}
               </p>
             )}
-            {!choice.domains.settings && (
+            {!(choice.enabled && choice.domains.settings) && (
               <p className="warn">
                 {l(
                   'A computer that joins without the business settings sells without tax.',

@@ -88,12 +88,14 @@ export function StaffExpenseForm({ options, requests, reload }: Props) {
           disabled={!paymentMethod}
           help={
             // Its place is kept, so that the choice moves no field.
-            <span style={{ visibility: paymentMethod === 'cash' ? 'visible' : 'hidden' }}>
-              {l(
-                `What you recorded as “${t('cashOut')}” or paid from an advance: tell the owner instead.`,
-                `Ayo wanditse nka “${t('cashOut')}”, n’ayishyuwe mu mafaranga yo guhaha: bimenyeshe Owner.`,
-              )}
-            </span>
+            paymentMethods.includes('cash') && (
+              <span style={{ visibility: paymentMethod === 'cash' ? 'visible' : 'hidden' }}>
+                {l(
+                  `What you recorded as “${t('cashOut')}” or paid from an advance: tell the owner instead.`,
+                  `Ayo wanditse nka “${t('cashOut')}”, n’ayishyuwe mu mafaranga yo guhaha: bimenyeshe Owner.`,
+                )}
+              </span>
+            )
           }
           {...field('paymentMethod')}
           value={paymentMethod ?? ''}

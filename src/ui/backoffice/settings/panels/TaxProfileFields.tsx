@@ -8,7 +8,12 @@ type Editor = ReturnType<typeof useEdits<TaxProfileForm>>
 /** The one treatment whose rate the law sets and the owner must look up. */
 const STANDARD = 'Standard-rated VAT'
 
-export function TaxProfileFields({ editor: { values, field, set } }: { readonly editor: Editor }) {
+interface Props {
+  readonly editor: Editor
+  readonly hasNoTax: boolean
+}
+
+export function TaxProfileFields({ editor: { values, field, set }, hasNoTax }: Props) {
   const { l } = useText()
   const { isHeld, isActive, isDefault } = withTicks(values)
   const firstDay = formatDay(values.effectiveFrom)
@@ -66,6 +71,7 @@ export function TaxProfileFields({ editor: { values, field, set } }: { readonly 
           isHeld &&
             Number(values.rate) > 0 &&
             l('To charge no tax, tick it in “No tax”.', 'Niba utaka umusoro, yishyire kuri “No tax”.'),
+          isHeld && Number(values.rate) > 0 && !hasNoTax && l('First add that profile.', 'Banza ubwongeremo.'),
         )}
         {...field('isDefault')}
         value={isDefault}

@@ -79,7 +79,7 @@ export function TaxProfilesPanel() {
             ? l('Edit tax profile', 'Hindura uburyo bw’umusoro')
             : l('Add tax profile', 'Ongeramo uburyo bw’umusoro')}
         </h3>
-        <TaxProfileFields editor={editor} />
+        <TaxProfileFields editor={editor} hasNoTax={profiles?.some(({ name }) => name === 'No tax') ?? true} />
         <Notice message={error} />
         {saved && (
           <Notice
