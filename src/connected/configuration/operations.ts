@@ -2,6 +2,7 @@ import { tenderPolicyAuthorityV24 } from '../../business/tenderPolicy.ts'
 import { holdDatabase } from '../../db/hold.ts'
 import { audit } from '../../gateway/audit.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
+import { logFault } from '../../platform/log.ts'
 import type { AuditAction } from '../../shared/auditActions.ts'
 import { messageOf } from '../../shared/messageOf.ts'
 import { connectedStatus } from '../status.ts'
@@ -55,6 +56,7 @@ async function publishSave(
     audit(db, { ...entry, action: published, details: { revision } })
     return { revision }
   } catch (error) {
+    logFault('shared settings', error)
     const failure = messageOf(error)
     if (isSameDatabase()) audit(db, { ...entry, action: pending, details: { reason: failure.slice(0, 200) } })
     return { failure }

@@ -5,6 +5,7 @@ import { audit } from '../../gateway/audit.ts'
 import { asText } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { identity } from '../../journal/outbox.ts'
+import { logFault } from '../../platform/log.ts'
 import { messageOf } from '../../shared/messageOf.ts'
 import { refreshCloudSharingV24, sharingLocalV24 } from '../../sync/sharing.ts'
 import { isSyncStopped } from '../../sync/state.ts'
@@ -77,7 +78,10 @@ let primaryStaffSetupInFlightV24: Promise<string | null> | undefined
 /** Sees to it that employees can join, and answers what stands in the way. Callers share a run that is under way. */
 export function ensurePrimaryDesktopStaffReadyV24(db: Db, stillAllowed: () => void): Promise<string | null> {
   primaryStaffSetupInFlightV24 ??= makeReady(db, stillAllowed)
-    .catch((error) => messageOf(error).slice(0, 180))
+    .catch((error) => {
+      logFault('staff publication', error)
+      return messageOf(error).slice(0, 180)
+    })
     .finally(() => {
       primaryStaffSetupInFlightV24 = undefined
     })
