@@ -114,19 +114,34 @@ function leadingWidths(firstTitle: string): number[] {
 /** An average sign of a table, in twips for each half point of its type, and the margins of a cell. */
 const SIGN = 5.9
 const CELL_MARGINS = 160
-/** In signs. Longer words get the room that figures leave. */
-const SHORT_WORD = 10
+/** "12 pcs" and "RWF 5,500" are one piece. */
+const pieceEnd = /(?<!^(?:[A-Z]{3}|[-\d.,]+))\s/
+
+/**
+ * What is to stay whole, the most important first. Words longer than so many signs don't count, and some need more room:
+ * readers have other fonts, and a short word may be made of wide letters.
+ */
+const wants = [
+  { end: /\s/, longest: 20, more: 0 },
+  { end: pieceEnd, longest: 20, more: 0 },
+  { end: pieceEnd, longest: 20, more: 1 },
+  { end: pieceEnd, longest: Number.POSITIVE_INFINITY, more: 1 },
+]
 
 /**
  * The same columns, but one that would break a figure or a word takes room from those that have some to spare. The table
  * stays as wide as it was. `size` is that of its type, in half points.
  */
 export function unbrokenWidths(widths: readonly number[], rows: Rows, size: number): readonly number[] {
-  return [SHORT_WORD, Number.POSITIVE_INFINITY].reduce((given, longestWord) => {
+  return wants.reduce((given, { end, longest, more }) => {
+    const signsIn = (cell?: Cell) =>
+      (cell?.text.split(end) ?? []).reduce(
+        (most, piece) => Math.max(most, piece.includes(' ') ? piece.length : Math.min(piece.length, longest)),
+        0,
+      )
     const lacking = given.map((width, column) => {
-      const pieces = rows.map((row) => (row.length > 1 ? longestPiece(row[column], longestWord) : 0))
-      const longest = pieces.reduce((most, piece) => Math.max(most, piece), 0)
-      return longest * size * SIGN + CELL_MARGINS - width
+      const signs = rows.reduce((most, row) => Math.max(most, row.length > 1 ? signsIn(row[column]) : 0), 0)
+      return (signs + more) * size * SIGN + CELL_MARGINS - width
     })
     const lacked = sumOf(lacking, (lack) => Math.max(0, lack))
     const spare = sumOf(lacking, (lack) => Math.max(0, -lack))
@@ -134,14 +149,6 @@ export function unbrokenWidths(widths: readonly number[], rows: Rows, size: numb
     if (moved === 0) return given
     return lacking.map((lack, at) => (given[at] as number) + Math.floor((lack * moved) / (lack > 0 ? lacked : spare)))
   }, widths)
-}
-
-/** "12 pcs" and "RWF 5,500" are one piece. */
-function longestPiece(cell: Cell | undefined, longestWord: number): number {
-  const pieces = cell?.text.split(/(?<!^(?:[A-Z]{3}|[-\d.,]+))\s/) ?? []
-  const lengths = pieces.map((piece) => (piece.includes(' ') ? piece.length : Math.min(piece.length, longestWord)))
-  // Readers with other fonts need more room, and a short word may be made of wide letters.
-  return lengths.reduce((most, length) => Math.max(most, length), 0) + 1
 }
 
 /** The only cell of a row takes the whole table. */
