@@ -1,4 +1,4 @@
-import { type ReactNode, useInsertionEffect, useRef } from 'react'
+import type { ReactNode } from 'react'
 import { usePageError } from '../hooks/pageError.tsx'
 
 interface RegisterProps {
@@ -49,22 +49,23 @@ export function RegisterRows<Row extends { readonly id: number }>(props: Registe
   const { error } = usePageError()
   const busy = (error === undefined && (rows === undefined || outdated)) || undefined
   const waiting = busy && rows === undefined
-  const list = useRef<HTMLUListElement>(null)
-  const shown = rows?.find(({ id }) => id === chosen)
-  const name = shown && show(shown).title
-  // Another record begins at its top. One that comes back with its page stays where it was.
-  useInsertionEffect(() => {
-    if (name) list.current?.closest('.register')?.lastElementChild?.scrollTo(0, 0)
-  }, [name])
   if (rows?.length === 0) return empty
   return (
-    <ul ref={list} className="register-rows" aria-label={label} aria-busy={busy} data-outdated={outdated || undefined}>
+    <ul className="register-rows" aria-label={label} aria-busy={busy} data-outdated={outdated || undefined}>
       {waiting && [62, 46, 70, 54].map((width) => <li key={width} className="bone" style={{ width: `${width}%` }} />)}
       {rows?.map((row) => {
         const { title, detail, figure, state, dimmed } = show(row)
         return (
           <li key={row.id} className={dimmed ? 'muted' : undefined}>
-            <button type="button" aria-current={row.id === chosen || undefined} onClick={() => onChoose(row.id)}>
+            <button
+              type="button"
+              aria-current={row.id === chosen || undefined}
+              onClick={({ currentTarget }) => {
+                onChoose(row.id)
+                // Another record begins at its top.
+                currentTarget.closest('.register')?.lastElementChild?.scrollTo(0, 0)
+              }}
+            >
               <b>{title}</b>
               <b className="num">{figure}</b>
               <span>

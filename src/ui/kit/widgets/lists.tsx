@@ -204,22 +204,22 @@ interface PageStepsProps {
   readonly children?: ReactNode
 }
 
-/** Whoever turns the page stands below the last row, and reads on from the first one. */
-function showFirstRow(button: Element): void {
-  let list = button.closest('.pagination, .row')?.previousElementSibling
+/**
+ * Whoever turns the page stands below the last row, and reads on from the first one. By mouse, only the list itself moves:
+ * under a hand that presses "Next" once more, the page would bring a row's button.
+ */
+function showFirstRow({ currentTarget, detail }: MouseEvent): void {
+  let list = currentTarget.closest('.pagination, .row')?.previousElementSibling
   while (list && !list.matches('.table-scroll, ul')) list = list.previousElementSibling
-  const row = list?.querySelector('tbody tr, li')
-  const top = row?.getBoundingClientRect().top
-  row?.scrollIntoView({ block: 'nearest' })
-  // Its column heads come along, but move nothing by themselves.
-  if (row?.getBoundingClientRect().top !== top) list?.querySelector('tr')?.scrollIntoView({ block: 'nearest' })
+  list?.scrollTo(0, 0)
+  if (detail === 0) list?.querySelector('tr, li')?.scrollIntoView({ block: 'nearest' })
 }
 
 /** "Previous" and "Next", around whatever tells the page. Every quick press turns one. */
 export function PageSteps({ page, pages, onPage, names: [previous, next], children }: PageStepsProps) {
   const turnBy = (step: number) => (event: MouseEvent) => {
     onPage(page + step)
-    showFirstRow(event.currentTarget)
+    showFirstRow(event)
   }
   return (
     <>
@@ -284,9 +284,9 @@ export function PaginationBar({ page, total, pageSize, onPage, onPageSize, ...la
               size="small"
               look="quiet"
               aria-current={number === current ? 'page' : undefined}
-              onClick={({ currentTarget }) => {
+              onClick={(event) => {
                 onPage(number)
-                showFirstRow(currentTarget)
+                showFirstRow(event)
               }}
             >
               {number}
