@@ -79,7 +79,7 @@ export function FinancePage({ request }: { readonly request: TabRequest | undefi
           </PageErrorProvider>
         </div>
         <PurchasingAdvancesPanel changes={changes} />
-        <StaffExpensesPanel />
+        <StaffExpensesPanel underFinance />
         {/* The page's error line would scroll the search out of sight. */}
         <PageErrorProvider toasted>
           <ExpenseHistory period={period} {...choices} changes={changes} onChanged={changed} />

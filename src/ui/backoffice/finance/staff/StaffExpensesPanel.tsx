@@ -13,16 +13,21 @@ import { StaffExpenseForm } from './StaffExpenseForm.tsx'
 import { StaffRequests } from './StaffRequests.tsx'
 import '../finance.css'
 
+interface Props {
+  /** It stands among the owner's own expenses. */
+  readonly underFinance?: boolean
+}
+
 /** Both sides of what staff spend for the business: they record or ask here, and the owner decides here. */
-export function StaffExpensesPanel() {
+export function StaffExpensesPanel({ underFinance = false }: Props) {
   return (
     <PageErrorProvider>
-      <StaffExpenses />
+      <StaffExpenses underFinance={underFinance} />
     </PageErrorProvider>
   )
 }
 
-function StaffExpenses() {
+function StaffExpenses({ underFinance }: Required<Props>) {
   const api = useApi()
   const { t, l, user } = useSession()
   const { clearError } = usePageError()
@@ -71,7 +76,7 @@ function StaffExpenses() {
             )}
           </div>
         )}
-        <StaffRequests requests={requests} reload={reload} />
+        <StaffRequests requests={requests} reload={reload} underFinance={underFinance} />
       </Panel>
     </div>
   )

@@ -20,10 +20,12 @@ import type { StaffRequest } from '../records.ts'
 interface Props {
   readonly requests: readonly StaffRequest[] | undefined
   readonly reload: () => Promise<void>
+  /** An owner sees her own expenses beside them. */
+  readonly underFinance: boolean
 }
 
 /** What waits for the owner's word, then all that was asked and spent. */
-export function StaffRequests({ requests, reload }: Props) {
+export function StaffRequests({ requests, reload, underFinance }: Props) {
   const api = useApi()
   const { l, money, user } = useSession()
   const [run, busy] = useAction()
@@ -129,9 +131,10 @@ export function StaffRequests({ requests, reload }: Props) {
     ? l('Staff expense activity', 'Ibikorwa by’abakozi')
     : l('My recent expense activity', 'Amateka y’amafaranga nanditse')
   // An owner who reads that there are none would enter her own once more.
-  const none = isOwner
-    ? l('None by staff. All expenses are under Finance.', 'Nta y’abakozi. Dépenses zose ziri mu Imari.')
-    : l('No expenses recorded yet.', 'Nta mafaranga arandikwa.')
+  const none =
+    isOwner && !underFinance
+      ? l('None by staff. All expenses are under Finance.', 'Nta y’abakozi. Dépenses zose ziri mu Imari.')
+      : l('No expenses recorded yet.', 'Nta mafaranga arandikwa.')
   return (
     <>
       {pending.length > 0 && (
