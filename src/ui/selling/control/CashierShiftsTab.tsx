@@ -103,9 +103,6 @@ function OpenShift({ send, busy }: Commands) {
 
 const emptyMovement = () => ({ movementType: 'OUT' as 'OUT' | 'IN', amount: '', reason: '' })
 
-/** In a low window the words lie below its edge, and the button doesn't. */
-const bringIntoSight = (words: Element | null) => words?.scrollIntoView({ block: 'nearest' })
-
 const tillFigures = ['openingFloat', 'cashSales', 'cashIn', 'cashOut', 'cashRefunds', 'expectedCash'] as const
 
 interface ActiveShiftProps {
@@ -177,7 +174,7 @@ function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
             {t('record')}
           </Button>
           <p className="small muted" role="status">
-            {values.amount && <span ref={bringIntoSight}>{notThese[values.movementType]}</span>}
+            {values.amount && notThese[values.movementType]}
           </p>
         </form>
         {refusals}

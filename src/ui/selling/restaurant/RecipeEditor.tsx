@@ -130,6 +130,7 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
         {changes.size > 0 && <Badge tone="warn">{l('Not saved yet', 'Ntibirabikwa')}</Badge>}
         <Button
           look={changes.size > 0 ? 'primary' : 'plain'}
+          waitsWhenNew
           disabled={!lines?.length || hasChosen}
           busy={busy}
           onClick={save}
