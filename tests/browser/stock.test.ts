@@ -400,7 +400,8 @@ test('a bulk change of tax spares a product with a group of its own, and is reve
   await page.keyboard.down('Enter')
   await page.keyboard.up('Enter')
   await field('Choose approved tax group').last().selectOption('VAT · STANDARD RATED')
-  await button('Preview bulk change').click()
+  // By keyboard: it lies where “Save changes” was pressed, and the mouse would come before the page's next picture.
+  await button('Preview bulk change').press('Enter')
   await sees('31 of 32 products affected')
   await field('Category').selectOption('Drinks')
   assert.equal(await page.getByText('products affected').count(), 0)
