@@ -183,6 +183,8 @@ test('a list comes back by itself after failures, and tells only the first one o
     ['bosco', '!!'],
   ] as const) {
     await search.fill(typed)
+    // The test's clock may stand still since the page was loaded anew.
+    await page.clock.runFor(1000)
     await page.waitForFunction((title) => document.title === title, told)
     await page.clock.runFor(10_000)
   }
