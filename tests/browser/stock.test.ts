@@ -80,8 +80,8 @@ test('the inventory manager receives goods, but never as a gift by mistake', asy
 })
 
 test('before goods are received, their own case is told beside the button, which stays where it is', async () => {
-  const advice = page.locator('.delivery-send p')
-  const place = () => page.locator('.delivery-send .button').boundingBox()
+  const advice = page.locator('.delivery-foot p')
+  const place = () => page.locator('.delivery-foot .button').boundingBox()
   const till = 'If a till pays directly, its cashier records “Cash out”.'
   const later =
     'Goods already received without a supplier: take them back once in Inventory (“Returned to supplier”), and leave the debt.'

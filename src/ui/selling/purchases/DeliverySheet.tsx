@@ -80,12 +80,10 @@ export function DeliverySheet(props: Props) {
                 ),
             )}
           </dl>
-          <div className="delivery-send">
-            <p role="status">{lacks ? wants[lacks] : advice}</p>
-            <Button type="submit" look="primary" icon="receive" disabled={lacks !== undefined} busy={busy}>
-              {submitLabel}
-            </Button>
-          </div>
+          <p role="status">{lacks ? wants[lacks] : advice}</p>
+          <Button type="submit" look="primary" icon="receive" disabled={lacks !== undefined} busy={busy}>
+            {submitLabel}
+          </Button>
         </footer>
       </Panel>
     </form>

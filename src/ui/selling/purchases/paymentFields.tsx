@@ -44,10 +44,16 @@ export function RateFields({ label, help, terms, set }: RateProps) {
   )
 }
 
-/** For those who can't say which till pays: only the owner can, and only where a payment is recorded. */
-export function useTillAdvice(recordsPayment = true): string | undefined {
-  const { t, l, user } = useSession()
-  if (user.role === 'owner' && recordsPayment) return undefined
+/** For those who can't say which till pays: only the owner can. */
+export function useTillAdvice(): string | undefined {
+  const { user } = useSession()
+  const advice = useCashOutAdvice()
+  return user.role === 'owner' ? undefined : advice
+}
+
+/** Where nobody can say it, as no payment is recorded. */
+export function useCashOutAdvice(): string {
+  const { t, l } = useSession()
   return l(
     `If a till pays directly, its cashier records “${t('cashOut')}”.`,
     `Niba amafaranga ava muri till ako kanya, cashier wayo yandika “${t('cashOut')}”.`,

@@ -16,6 +16,7 @@ interface Props {
 export function TaxProfileFields({ editor: { values, field, set }, hasNoTax }: Props) {
   const { l } = useText()
   const { isHeld, isActive, isDefault } = withTicks(values)
+  const chargesAll = isHeld && Number(values.rate) > 0
   const firstDay = formatDay(values.effectiveFrom)
   return (
     <div className="fields">
@@ -68,10 +69,8 @@ export function TaxProfileFields({ editor: { values, field, set }, hasNoTax }: P
               'Both stay ticked until “Default for new work” is ticked in another profile.',
               'Byombi bigumaho kugeza “Ibanze ku bikorwa bishya” ishyizwe ku bundi buryo.',
             ),
-          isHeld &&
-            Number(values.rate) > 0 &&
-            l('To charge no tax, tick it in “No tax”.', 'Niba utaka umusoro, yishyire kuri “No tax”.'),
-          isHeld && Number(values.rate) > 0 && !hasNoTax && l('First add that profile.', 'Banza ubwongeremo.'),
+          chargesAll && l('To charge no tax, tick it in “No tax”.', 'Niba utaka umusoro, yishyire kuri “No tax”.'),
+          chargesAll && !hasNoTax && l('First add that profile.', 'Banza ubwongeremo.'),
         )}
         {...field('isDefault')}
         value={isDefault}

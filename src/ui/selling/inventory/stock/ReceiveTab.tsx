@@ -1,5 +1,5 @@
 import type { FormEvent } from 'react'
-import { dotted, joined } from '../../../../shared/format/joined.ts'
+import { dotted } from '../../../../shared/format/joined.ts'
 import { toNumber } from '../../../../shared/format/numbers.ts'
 import { smallestAmount } from '../../../kit/format/numbers.ts'
 import { NumberField, SelectField, toast, useApi, useSession } from '../../../kit/index.ts'
@@ -13,7 +13,7 @@ import {
   useSettlementAdvice,
 } from '../../purchases/deliveryFields.tsx'
 import { formatBooked } from '../../purchases/invoice.tsx'
-import { useTillAdvice } from '../../purchases/paymentFields.tsx'
+import { useCashOutAdvice } from '../../purchases/paymentFields.tsx'
 import { TenderSourcingField } from '../../purchases/tenderFields.tsx'
 import type { DeliveryForm } from '../../purchases/useDeliveryForm.ts'
 import { receivedUnitOptions, unitDoubt } from '../products.ts'
@@ -80,11 +80,8 @@ export function ReceiveTab({ form, delivery }: Props) {
 
   const severalGoods = `${t('control')} → ${t('supplierDeliveries')}`
   const settlementAdvice = useSettlementAdvice(delivery, preview)
-  const unpaidAdvice = joined(
-    ' ',
-    l('Without a supplier, no payment is recorded.', 'Iyo nta supplier, ubwishyu ntibwandikwa.'),
-    useTillAdvice(false),
-  )
+  const cashOutAdvice = useCashOutAdvice()
+  const unpaid = l('Without a supplier, no payment is recorded.', 'Iyo nta supplier, ubwishyu ntibwandikwa.')
   const count = toNumber(quantity)
   const perUnit = unit && count > 0 && (preview.baseValue + preview.acquisitionCosts) / count
   return (
@@ -95,7 +92,7 @@ export function ReceiveTab({ form, delivery }: Props) {
       perUnit={perUnit && unitCost ? `${money(perUnit)} / ${unit.displayUnit}` : undefined}
       unvalued={!unitCost}
       linesLack={!(product && quantity) ? 'goods' : needsCost && !unitCost ? 'cost' : undefined}
-      advice={hasSupplier ? settlementAdvice : unpaidAdvice}
+      advice={hasSupplier ? settlementAdvice : `${unpaid} ${cashOutAdvice}`}
       submitLabel={preview.isDebt ? `${t('receiveStock')} · ${t('supplierDebt')}` : t('receiveStock')}
       onSubmit={submit}
     >
