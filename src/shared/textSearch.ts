@@ -1,7 +1,7 @@
 /**
  * How goods, people and papers are found by what somebody types. A text is found where it holds that as it stands, or else
  * each typed word at the beginning of another one of its words. Accents and curved apostrophes don't count: many keyboards
- * have none.
+ * have none. Nor does the blank in "33 cl".
  */
 import { asTyped } from './asTyped.ts'
 import { withoutBlanks } from './productCode.ts'
@@ -29,12 +29,17 @@ interface Sought {
   readonly text: string
   /** The longest first. */
   readonly words: readonly string[]
+  /** Each figure with its unit, as typed and as others write it: "1l" and "1 l". */
+  readonly sizes: readonly (readonly [typed: string, other: string])[]
 }
 
 function soughtBy(text: string): Sought {
   // A piece with a figure stays whole: the code "A-12" is no ampoule of 12 watts.
   const words = text.split(' ').flatMap((piece) => (/\d/.test(piece) ? piece : (piece.match(/\p{L}+/gu) ?? [])))
-  return { text, words: words.sort((one, other) => other.length - one.length) }
+  const sizes = [...text.matchAll(/(?<!\S)(\S*\d)( ?)(\p{L}+)(?![\p{L}\p{N}])/gu)].map(
+    ([typed, figure, blank, unit]) => [typed, `${figure}${blank ? '' : ' '}${unit}`] as const,
+  )
+  return { text, words: words.sort((one, other) => other.length - one.length), sizes }
 }
 
 /** What somebody typed as it stands, and without accents. */
@@ -68,12 +73,27 @@ function howHeld(text: string, { text: sought, words }: Sought): 0 | 1 | 2 {
   return text.split('\n').some((line) => holdsWords(line, words)) ? 2 : 0
 }
 
-/** How a text was found: 1 as it stands, 2 by its words, 3 and 4 the same but for accents; 0 not at all. */
+/** Writes the sizes as they were typed. Only whole ones: five litres are no 1.25 L, and 5 m no 5 mm. */
+function withSizes(text: string, sizes: Sought['sizes']): string {
+  let written = text
+  for (const [typed, other] of sizes)
+    written = written.replaceAll(other, (size, at: number, all: string) =>
+      isInside(all, at, other) || /^[\p{L}\p{N}]/u.test(all.slice(at + other.length)) ? size : typed,
+    )
+  return written
+}
+
+/**
+ * How a text was found: 1 as it stands, 2 by its words, 3 and 4 the same but for accents, 5 only with its sizes written as
+ * they were typed; 0 not at all.
+ */
 function fitOf(text: string, plain: string, [typed, plainTyped]: ReturnType<typeof readTyped>): number {
   const fit = howHeld(text, typed)
-  if (fit || (text === plain && typed.text === plainTyped.text)) return fit
-  const plainFit = howHeld(plain, plainTyped)
-  return plainFit && plainFit + 2
+  if (fit) return fit
+  const plainFit = text === plain && typed.text === plainTyped.text ? 0 : howHeld(plain, plainTyped)
+  if (plainFit) return plainFit + 2
+  const { sizes } = plainTyped
+  return sizes.some(([, other]) => plain.includes(other)) && howHeld(withSizes(plain, sizes), plainTyped) ? 5 : 0
 }
 
 /** The same for one text after another, as a search in the database asks it. */
@@ -88,7 +108,8 @@ export function fitFor(typed: string): (text: string) => number {
 /** For SQL's `LIKE`: a text without accents holds this if it is found. That spares most of a long table a closer look. */
 export function roughPattern(typed: string): string {
   const [, { text, words }] = readTyped(typed)
-  return `%${words.length > 1 ? words[0] : text}%`
+  const [longest = text] = words.length > 1 ? words : []
+  return `%${longest.replace(/(?<=\d)(?=\p{L})/gu, '%')}%`
 }
 
 type Texts = readonly (string | null | undefined)[]
@@ -117,7 +138,7 @@ export function searchIn<Row extends object>(namesOf: (row: Row) => Texts, codes
     const [{ text: code }] = sought
     if (!code) return [rows]
     const wholeCode = `\n${withoutBlanks(code)}\n`
-    const parts: Found[][] = [[], [], [], [], []]
+    const parts: Found[][] = [[], [], [], [], [], []]
     for (const row of rows) {
       const { text, plain, codes } = known.get(row) ?? prepare(row)
       const fit = codes.includes(code) ? 1 : fitOf(text, plain, sought)

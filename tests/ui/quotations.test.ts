@@ -18,6 +18,7 @@ const products = [
   { id: 4, name: 'Pen', sku: null, unit: 'box', sellingPrice: 2000, unitOptions: [] },
   { id: 5, name: 'Pâte', sku: null, unit: 'pcs', sellingPrice: 700, unitOptions: [] },
   { id: 6, name: 'Pâté', sku: null, unit: 'pcs', sellingPrice: 3000, unitOptions: [] },
+  { id: 7, name: 'Milk 1 L', sku: null, unit: 'pcs', sellingPrice: 1200, unitOptions: [] },
 ]
 
 const asked = (fields: Partial<TenderImportLine>): TenderImportLine => ({
@@ -44,6 +45,7 @@ test('a requested item is matched only where exactly one product fits', () => {
     [{ description: 'Rope', sourceSku: 'Twin' }, 'non_catalog_good', undefined, false],
     [{ description: 'Pen' }, 'non_catalog_good', undefined, false],
     [{ description: 'PÂTÉ' }, 'catalog', 6, true],
+    [{ description: 'MILK 1l' }, 'catalog', 7, true],
     [{ description: 'pate' }, 'non_catalog_good', undefined, false],
     [{ fulfilmentMode: 'service_non_stock' }, 'service', undefined, false],
   ]

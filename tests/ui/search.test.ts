@@ -10,6 +10,11 @@ const names = [
 ]
 const shelf = names.map((name, index) => ({ id: index, name, sku: `ORVA-${String(index).padStart(6, '0')}` }))
 shelf.push({ id: 99, name: 'Chemise noir', sku: '12-4' }, { id: 100, name: 'Robinet 12-4', sku: 'ORVA-99' })
+for (const [index, name] of [
+  ...['Lait Inyange 1 L', 'Lait Inyange 1L', 'Huile 1.25 L', 'Huile 1.5 L', 'Huile 12x5 L', 'Huile 5 Lux'],
+  ...['Bière Primus 12 pack 72 cl', 'Câble 5 mm'],
+].entries())
+  shelf.push({ id: 200 + index, name, sku: 'X' })
 shelf.push({ id: 101, name: 'Nescafé', sku: 'ORVA-101' }, { id: 102, name: 'Café Maraba', sku: 'CAFE-1' })
 
 test('a few words of a name find it, with accents or without, and the likeliest comes first', () => {
@@ -28,6 +33,14 @@ test('a few words of a name find it, with accents or without, and the likeliest 
     ['hill bakery', 'Hill Street Bakery', 'Big Hill Bakery', 'Bakery on the Hill'],
     ['amazi 1l', 'Amazi Inyange 1L', "Isabune y'amazi 1L"],
     ['amazi 5l'],
+    // A size is also written with a blank, or without.
+    ['lait 1l', 'Lait Inyange 1L', 'Lait Inyange 1 L'],
+    ['1 l lait', 'Lait Inyange 1 L', 'Lait Inyange 1L'],
+    ['biere 72 cl', 'Bière Primus 12 pack 72 cl'],
+    ['PACK biere 72cl', 'Bière Primus 12 pack 72 cl'],
+    ['huile 5l'],
+    ['huile 12x5l', 'Huile 12x5 L'],
+    ['cable 5m'],
     ['pampers 44', 'Pampers Taille 3 x44'],
     ['pampers 4'],
     // What has a figure in it is a code or a size, and means nothing in parts.

@@ -43,6 +43,13 @@ test('every list that the back end searches finds a few words, with accents or w
     paymentMethod: 'cash',
     description: 'Réparation de l’enseigne',
   })
+  await shop.asOwner('finance', 'createExpense', {
+    categoryId: 1,
+    amount: '9000',
+    expenseDate: new Date().toISOString().slice(0, 10),
+    paymentMethod: 'cash',
+    description: 'Diesel 5 L',
+  })
 
   await shop.asOwner('inventory', 'adjust', { productId: jeans, type: 'LOST', quantity: 1, reason: 'Oublié à l’école' })
 
@@ -59,9 +66,11 @@ test('every list that the back end searches finds a few words, with accents or w
     ['payables', 'list', 'societe generale', 'supplier', 'Société Générale du Papier'],
     ['finance', 'listExpenses', "l'enseigne", 'description', 'Réparation de l’enseigne'],
     ['finance', 'listExpenses', 'reparation enseigne', 'description', 'Réparation de l’enseigne'],
+    ['finance', 'listExpenses', 'diesel 5l', 'description', 'Diesel 5 L'],
     ['inventory', 'movements', 'jeans 30', 'movementType', 'LOST', 'RECEIVE', 'SALE', 'SALE', 'SALE', 'OPENING_STOCK'],
     ['inventory', 'movements', 'oublie ecole', 'movementType', 'LOST'],
     ['audit', 'list', 'cafe soleil', 'action', 'SALE_COMPLETED'],
+    ['audit', 'list', '5l', 'action', 'EXPENSE_RECORDED'],
     ['audit', 'list', 'eric junior', 'userName', ...Array<string>(4).fill('Éric Soleil Junior'), 'Aline Uwase'],
   ]
   for (const [group, method, search, column, ...found] of cases) {

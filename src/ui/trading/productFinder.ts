@@ -20,7 +20,9 @@ export function productFinder<Product extends Named>(products: readonly Product[
   // A shop may sell both "Pâte" and "Pâté".
   const written = (name: string) => asTyped(name).toLowerCase()
   const byName = Map.groupBy(products, ({ name }) => written(name))
-  const byLetters = Map.groupBy(products, ({ name }) => keyed(name))
+  // And a customer may ask for its "Milk 1 L" as "milk 1l".
+  const lettered = (name: string) => keyed(name).replace(/(?<=\d) (?=\p{L})/gu, '')
+  const byLetters = Map.groupBy(products, ({ name }) => lettered(name))
   return (name: string, sku?: string | null) =>
-    theOnly(bySku.get(keyed(sku)) ?? byName.get(written(name)) ?? byLetters.get(keyed(name)))
+    theOnly(bySku.get(keyed(sku)) ?? byName.get(written(name)) ?? byLetters.get(lettered(name)))
 }
