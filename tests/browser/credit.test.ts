@@ -67,6 +67,12 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   assert.match(sheet.text, /Outstanding 5,300 RWF .* Historical/)
   assert.doesNotMatch(sheet.text, /Son pays/)
 
+  const method = dialog.getByLabel('Uburyo bwo kwishyura')
+  const leaveWithMobileMoney = async () => {
+    await method.selectOption('momo')
+    await dialog.getByRole('button', { name: 'Funga' }).last().click()
+  }
+
   shop.sql("UPDATE business_settings SET language = 'rw'")
   await page.reload()
   await signIn(page, 'eric')
@@ -85,12 +91,20 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   await dialog.getByLabel('Amafaranga', { exact: true }).fill('300')
   await button('Andika ubwishyu').click()
   await dialog.getByText('Ubwishyu bwanditswe #3 · 300 RWF · Cash.').waitFor()
+  await leaveWithMobileMoney()
+
+  // Whoever is served next pays in cash, unless told otherwise.
+  await button('Fungura konti').click()
+  assert.equal(await method.inputValue(), 'cash')
   await dialog.getByRole('button', { name: 'Funga' }).last().click()
 
   // The paid sale stays open above a list that no longer has it.
   await button('Ideni ku igurisha').click()
   await button('Reba').click()
+  await leaveWithMobileMoney()
+  await button('Reba').click()
   await dialog.getByText('Son pays on Friday').waitFor()
+  assert.equal(await method.inputValue(), 'cash')
   await dialog.getByLabel('Amafaranga', { exact: true }).fill('4700')
   await sound('sale in Kinyarwanda')
   await button('Andika ubwishyu').click()

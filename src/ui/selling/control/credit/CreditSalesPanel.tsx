@@ -79,7 +79,11 @@ export function CreditSalesPanel() {
           sale={sale}
           method={method}
           onPaid={() => Promise.all([reload(), list.reload()])}
-          onClose={close}
+          onClose={() => {
+            // If kept, Mobile Money would be booked for the next customer's cash.
+            method.onChange('cash')
+            close()
+          }}
         />
       )}
     </>

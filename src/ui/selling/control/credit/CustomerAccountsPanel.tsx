@@ -23,9 +23,9 @@ export function CustomerAccountsPanel() {
   const api = useApi()
   const { t, l, money } = useSession()
   const list = useDebtList(api.credit.accounts)
-  // Both choices outlast the dialog: the next customer mostly wants the same.
   const method = usePaymentMethod()
   const [run] = useAction()
+  // It outlasts the dialog: the next customer mostly wants the same.
   const [format, setFormat] = useState<DocumentFormat>('pdf')
   const read = ({ accountId }: AccountBalance) => api.credit.account(accountId)
   const { opened: account, open, show, close } = useOpening(read, [list.toolbar, list.scope])
@@ -110,7 +110,11 @@ export function CustomerAccountsPanel() {
             show(fresh)
             return list.reload()
           }}
-          onClose={close}
+          onClose={() => {
+            // If kept, Mobile Money would be booked for the next customer's cash.
+            method.onChange('cash')
+            close()
+          }}
         />
       )}
     </>
