@@ -272,6 +272,8 @@ test('a line in another unit is not sent, and a cancelled order lets go of the t
 test('a new item gets its recipe, and never that of the item before', async () => {
   await open('menu')
   await button('addMenuItem').click()
+  // As the samosa, which came last.
+  assert.equal(await dialog().getByLabel('Category', { exact: true }).inputValue(), 'Snacks')
   await dialog().getByLabel('Menu item name').fill('Chapati')
   await dialog().getByLabel('Selling price').fill('200')
   await dialog().getByLabel('Serving unit').selectOption({ label: 'Custom…' })

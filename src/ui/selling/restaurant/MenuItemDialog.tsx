@@ -20,6 +20,8 @@ import type { MenuItem } from './menuItems.ts'
 interface Props {
   /** None for a new one. */
   readonly item: MenuItem | undefined
+  /** A new one begins with the category of the newest: dishes are entered as they stand on the card, group by group. */
+  readonly newest: MenuItem | undefined
   readonly categories: readonly Category[]
   readonly reload: () => Promise<void>
   readonly onClose: () => void
@@ -27,7 +29,7 @@ interface Props {
 }
 
 /** A new menu item, or all of an old one but its price and recipe. */
-export function MenuItemDialog({ item, categories, reload, onClose, onCreated }: Props) {
+export function MenuItemDialog({ item, newest, categories, reload, onClose, onCreated }: Props) {
   const api = useApi()
   const { t, l } = useSession()
   const [run, busy] = useAction()
@@ -36,7 +38,7 @@ export function MenuItemDialog({ item, categories, reload, onClose, onCreated }:
   const names = categories.filter(({ isActive, name }) => isActive || name === item?.category).map(({ name }) => name)
   const { values, field } = useFields({
     name: item?.name ?? '',
-    category: (item ? item.category : names[0]) ?? '',
+    category: (item ?? newest)?.category ?? '',
     servingUnit: item?.unit || 'serving',
     preparationStation: item?.preparationStation || defaultStation,
     productionMode: item?.productionMode ?? 'made_to_order',

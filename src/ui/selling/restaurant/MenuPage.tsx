@@ -109,6 +109,7 @@ export function MenuPage() {
       {task && categories.data && (
         <MenuItemDialog
           item={task === 'edit' ? chosen : undefined}
+          newest={items?.toSorted((one, other) => other.id - one.id)[0]}
           categories={categories.data}
           reload={reloadAll}
           onClose={() => setTask(undefined)}
