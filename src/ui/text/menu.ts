@@ -26,6 +26,7 @@ export const menu = {
   stockUnit: ['Inventory unit', 'Igipimo cyo mu bubiko'],
   recipeEmpty: ['Recipe not configured', 'Recipe ntirashyirwaho'],
   saveRecipe: ['Save recipe', 'Bika recipe'],
+  notSavedYet: ['Not saved yet', 'Ntibirabikwa'],
   priceHistoryHelp: [
     'Price changes are owner-only, audited and never rewrite historical sales.',
     'Ibiciro bihindurwa na nyir’ubucuruzi gusa, bikandikwa mu mateka kandi ntibihindura ibyagurishijwe mbere.',

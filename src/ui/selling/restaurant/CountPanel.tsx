@@ -43,7 +43,7 @@ interface Props {
 export function CountPanel({ day, typed, onTyped, onMoveOn, onSaved }: Props) {
   const api = useApi()
   const session = useSession()
-  const { l } = session
+  const { t, l } = session
   const [run, busy] = useAction()
   const { businessDate } = day
   const lines = countedLines(day, typed)
@@ -130,6 +130,10 @@ export function CountPanel({ day, typed, onTyped, onMoveOn, onSaved }: Props) {
                 'Ku biryo by’umunsi umwe, andika ibisigaye bitagurishwa nk’ibyangiritse. Itandukaniro ridasobanuwe rikomeza kugaragarira Owner.',
               )}
             </p>
+            {/* Its place is kept: the words beside it would else wrap, and move the buttons. */}
+            <span style={{ visibility: typed.length > 0 ? 'visible' : 'hidden' }}>
+              <Badge tone="warn">{t('notSavedYet')}</Badge>
+            </span>
             <Button type="submit" disabled={busy}>
               {l('Save draft', 'Bika by’agateganyo')}
             </Button>

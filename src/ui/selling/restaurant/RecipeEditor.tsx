@@ -127,7 +127,7 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
         <p role="status" className="grow muted small">
           {hasChosen && t('addChosenFirst')}
         </p>
-        {changes.size > 0 && <Badge tone="warn">{l('Not saved yet', 'Ntibirabikwa')}</Badge>}
+        {changes.size > 0 && <Badge tone="warn">{t('notSavedYet')}</Badge>}
         <Button
           look={changes.size > 0 ? 'primary' : 'plain'}
           waitsWhenNew
