@@ -958,7 +958,14 @@ test('a long catalogue shows its first cards ahead, and a code from its end is s
   await page.getByRole('button', { name: 'Apple 10' }).click()
   await scan('6005550001112')
   for (const name of ['Apple 10', 'Zinc']) await cart().getByText(name).waitFor()
-  await page.getByRole('button', { name: 'Tools', exact: true }).waitFor()
+  const [{ all }] = shop.sql('SELECT COUNT(*) AS "all" FROM products')
+  await page.getByText(`${all - 60} more. Search, or choose a category.`).waitFor()
+  assert.equal(await page.locator('.cards button').count(), 60)
+  // What is unknown stays in the search until the next code comes. No category may be empty for it.
+  await scan('5449000000996')
+  await page.getByText('No data').waitFor()
+  await page.getByRole('button', { name: 'Tools', exact: true }).click()
+  await page.getByRole('button', { name: 'Zinc' }).waitFor()
 
   // A sale that comes before the rest must not leave its own card alone.
   window.delay('catalog', 'listSellable', 3000)

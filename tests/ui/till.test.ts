@@ -184,7 +184,6 @@ test('the catalogue is searched by name, code and scanner', () => {
   const soap = product({ id: 10, barcode: '6001234567890', sku: 'ORVA-000010' })
   assert.equal(findByCode([{ ...printed, barcode: '12345' }], '0012345')?.id, 8, 'a spreadsheet has dropped the zeros')
   assert.equal(findByCode([basket, soap], '6001234567890')?.name, 'Soap', 'a barcode comes before a code of our own')
-  assert.equal(matching(Array(100).fill(goods[0]), 'all', '', '').length, 60)
   const sold = refreshed(goods, [2, 3], [product({ id: 3, stockQuantity: 2 }), product({ id: 4, available: false })])
   assert.deepEqual([ids(sold), sold[1]?.stockQuantity, sold[2]?.available], [[1, 3, 4], 2, false])
 })

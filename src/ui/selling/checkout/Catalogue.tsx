@@ -21,7 +21,7 @@ import {
   useSession,
 } from '../../kit/index.ts'
 import type { SellableProduct } from './cart.ts'
-import { categoriesOf, type ItemFilter, matching } from './catalogue.ts'
+import { categoriesOf, type ItemFilter, MOST_CARDS, matching } from './catalogue.ts'
 
 interface CatalogueProps {
   /** None while the first answer is awaited. */
@@ -56,6 +56,11 @@ export function Catalogue({ products, first, search, onSearch, onEnter, searchFi
   const settled = useDeferredValue(search)
   const known = products ?? (category || settled ? undefined : first)
   const found = useMemo(() => known && matching(known, filter, category, settled), [known, filter, category, settled])
+  const choose = (category: string) => {
+    setCategory(category)
+    // An unknown code stays until the next one comes, and would leave every category empty. A name is looked for there.
+    if (found?.length === 0 && /\d/.test(search)) onSearch('')
+  }
   return (
     <section className="catalogue" aria-label={t('products')}>
       <div className="find">
@@ -76,7 +81,7 @@ export function Catalogue({ products, first, search, onSearch, onEnter, searchFi
             options={filters}
             onChange={(next) => {
               setFilter(next)
-              setCategory('')
+              choose('')
             }}
           />
         )}
@@ -85,25 +90,33 @@ export function Catalogue({ products, first, search, onSearch, onEnter, searchFi
         <Chips
           label={t('category')}
           value={category}
-          onChange={setCategory}
+          onChange={choose}
           options={[['', t('allCategories')], ...categories.map((name) => [name, name] as const)]}
         />
       )}
-      <Cards found={found} isEmpty={products?.length === 0} onAdd={onAdd} />
+      <Cards
+        found={found}
+        more={products && found ? found.length - MOST_CARDS : 0}
+        isEmpty={products?.length === 0}
+        onAdd={onAdd}
+      />
     </section>
   )
 }
 
 interface CardsProps {
   readonly found: readonly SellableProduct[] | undefined
+  /** How many of them get no card. Unknown while the whole catalogue is awaited. */
+  readonly more: number
   readonly isEmpty: boolean
   readonly onAdd: (product: SellableProduct) => void
 }
 
-const Cards = memo(function Cards({ found, isEmpty, onAdd }: CardsProps) {
+const Cards = memo(function Cards({ found: all, more, isEmpty, onAdd }: CardsProps) {
   const session = useSession()
-  const { t, money, settings } = session
+  const { t, l, money, settings } = session
   const list = useRef<HTMLDivElement>(null)
+  const found = all?.slice(0, MOST_CARDS)
   const shown = found?.map(({ id }) => id).join()
   // Other cards are read from the first one on. The same ones with another stock stay where they are.
   useLayoutEffect(() => {
@@ -148,6 +161,14 @@ const Cards = memo(function Cards({ found, isEmpty, onAdd }: CardsProps) {
           </span>
         </button>
       ))}
+      {more > 0 && (
+        <p>
+          {l(
+            `${formatQuantity(more)} more. Search, or choose a category.`,
+            `Hari n’ibindi ${formatQuantity(more)}. Shaka cyangwa uhitemo icyiciro.`,
+          )}
+        </p>
+      )}
     </div>
   )
 })

@@ -19,7 +19,7 @@ export function categoriesOf(catalogue: readonly SellableProduct[], filter: Item
 }
 
 /**
- * The first cards that match, in the catalogue's order. What was chosen comes first, but a typed text is looked for
+ * All that matches, in the catalogue's order. What was chosen comes first, but a typed text is looked for
  * everywhere: bread is no dish, and lies on the shelf all the same.
  */
 export function matching(
@@ -29,10 +29,11 @@ export function matching(
   typed: string,
 ): SellableProduct[] {
   const isChosen = (product: SellableProduct) => passes(product, filter) && (!category || product.category === category)
-  if (!typed.trim()) return catalogue.filter(isChosen).slice(0, MOST_CARDS)
-  return search(catalogue, typed)
-    .flatMap((found) => [...found.filter(isChosen), ...found.filter((product) => !isChosen(product))])
-    .slice(0, MOST_CARDS)
+  if (!typed.trim()) return catalogue.filter(isChosen)
+  return search(catalogue, typed).flatMap((found) => [
+    ...found.filter(isChosen),
+    ...found.filter((product) => !isChosen(product)),
+  ])
 }
 
 /** The catalogue after a sale: all that came as it is now, and without what was sold and didn't come. */
