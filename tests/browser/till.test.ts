@@ -782,6 +782,7 @@ test('whatever stays out of the cart is named until the cart has it or its custo
     await keyboard.press('Enter')
     await cart().getByText(text).waitFor()
   }
+  await cart().getByText('No code. Press the product: brea').waitFor()
   const late = window.hold('catalog', 'listSellable')
   await keyboard.type('bre')
   await keyboard.press('Enter')

@@ -16,7 +16,7 @@ import {
   withQuantity,
   withUnit,
 } from '../../src/ui/selling/checkout/cart.ts'
-import { categoriesOf, matching, refreshed } from '../../src/ui/selling/checkout/catalogue.ts'
+import { categoriesOf, isNameOfGoods, matching, refreshed } from '../../src/ui/selling/checkout/catalogue.ts'
 import { withoutNames, withoutOne } from '../../src/ui/selling/checkout/leftOut.ts'
 import { formatLineUnitPrice, formatOriginalMoney, netMoney } from '../../src/ui/selling/checkout/receipt.ts'
 import {
@@ -184,6 +184,9 @@ test('the catalogue is searched by name, code and scanner', () => {
   const soap = product({ id: 10, barcode: '6001234567890', sku: 'ORVA-000010' })
   assert.equal(findByCode([{ ...printed, barcode: '12345' }], '0012345')?.id, 8, 'a spreadsheet has dropped the zeros')
   assert.equal(findByCode([basket, soap], '6001234567890')?.name, 'Soap', 'a barcode comes before a code of our own')
+  const shelf = [...goods, product({ name: 'Salt 500 g', available: false })]
+  const names = ['soap', 'abc soap', 'abc12', 'salt', 'honey'].filter((text) => isNameOfGoods(shelf, text))
+  assert.deepEqual(names, ['soap', 'abc soap'], 'nobody can press what is unknown or sold out')
   const sold = refreshed(goods, [2, 3], [product({ id: 3, stockQuantity: 2 }), product({ id: 4, available: false })])
   assert.deepEqual([ids(sold), sold[1]?.stockQuantity, sold[2]?.available], [[1, 3, 4], 2, false])
 })

@@ -1,4 +1,5 @@
 import { searchIn } from '../../../shared/textSearch.ts'
+import { mayBeCode } from '../../kit/hands/scans.ts'
 import type { SellableProduct } from './cart.ts'
 
 export type ItemFilter = 'menu' | 'retail' | 'all'
@@ -34,6 +35,11 @@ export function matching(
     ...found.filter(isChosen),
     ...found.filter((product) => !isChosen(product)),
   ])
+}
+
+/** Whether a text that is nobody's code is a name instead, whose goods can be sold by their cards. */
+export function isNameOfGoods(catalogue: readonly SellableProduct[], text: string): boolean {
+  return !mayBeCode(text) && matching(catalogue, 'all', '', text).some(({ available }) => available)
 }
 
 /** The catalogue after a sale: all that came as it is now, and without what was sold and didn't come. */

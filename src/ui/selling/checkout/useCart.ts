@@ -18,6 +18,7 @@ import {
   withQuantity,
   withStock,
 } from './cart.ts'
+import { isNameOfGoods } from './catalogue.ts'
 import { noApproval } from './form.ts'
 import {
   inTheirTurn,
@@ -67,14 +68,18 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
   /** What was added would vanish or go unseen. */
   const isClosed = isBusy || isSold || orderLines !== undefined
   /** For what has waited for its turn or for an answer: by then the cart is another one. */
-  const latest = useRef({ lines, isClosed, isSold })
-  latest.current = { lines, isClosed, isSold }
+  const latest = useRef({ lines, isClosed, isSold, products: catalogue.products })
+  latest.current = { lines, isClosed, isSold, products: catalogue.products }
 
   const scan = async (code: string) => {
     const before = pressedCards.current
     const sold = await inTurn(code, async () => {
       const product = findByCode(catalogue.products ?? [], code) ?? findByCode(await ask({ code }), code)
-      if (!product) leaveOut(code, t('barcodeNotFound'))
+      if (!product) {
+        const isName = isNameOfGoods(latest.current.products ?? [], code)
+        const pressIt = l('No code. Press the product:', 'Si kode. Kanda ku gicuruzwa:')
+        leaveOut(code, isName ? pressIt : t('barcodeNotFound'))
+      }
       return product && (await attempt(product, adding(product, 1))) ? product : undefined
     })
     if (pressedCards.current !== before) setLeftOut((list) => withoutNames(list, ''))
