@@ -4,6 +4,7 @@ import type { Untrusted } from '../gateway/operation.ts'
 import { approveManagedOwnerV24 } from './managed/access.ts'
 import { existingManagedStaffContextV24 } from './managed/marker.ts'
 import { isPasswordOf, type PasswordColumns } from './passwords.ts'
+import { afterRefusal, approvalKey, countFailure, forgetFailures, lockMessage, refuseWhileLocked } from './throttle.ts'
 
 interface OwnerRow extends PasswordColumns {
   readonly id: number
@@ -29,14 +30,20 @@ export interface OwnerApproval {
   readonly password: string
 }
 
-/** An owner approves with name and password at someone else's till. */
+/** An owner approves with name and password at someone else's till. Wrong ones wait as wrong sign-ins do. */
 export function verifyOwnerApproval(db: Db, approval: Untrusted<OwnerApproval>): { id: number; fullName: string } {
   const username = safeLoginUsername(approval.username)
   if (!asText(approval.password)) throw new Error('Owner approval is required for this price override')
   const managed = existingManagedStaffContextV24(db)
   if (managed) return approveManagedOwnerV24(managed, username, asText(approval.password))
+  const key = approvalKey(username)
+  refuseWhileLocked(db, key)
   const owner = get<OwnerRow>(db, "SELECT * FROM users WHERE username = ? AND role = 'owner'", username)
   const matches = isPasswordOf(owner, approval.password)
-  if (owner?.is_active !== 1 || !matches) throw new Error('Owner approval credentials are invalid')
+  if (owner?.is_active !== 1 || !matches) {
+    const { lockSeconds } = countFailure(db, key, afterRefusal)
+    throw new Error(lockSeconds ? lockMessage(lockSeconds) : 'Owner approval credentials are invalid')
+  }
+  forgetFailures(db, key)
   return { id: owner.id, fullName: owner.full_name }
 }

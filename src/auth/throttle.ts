@@ -1,5 +1,6 @@
 import { now, readSqlTime, sqlTime } from '../db/clock.ts'
 import { type Db, get, run } from '../db/sql.ts'
+import { logFault } from '../platform/log.ts'
 
 const WINDOW_MS = 15 * 60 * 1000
 const FREE_FAILURES = 4
@@ -33,25 +34,51 @@ export function refuseWhileLocked(db: Db, key: string): void {
   if (left > 0 && left <= LONGEST_LOCK_S * 1000) throw new Error(lockMessage(Math.ceil(left / 1000)))
 }
 
-/** Counts one failure; from the fifth in a window on, each locks the name for twice as long. */
-export function countFailure(db: Db, key: string): { failures: number; lockSeconds: number } {
+/**
+ * The name under which an owner's approvals are counted: apart from the sign-ins, or whoever guesses at the till keeps
+ * the owner out of the business.
+ */
+export const approvalKey = (username: string) => `approval:${username.toLowerCase()}`
+
+/** Writes a count that the refusal would undo with its transaction: right after that, and at no risk for the till. */
+export function afterRefusal(count: () => void): void {
+  queueMicrotask(() => {
+    try {
+      count()
+    } catch (error) {
+      logFault('throttle', error)
+    }
+  })
+}
+
+/**
+ * Counts one failure; from the fifth in a window on, each locks the name for twice as long. `write` says when the count
+ * is written.
+ */
+export function countFailure(
+  db: Db,
+  key: string,
+  write = (count: () => void) => count(),
+): { failures: number; lockSeconds: number } {
   const row = rowOf(db, key)
   const time = now()
   const started = readSqlTime(row?.window_started_at)
   const running = row && started && Math.abs(time.getTime() - started.getTime()) < WINDOW_MS
   const failures = running ? row.failure_count + 1 : 1
   const lockSeconds = failures > FREE_FAILURES ? Math.min(LONGEST_LOCK_S, 30 * 2 ** (failures - FREE_FAILURES - 1)) : 0
-  run(
-    db,
-    `INSERT INTO auth_login_throttle (login_key, failure_count, window_started_at, locked_until, updated_at)
-     VALUES (?1, ?2, ?3, ?4, ?5)
-     ON CONFLICT (login_key) DO UPDATE
-       SET failure_count = ?2, window_started_at = ?3, locked_until = ?4, updated_at = ?5`,
-    key,
-    failures,
-    running ? row.window_started_at : sqlTime(time),
-    lockSeconds ? sqlTime(new Date(time.getTime() + lockSeconds * 1000)) : null,
-    sqlTime(time),
+  write(() =>
+    run(
+      db,
+      `INSERT INTO auth_login_throttle (login_key, failure_count, window_started_at, locked_until, updated_at)
+       VALUES (?1, ?2, ?3, ?4, ?5)
+       ON CONFLICT (login_key) DO UPDATE
+         SET failure_count = ?2, window_started_at = ?3, locked_until = ?4, updated_at = ?5`,
+      key,
+      failures,
+      running ? row.window_started_at : sqlTime(time),
+      lockSeconds ? sqlTime(new Date(time.getTime() + lockSeconds * 1000)) : null,
+      sqlTime(time),
+    ),
   )
   return { failures, lockSeconds }
 }

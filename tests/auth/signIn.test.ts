@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { hashPassword, verifyPassword } from '../../src/auth/passwords.ts'
 import { openShop, password, refuses } from '../support/business.ts'
+import { openCounter } from '../support/counter.ts'
 
 const start = new Date('2026-03-02T08:00:00Z')
 const later = (seconds: number) => new Date(start.getTime() + seconds * 1000)
@@ -48,6 +49,43 @@ test('wrong passwords lock a name, also across a restart, and a success forgets 
     entity_id: null,
     details: '{"username":"nobody","failures":1,"temporarilyLocked":false}',
   })
+  await shop.stop()
+})
+
+test('wrong approvals at the till wait as wrong sign-ins do, and lock nobody out of the business', async () => {
+  const { shop, bread, sell, setRules, ...counter } = await openCounter(start)
+  const { back } = await sell(bread, 10)
+  setRules("salesperson_price_override_policy = 'owner_approval', refund_approval_threshold = 100")
+  let { grace } = counter
+  const sellCheaper = (ownerApproval: object) => {
+    const item = { productId: bread, quantity: 1, actualUnitPrice: 800, priceOverrideReason: 'Regular customer' }
+    return shop.call('sales', 'complete', grace, { items: [item], ownerApproval })
+  }
+  const takeBack = (ownerApproval: object) => shop.call('control', 'returnSale', grace, back(1, { ownerApproval }))
+  const wait = (seconds: number) => `Too many sign-in attempts. Try again in ${seconds} seconds.`
+
+  // Whether the name is an owner's, a colleague's or nobody's: the answers don't tell.
+  for (const names of [['owner', 'OWNER', 'Owner'], ['grace'], ['nobody']])
+    for (let guess = 0; guess < 5; guess++) {
+      const approval = { username: names[guess % names.length], password: 'a guess' }
+      const message = guess < 4 ? 'Owner approval credentials are invalid' : wait(30)
+      await refuses((guess % 2 ? takeBack : sellCheaper)(approval), message, `${names[0]} ${guess}`)
+    }
+
+  const owner = { username: 'owner', password }
+  await refuses(sellCheaper(owner), wait(30))
+  await shop.restart()
+  await shop.call('auth', 'login', owner)
+  grace = (await shop.call('auth', 'login', { username: 'grace', password })).token
+  await refuses(takeBack(owner), wait(30))
+  shop.at(later(31))
+  await refuses(takeBack({ ...owner, password: 'a guess' }), wait(60))
+  shop.at(later(92))
+  await takeBack(owner)
+  // A count that can't be written doesn't take the till away from its cashier.
+  shop.sql("CREATE TRIGGER full BEFORE INSERT ON auth_login_throttle BEGIN SELECT RAISE(ABORT, 'No room'); END")
+  await refuses(sellCheaper({ ...owner, password: 'a slip' }), 'Owner approval credentials are invalid')
+  await sellCheaper(owner)
   await shop.stop()
 })
 

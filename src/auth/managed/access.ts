@@ -2,6 +2,7 @@ import { getDb } from '../../db/connection.ts'
 import { type Db, value } from '../../db/sql.ts'
 import type { Session } from '../../shared/session.ts'
 import { AuthorityEnded } from '../sessions.ts'
+import { approvalKey } from '../throttle.ts'
 import { type LeaseRule, offlineStaffDirectoryV24, worksHere } from './authority.ts'
 import { existingManagedStaffContextV24, isManaged } from './marker.ts'
 import type { StaffMember } from './packages.ts'
@@ -44,9 +45,14 @@ export async function ensureManagedStaffAuthorityForLoginV24(
   if (!usableDirectory(context)) throw new Error('SHARED_STAFF_REFRESH_REQUIRED')
 }
 
-export function loginManagedStaffV24(context: ManagedStaffContext, username: string, password: unknown): Session {
+export function loginManagedStaffV24(
+  context: ManagedStaffContext,
+  username: string,
+  password: unknown,
+  countedAs?: string,
+): Session {
   if (!isManaged(context)) throw new Error('Shared staff marker is missing; recover access before signing in')
-  const member = authenticateOfflineStaffV24(context, username, password)
+  const member = authenticateOfflineStaffV24(context, username, password, countedAs)
   const { userIds, digest } = readState(context)
   const userId = userIds?.[member.staff_id]
   if (!userId || !digest) throw new Error('Offline staff local identity binding is missing')
@@ -60,7 +66,7 @@ export function approveManagedOwnerV24(
   password: unknown,
   expectedUserId?: number,
 ): { id: number; fullName: string } {
-  const { userId, fullName, role } = loginManagedStaffV24(context, username, password)
+  const { userId, fullName, role } = loginManagedStaffV24(context, username, password, approvalKey(username))
   if (role !== 'owner' || userId !== (expectedUserId ?? userId))
     throw new Error('Owner approval credentials are invalid')
   return { id: userId, fullName }

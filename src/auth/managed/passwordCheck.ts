@@ -1,4 +1,5 @@
 import { type Db, get, run } from '../../db/sql.ts'
+import { afterRefusal } from '../throttle.ts'
 import { installedHeader, worksHere } from './authority.ts'
 import { isStaffUsername, type StaffMember } from './packages.ts'
 import {
@@ -55,11 +56,15 @@ function memberWith(context: ManagedStaffContext, state: RecipientState, key: st
   return members.find((member) => member.staff_id === staffId && member.username.toLowerCase() === key)
 }
 
-/** Needs no network. Failures are counted by the typed name, whether anybody has it or not. */
+/**
+ * Needs no network. Failures are counted by the typed name, whether anybody has it or not; `countedAs` is for those that
+ * may not lock its sign-in.
+ */
 export function authenticateOfflineStaffV24(
   context: ManagedStaffContext,
   username: string,
   password: unknown,
+  countedAs = username.toLowerCase(),
 ): StaffMember {
   const { db } = context
   const time = nowMs()
@@ -67,17 +72,16 @@ export function authenticateOfflineStaffV24(
   if (!isStaffUsername(username)) throw new Error(WRONG)
   const state = readState(context)
   const key = username.toLowerCase()
-  const throttle = throttleOf(db, key, time)
+  const throttle = throttleOf(db, countedAs, time)
   if (throttle && throttle.locked_until > time) throw new Error('Offline staff too many attempts; try again later')
   const member = memberWith(context, state, key, password)
   if (isClockSetBack(db, state, time)) throw new Error('Offline staff clock rollback')
   noteClock(context, state, time, 'save now')
   if (!member || !worksHere(context, member)) {
-    // At the till an approval belongs to the transaction that its refusal undoes: the count must come after that.
-    queueMicrotask(() => countFailure(db, key, throttle, time))
+    afterRefusal(() => countFailure(db, countedAs, throttle, time))
     // Told that the password is wrong, the owner would reset it, for the other branch too.
     throw new Error(member?.is_active ? 'This account is for another branch' : WRONG)
   }
-  run(db, 'DELETE FROM offline_staff_throttle_v24 WHERE username_key = ?', key)
+  run(db, 'DELETE FROM offline_staff_throttle_v24 WHERE username_key = ?', countedAs)
   return member
 }

@@ -208,6 +208,8 @@ test('guessing is slowed, and a package that the cloud has withdrawn lets nobody
   }
   for (let guess = 0; guess < 5; guess++) await refuses(sellCheaper('a guess'), 'Invalid username or password')
   await refuses(sellCheaper(password), 'Offline staff too many attempts; try again later')
+  // Whoever guesses there doesn't keep the owner out.
+  await signInAt(desktop, 'owner')
   later(0.5)
 
   cloud.failNext('/staff-provisioning', faults.answer(409, { error: 'staff_provisioning_refresh_required' }))

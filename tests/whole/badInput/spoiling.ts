@@ -40,7 +40,13 @@ export function replaced(input: unknown, [key, ...rest]: Path, value: unknown): 
 
 const programmersWords = /undefined|NaN|Infinity|\[object|e\+\d|^$|^.{500}/s
 /** A failed attempt may be noted, and the note gets a global id. */
-const notBusiness = new Set(['audit_logs', 'offsite_backup_log', 'online_services', 'sync_entity_map'])
+const notBusiness = new Set([
+  'audit_logs',
+  'auth_login_throttle',
+  'offsite_backup_log',
+  'online_services',
+  'sync_entity_map',
+])
 
 /** What is wrong with the way in which a call ended, if anything. */
 export function faultOf({ refusal, isAccident, changedTables }: Outcome): string | undefined {

@@ -1,4 +1,5 @@
 import { damagedDatabase } from '../../../shared/damagedDatabase.ts'
+import { signIn } from '../../text/signIn.ts'
 import type { Bilingual } from '../../text/texts.ts'
 
 /**
@@ -258,6 +259,10 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     // With shared staff the owner is told as at a sign-in, whose own page has its words.
     /^(Owner approval credentials are invalid|Invalid username or password)$/,
     ['', 'Izina ryo kwinjira cyangwa ijambo ry’ibanga rya nyir’ubucuruzi si byo.'],
+  ],
+  [
+    /^Too many sign-in attempts\. Try again in (.+) seconds\.$/,
+    ['', signIn.tooManyAttempts[1].replace('{seconds}', '{detail}')],
   ],
   [/^Owner password is incorrect$/, ['', 'Ijambo ry’ibanga rya nyir’ubucuruzi si ryo.']],
   [
