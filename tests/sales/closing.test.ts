@@ -96,6 +96,12 @@ test('the closing tells what staff took in cash without a shift, once a till was
   // As versions closed a day that kept no such list.
   shop.sql("UPDATE business_day_closings SET summary_json = json_remove(summary_json, '$.cashOutsideShifts')")
   assert.equal((await past())[1].amount, 2300)
+  shop.platform.chooseFile(join(temporaryFolder(), 'closing'))
+  await asOwner('exportClosing', { format: 'pdf' })
+  assert.match(
+    shop.platform.printed[0] ?? '',
+    /cash without a shift, which no count covers: eric 7,000 RWF, grace 2,300 RWF/,
+  )
 })
 
 test('what happens after local midnight belongs to the new day', async (t) => {

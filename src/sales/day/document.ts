@@ -26,7 +26,8 @@ interface Section {
 }
 
 /** What the owner chose to have in the closing, for both of its files. */
-function sectionsOf(day: BusinessDaySummary, { closingReportSections, debtsEnabled }: BusinessSettings): Section[] {
+function sectionsOf(day: BusinessDaySummary, settings: BusinessSettings): Section[] {
+  const { closingReportSections, debtsEnabled, currency } = settings
   const debts: Figure[] = [
     ['Credit sales', day.creditSalesCreated],
     ['Customer collections', day.creditCollections],
@@ -37,6 +38,9 @@ function sectionsOf(day: BusinessDaySummary, { closingReportSections, debtsEnabl
     ['Outstanding payables', day.outstandingPayables],
     ['Overdue payables', day.overduePayables, 'count'],
   ]
+  const uncounted = day.cashOutsideShifts
+    .map(({ employee, amount }) => `${employee} ${formatMoney(amount, currency)}`)
+    .join(', ')
   const taxOnTop: Figure[] = [['Sales are without tax, which comes to another', day.salesTax]]
   const sections: Section[] = [
     {
@@ -68,6 +72,7 @@ function sectionsOf(day: BusinessDaySummary, { closingReportSections, debtsEnabl
     {
       key: 'cash',
       title: 'Cash & payments',
+      note: uncounted && `Staff also took cash without a shift, which no count covers: ${uncounted}.`,
       figures: [
         ['Expected till cash', day.cashExpected],
         ['Counted till cash', day.cashCounted],
