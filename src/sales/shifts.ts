@@ -49,6 +49,9 @@ interface FrozenMoney {
   readonly paymentBreakdown: readonly TillReceipts[]
 }
 
+/** Cash that was put into the till or taken out of it is 0 until the shift is closed, and where no closing kept it. */
+type ListedShift = ShiftListRow & Pick<FrozenMoney, 'cashIn' | 'cashOut'>
+
 type TillMoney = FrozenMoney & { readonly creditCashCollections: number }
 export type ShiftMoneySummary = Omit<Shift, 'expectedCash'> & TillMoney
 
@@ -213,12 +216,12 @@ function closeShift(
 function listShifts(
   { db, session }: Request,
   input: Untrusted<{ status?: 'open' | 'closed' | 'all'; from?: string; to?: string }>,
-): ShiftListRow[] {
+): ListedShift[] {
   const day = (text: unknown) => (isDateText(text) ? text : undefined)
-  return all(
+  const shifts = all<ShiftListRow & Pick<Shift, 'summaryJson'>>(
     db,
     `WITH asked AS NOT MATERIALIZED (
-       SELECT ${listed} FROM shifts s JOIN users u ON u.id = s.user_id
+       SELECT ${listed}, s.summary_json AS summaryJson FROM shifts s JOIN users u ON u.id = s.user_id
        WHERE (?1 OR s.user_id = ?2) AND ?3 IN ('all', s.status)
          AND ${onLocalDays('s.started_at', { from: day(input.from), to: day(input.to) })}
      )
@@ -229,6 +232,10 @@ function listShifts(
     session.userId,
     oneOf(['open', 'closed'], input.status, 'all'),
   )
+  return shifts.map(({ summaryJson, ...shift }) => {
+    const { cashIn = 0, cashOut = 0 } = storedSummary<Partial<FrozenMoney>>(summaryJson) ?? {}
+    return { ...shift, cashIn, cashOut }
+  })
 }
 
 function approveShift({ db, session }: Request, input: Untrusted<{ shiftId: number }>): { ok: true } {

@@ -168,6 +168,7 @@ test('the owner approves, voids, and closes and saves only the day that is in si
   await enter('owner', 'control')
   await looksRight()
   await sees('Wrong change')
+  await sees(`${t('cashOut')} 4,000 RWF`)
   await button('approve').click()
   await sees(t('shiftApproved'))
 

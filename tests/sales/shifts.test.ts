@@ -35,7 +35,8 @@ test('a till holds what came in less what went out, and its closing freezes that
   assert.partialDeepStrictEqual(closing, [
     { type: 'shift.summary_posted', payload: { variance: -501, summary_json: JSON.stringify(money) } },
   ])
-  assert.equal((await asOwner('listShifts'))[0].approvedBy, null)
+  const listed = async () => (await asOwner('listShifts'))[0]
+  assert.partialDeepStrictEqual(await listed(), { approvedBy: null, cashIn: 12, cashOut: 4000 })
   assert.deepEqual(await told(() => asOwner('approveShift', { shiftId: id })), [])
 
   await asOwner('voidSale', { saleId: late.saleId, reason: 'Found later', password })
@@ -44,6 +45,7 @@ test('a till holds what came in less what went out, and its closing freezes that
   // A summary that can't be read is worked out from the ledgers.
   shop.sql("UPDATE shifts SET summary_json = '{broken'")
   assert.equal((await asOwner('closingPreview')).shiftSummaries[0].expectedCash, 26_012)
+  assert.partialDeepStrictEqual(await listed(), { expectedCash: 26_912, cashIn: 0, cashOut: 0 })
 })
 
 test('everybody opens and closes their own till, and a salesperson sees no other', async (t) => {

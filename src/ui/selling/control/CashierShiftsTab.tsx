@@ -216,7 +216,23 @@ function RecentShifts({ shifts, send, busy }: Commands & { readonly shifts: read
     { title: t('cashier'), cell: ({ userName }) => <b className="strong shift-cashier">{userName}</b> },
     { title: t('opened'), cell: ({ startedAt }) => formatDateTime(startedAt, lang) },
     { title: t('openingFloat'), number: true, cell: ({ openingFloat }) => money(openingFloat) },
-    { title: t('expectedCash'), number: true, cell: ({ expectedCash }) => onceClosed(expectedCash) },
+    {
+      title: t('expectedCash'),
+      number: true,
+      cell: (shift) => (
+        <>
+          {onceClosed(shift.expectedCash)}
+          {(['cashIn', 'cashOut'] as const).map(
+            (moved) =>
+              shift[moved] > 0 && (
+                <small key={moved} className="beneath till-moved">
+                  {t(moved)} <span className="num">{money(shift[moved])}</span>
+                </small>
+              ),
+          )}
+        </>
+      ),
+    },
     { title: t('countedCash'), number: true, cell: ({ countedCash }) => onceClosed(countedCash) },
     {
       title: t('cashVariance'),
