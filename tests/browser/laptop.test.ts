@@ -110,6 +110,17 @@ test('where Windows enlarges the writing, nine products and all fourteen pages a
   }
 })
 
+test('what a till’s movement would count twice is said in sight of its amount and button', async () => {
+  await shop.asOwner('control', 'openShift', { openingFloat: 1_250_000 })
+  shop.sql("UPDATE business_settings SET language = 'rw'")
+  await openSmaller(1093, 540, 'Igenzura')
+  const amount = page.getByLabel('Amafaranga', { exact: true })
+  await amount.fill('8000')
+  for (const element of [page.getByText('Si ay’ibyagaruwe'), amount, page.getByRole('button', { name: 'Andika' })])
+    await isInSight(element)
+  shop.sql("UPDATE business_settings SET language = 'en'")
+})
+
 test('a report’s tab shows its first row, and the list of payables all its columns', async () => {
   const { id: supplierId } = await shop.asOwner('suppliers', 'create', { name: 'Kigali Wholesale' })
   await shop.asOwner('trading', 'configureCurrencies', { baseCurrency: 'RWF', enabledCurrencies: [{ code: 'USD' }] })
