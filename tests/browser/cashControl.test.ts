@@ -191,6 +191,11 @@ test('the owner approves, voids, and closes and saves only the day that is in si
 
   await openTab('lossControl')
   await figure('cashShortages', '700 RWF')
+  assert.equal(await page.getByText('Ikosora ry’ububiko ribarwa').count(), 0)
+  const found = { productId: bread, type: 'CORRECTION', direction: 1, quantity: 3, reason: 'Found' }
+  await shop.asOwner('inventory', 'adjust', found)
+  await button('apply').click()
+  await sees('Ikosora ry’ububiko ribarwa')
   await looksRight()
 
   await openTab('dailyClosing')

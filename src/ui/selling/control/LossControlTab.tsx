@@ -24,7 +24,7 @@ type StockLoss = Answer<'control', 'lossSummary'>['inventory'][number]
 /** What the business lost over some days: stock, refunds, voided sales and cash. */
 export function LossControlTab() {
   const api = useApi()
-  const { t, money } = useSession()
+  const { t, l, money } = useSession()
   const { clearError } = usePageError()
   const [period, setPeriod] = useState(() => ({ from: todayIsoDate(), to: todayIsoDate() }))
   // biome-ignore lint/correctness/useExhaustiveDependencies: another period is asked for by the button
@@ -55,7 +55,20 @@ export function LossControlTab() {
           <MetricCard label={t('cashOverages')} value={money(losses.cash.overages)} />
         </div>
       )}
-      <Panel fill title={t('inventoryLossBreakdown')}>
+      <Panel
+        fill
+        title={t('inventoryLossBreakdown')}
+        actions={
+          losses?.inventory.some(({ type }) => type === 'CORRECTION') && (
+            <small className="muted">
+              {l(
+                'Stock corrections count by size, also what was found.',
+                'Ikosora ry’ububiko ribarwa uko ringana, n’iry’ibyabonetse.',
+              )}
+            </small>
+          )
+        }
+      >
         <DataTable
           label={t('inventoryLossBreakdown')}
           columns={columns}
