@@ -4,6 +4,7 @@ import { reportPrintHtml } from '../../src/ui/backoffice/reports/print.ts'
 import { type PeriodReport, quickRanges } from '../../src/ui/backoffice/reports/report.ts'
 import { reportCsv, reportTableRows } from '../../src/ui/backoffice/reports/tables.ts'
 import { buildReportWorkbook } from '../../src/ui/backoffice/reports/workbook.ts'
+import { cash, openCounter } from '../support/counter.ts'
 import { openBuyingShop } from '../support/purchases.ts'
 import { readRows, readWorkbook } from '../support/readers.ts'
 
@@ -88,6 +89,40 @@ test('with tenders on, every file with the period’s sums says that their invoi
       assert.match(text, /Invoices of tenders and customer orders are not in these figures/, tab)
   }
   assert.doesNotMatch(reportCsv(report, trading, 'sales') + reportCsv(report, settings, 'pnl'), /Invoices of tenders/)
+})
+
+test('the returns that are listed as cash add up to what left the till, and the rest came off a debt', async (t) => {
+  const { shop, bread, sell, asGrace } = await openCounter(new Date('2026-05-20T10:00:00Z'))
+  t.after(shop.stop)
+  await asGrace('openShift', { openingFloat: 50_000 })
+  const onCredit = (...payments: object[]) => ({ customerCredit: true, creditCustomerName: 'Jean', payments })
+  const [paid, partly, unpaid] = [
+    await sell(bread, 10, { payments: [cash(4000), { method: 'momo', amount: 5000 }] }),
+    await sell(bread, 10, onCredit(cash(6000))),
+    await sell(bread, 10, onCredit()),
+  ]
+  for (const request of [
+    paid.back(2),
+    paid.back(1, { refundMethod: 'momo' }),
+    unpaid.back(5),
+    partly.back(4),
+    partly.back(1),
+  ])
+    await asGrace('returnSale', request)
+  const period = { from: '2026-05-20', to: '2026-05-20' }
+  const rows = reportTableRows(await shop.asOwner('reports', 'get', period), settings, 'returns').slice(1)
+  assert.deepEqual(
+    rows.map((row) => row.slice(4, 6)),
+    [
+      [900, 'Cash'],
+      [600, 'Cash'],
+      [3000, 'Off the debt'],
+      [4500, 'Off the debt'],
+      [900, 'Mobile Money'],
+      [1800, 'Cash'],
+    ],
+  )
+  assert.equal((await asGrace('activeShift')).cashRefunds, 900 + 600 + 1800)
 })
 
 test('a list that ends early says so in a last row of each file, and a shorter one has none', () => {

@@ -141,6 +141,8 @@ interface ReturnRow {
   readonly createdAt: string
   readonly performedBy: string
   readonly refundAmount: number
+  /** What of it was taken off the customer's debt; the rest was paid back. */
+  readonly offDebt: number
   readonly refundMethod: string
   readonly reason: string
 }
@@ -150,7 +152,7 @@ export function returnsTaken(db: Db, range: DayRange): ReturnRow[] {
     db,
     `SELECT r.return_number AS returnNumber, s.sale_number AS saleNumber, r.created_at AS createdAt,
        ${nameOf('r.created_by')} AS performedBy, r.total_refund AS refundAmount,
-       ${labelOf('r.refund_method')} AS refundMethod, r.reason
+       r.credit_adjustment_amount AS offDebt, ${labelOf('r.refund_method')} AS refundMethod, r.reason
      FROM sale_returns r CROSS JOIN sales s ON s.id = r.sale_id
      WHERE ${onLocalDays('r.created_at', range)} ORDER BY +r.id DESC`,
   )

@@ -99,6 +99,28 @@ const pnl: Table = (report, t) => {
   ]
 }
 
+const refunds = listOf(
+  'returns',
+  [number, 'returnNumber'],
+  date,
+  ['receipt', 'saleNumber'],
+  ['performedBy', 'performedBy'],
+  ['refundAmount', 'refundAmount'],
+  ['refundMethod', 'refundMethod'],
+  reason,
+)
+
+/** What came off a debt left no till: it has a row of its own, so that a method's rows add up to what was paid back. */
+const returns: Table = (report, t, currency) => {
+  const rows = report.returns.flatMap((made) => {
+    const paidBack = { ...made, refundAmount: made.refundAmount - made.offDebt }
+    const offDebt = { ...made, refundAmount: made.offDebt, refundMethod: t('offDebt') }
+    if (made.offDebt === 0) return [paidBack]
+    return paidBack.refundAmount > 0 ? [paidBack, offDebt] : [offDebt]
+  })
+  return refunds({ ...report, returns: rows }, t, currency)
+}
+
 const tables = {
   overview,
   pnl,
@@ -197,16 +219,7 @@ const tables = {
     ['cashVariance', 'variance'],
     ['varianceReason', 'varianceReason'],
   ),
-  returns: listOf(
-    'returns',
-    [number, 'returnNumber'],
-    date,
-    ['receipt', 'saleNumber'],
-    ['performedBy', 'performedBy'],
-    ['refundAmount', 'refundAmount'],
-    ['refundMethod', 'refundMethod'],
-    reason,
-  ),
+  returns,
   stockVariance: listOf(
     'stockVariances',
     [number, 'countNumber'],
