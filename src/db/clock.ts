@@ -1,5 +1,7 @@
 import { formatLocalDate } from '../shared/format/dates.ts'
 
+export { readSqlTime } from '../shared/format/dates.ts'
+
 /**
  * The application's one clock. Times reach SQL as values of this clock, never as datetime('now'), so that a test can
  * move it.
@@ -18,13 +20,6 @@ export function now(): Date {
 /** UTC text as SQLite's own CURRENT_TIMESTAMP writes it: "2026-12-26 04:50:26". */
 export function sqlTime(time: Date = now()): string {
   return time.toISOString().slice(0, 19).replace('T', ' ')
-}
-
-/** Reads such a text back, also with the fraction that a time from another device has; anything else is absent. */
-export function readSqlTime(text: unknown): Date | undefined {
-  if (typeof text !== 'string') return undefined
-  const time = new Date(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d(\.\d+)?$/.test(text) ? `${text.replace(' ', 'T')}Z` : text)
-  return Number.isNaN(time.getTime()) ? undefined : time
 }
 
 /** The day on the computer's own calendar, which is the business day: "2026-12-26". */

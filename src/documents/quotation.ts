@@ -1,5 +1,5 @@
 /** A quotation as a workbook and as a Word file. Both only write out what the quotation has frozen. */
-
+import { localTimeOf } from '../shared/format/dates.ts'
 import { joined } from '../shared/format/joined.ts'
 import { formatMinor } from '../shared/format/numbers.ts'
 import type { CellValue } from '../shared/format/workbook.ts'
@@ -106,7 +106,7 @@ export function buildQuotationXlsxV24({ quote, company }: QuotationPapers): Uint
     [contactLine(company, ' | ')],
     ['OFFICIAL QUOTATION', payload.quote_number],
     ['Status', quote.status],
-    ['Prepared', quote.createdAt.slice(0, 10)],
+    ['Prepared', localTimeOf(quote.createdAt).slice(0, 10)],
     ['Valid until', payload.valid_until || '—'],
     ['Customer', payload.customer_name || 'Not linked'],
     ['Customer contact', customerContact(payload)],
@@ -161,7 +161,7 @@ export function buildQuotationDocxV24({ quote, company }: QuotationPapers): Uint
     paragraph(contactLine(company, ' | '), { size: 19 }),
     paragraph(isDraft ? 'DRAFT QUOTATION' : 'QUOTATION', { bold, size: 32, before: 240 }),
     paragraph(`Reference: ${payload.quote_number}`, { bold }),
-    paragraph(`Status: ${quote.status}    Prepared: ${quote.createdAt.slice(0, 10)}`),
+    paragraph(`Status: ${quote.status}    Prepared: ${localTimeOf(quote.createdAt).slice(0, 10)}`),
     paragraph(`Valid until: ${payload.valid_until || '—'}`),
     paragraph(`Prepared for: ${payload.customer_name || 'Customer not yet linked'}`, { bold }),
     paragraph(customerContact(payload)),
@@ -169,7 +169,7 @@ export function buildQuotationDocxV24({ quote, company }: QuotationPapers): Uint
     paragraph(`Net: ${amountText(payload.net_money_snapshot)}`, { bold, before: 240 }),
     paragraph(`${payload.tax_name || 'Tax'}: ${amountText(payload.tax_money_snapshot)}`, { bold }),
     paragraph(`TOTAL: ${amountText(gross)}`, { bold, size: 28 }),
-    paragraph(`Historical FX: ${gross?.rate_source ?? ''} · ${gross?.rate_effective_at ?? ''}`),
+    paragraph(`Historical FX: ${gross?.rate_source ?? ''} · ${localTimeOf(gross?.rate_effective_at ?? '')}`),
     payload.notes ? paragraph(`Notes: ${payload.notes}`) : '',
     isDraft ? paragraph('Draft only — not yet presented to the customer.', { bold }) : '',
     paragraph(

@@ -1,6 +1,7 @@
 import { close, fsync, mkdirSync, openSync, renameSync, statSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
+import { formatLocalTime } from '../shared/format/dates.ts'
 
 const SQLITE_FULL = 13
 const SQLITE_CONSTRAINT_TRIGGER = 1811
@@ -40,12 +41,6 @@ export function isNews(entry: string): boolean {
   return !heard.has(entry) && heard.size < MOST_A_MINUTE && Boolean(heard.add(entry))
 }
 
-/** By the shop's own clock. The system's words for a time would hold up the start by 40 ms. */
-function localTime(): string {
-  const time = new Date()
-  return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 19).replace('T', ' ')
-}
-
 /**
  * An installation has no console: what would stand there is kept in the data folder, at once, for many a till is switched
  * off at the wall. Where it can't be written, the shop goes on without it.
@@ -61,7 +56,7 @@ export function keepLog(folder: string, version: string): void {
       if (size > LARGEST_FILE) renameSync(file, join(folder, 'quillmart-older.log'))
       const opened = openSync(file, 'a')
       try {
-        writeSync(opened, `${localTime()} ${entry}\n`)
+        writeSync(opened, `${formatLocalTime(new Date())} ${entry}\n`)
       } finally {
         // Nobody waits for the disk, least of all a start.
         setTimeout(() => fsync(opened, () => close(opened, () => {})), 2000).unref()

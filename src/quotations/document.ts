@@ -19,6 +19,7 @@ import { buildQuotationDocxV24, buildQuotationXlsxV24 } from '../documents/quota
 import { asText } from '../gateway/input.ts'
 import type { Request, Untrusted } from '../gateway/operation.ts'
 import { platform } from '../platform/platform.ts'
+import { localTimeOf } from '../shared/format/dates.ts'
 import { formatMinor, formatTaxRate } from '../shared/format/numbers.ts'
 import { minorToDecimalStringV24 } from '../shared/money.ts'
 import { lineKindNames, shownUnitPrice } from '../shared/quotations.ts'
@@ -75,7 +76,11 @@ function quotationPage({ payload, status, createdAt }: Quotation, company: Compa
     title,
     company,
     heading: isDraft ? 'DRAFT QUOTATION' : 'QUOTATION',
-    underHeading: [markup`<b>${number}</b>`, status.toUpperCase(), `Prepared: ${createdAt.slice(0, 10) || '—'}`],
+    underHeading: [
+      markup`<b>${number}</b>`,
+      status.toUpperCase(),
+      `Prepared: ${localTimeOf(createdAt).slice(0, 10) || '—'}`,
+    ],
     body: [
       isDraft && banner(markup`<b>Draft only — not yet presented to the customer.</b>`),
       pairs('grid', [
@@ -90,7 +95,7 @@ function quotationPage({ payload, status, createdAt }: Quotation, company: Compa
         [payload.tax_name || 'Tax', amount(payload.tax_money_snapshot)],
         ['Total', amount(gross), 'grand'],
       ]),
-      markup`<small>Base equivalent: ${gross.base_currency} ${base} · Historical FX source: ${gross.rate_source} · ${gross.rate_effective_at}</small>`,
+      markup`<small>Base equivalent: ${gross.base_currency} ${base} · Historical FX source: ${gross.rate_source} · ${localTimeOf(gross.rate_effective_at)}</small>`,
       payload.lines.some((line) => line.tax_policy_snapshot) &&
         markup`<small>Product-level tax treatments and component rates are frozen with this quotation. Not an EBM/EIS fiscal invoice.</small>`,
       payload.notes && markup`<h3>Notes</h3><p>${withBreaks(payload.notes)}</p>`,

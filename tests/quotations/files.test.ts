@@ -8,6 +8,8 @@ import { upload } from '../support/intake.ts'
 import { openQuotingFirm } from '../support/quotations.ts'
 import { officeText } from '../support/readers.ts'
 
+process.env.TZ = 'Africa/Kigali'
+
 const request = upload('request.csv', 'Description,Unit,Quantity\nPaper,pieces,10\n')
 
 test('the customer’s file is saved with its draft or not at all, once, and eight at most', async () => {
@@ -64,7 +66,9 @@ test('an original comes back byte for byte, never damaged, and never to somebody
 })
 
 test('the page, the Word file and the workbook show the frozen figures', async () => {
-  const { shop, draft, move, asOwner, assignTax, tenPaper } = await openQuotingFirm()
+  // Half an hour after midnight in the shop.
+  const night = new Date('2026-03-01T22:30:00Z')
+  const { shop, draft, move, asOwner, assignTax, tenPaper } = await openQuotingFirm(night)
   await assignTax()
   const fitting = { kind: 'service', description: '<b>Fitting</b>', unit: 'day', quantity: 1, unitPrice: 15_000 }
   const terms = { customerCurrency: 'USD', exchangeRate: '1300', notes: 'First\nSecond' }
@@ -82,7 +86,9 @@ test('the page, the Word file and the workbook show the frozen figures', async (
     '&lt;b&gt;Fitting',
     'STANDARD RATED · inclusive · VAT 18.00% (NET)',
     'USD 50.00',
+    'Prepared: 2026-03-02',
     'Base equivalent: RWF 65000',
+    'MANUAL · 2026-03-02 00:30:00',
     'frozen with this quotation',
     'First<br>Second',
   ]
@@ -94,8 +100,8 @@ test('the page, the Word file and the workbook show the frozen figures', async (
   assert.doesNotMatch(await print(), /draft/i)
 
   for (const [format, totals] of [
-    ['docx', /Net: USD 42\.37 .*: USD 7\.63 TOTAL: USD 50\.00/],
-    ['xlsx', /Net 42\.37 Tax 7\.63 TOTAL 50/],
+    ['docx', /Prepared: 2026-03-02 .*Net: USD 42\.37 .*: USD 7\.63 TOTAL: USD 50\.00 .* 2026-03-02 00:30:00 /],
+    ['xlsx', /Prepared 2026-03-02 .*Net 42\.37 Tax 7\.63 TOTAL 50/],
   ] as const) {
     const { path } = await asOwner('exportDocument', { quotationId, format: format.toUpperCase() })
     assert.equal(path, join(shop.folder, `offer.${format}`))

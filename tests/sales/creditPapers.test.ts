@@ -51,6 +51,7 @@ test('invoice and receipt say the same in every format, and the log knows each f
     const invoice = await saved('exportInvoice', { accountId: hill.accountId, saleId: hill.bread }, format)
     // Its reader sees only the tables of a ".doc".
     const sentences = format === 'doc' ? String(invoice.bytes) : invoice.text
+    says(sentences, 'Sale date: 2026-06-10 12:00:00', 'As of: 2026-06-10 12:00:00')
     says(sentences, 'Original invoice total: RWF 9000', 'Recorded payments: RWF 3700', 'Outstanding: RWF 5300')
     if (format === 'xlsx') {
       const cells = Object.values(readWorkbook(invoice.bytes).Sheets.Document ?? {})
@@ -63,6 +64,7 @@ test('invoice and receipt say the same in every format, and the log knows each f
 
     const receipt = await saved('exportCollectionReceipt', { batchId: 1 }, format)
     says(receipt.text, 'S-20260610-000001 1,200 RWF S-20260610-000002 4,800 RWF Total received 6,000 RWF')
+    says(format === 'doc' ? String(receipt.bytes) : receipt.text, 'Received: 2026-06-10 12:00:00')
     for (const { bytes, logged } of [invoice, receipt])
       assert.deepEqual([logged.documentHash, logged.fileName], [hash('sha256', bytes), `paper.${format}`])
   }
@@ -76,9 +78,15 @@ test('invoice and receipt say the same in every format, and the log knows each f
 })
 
 test('the statement lists every sale and payment; the key alone asks for CSV', async () => {
+  // Half an hour after midnight in the shop.
+  shop.sql("UPDATE sales SET created_at = '2026-06-10 22:30:00' WHERE id = ?", hill.bread)
   for (const format of ['xlsx', 'docx', 'doc', 'pdf'] as const) {
     const { text } = await saved('exportStatement', { accountId: hill.accountId }, format)
-    says(text, 'Aline Uwase 9,000 RWF 3,700 RWF 0 RWF 5,300 RWF 2026-06-20', '1,800 RWF 0 RWF 0 RWF 0 RWF Voided')
+    says(
+      text,
+      '2026-06-11 Aline Uwase 9,000 RWF 3,700 RWF 0 RWF 5,300 RWF 2026-06-20',
+      '1,800 RWF 0 RWF 0 RWF 0 RWF Voided',
+    )
     assert.deepEqual(text.match(/#1|Historical/g), ['#1', '#1', 'Historical'], format)
   }
   shop.platform.chooseFile(join(temporaryFolder(), 'STATEMENT.CSV'))
@@ -90,6 +98,12 @@ test('the statement lists every sale and payment; the key alone asks for CSV', a
     ['Outstanding', '5300'],
     ['Overdue', '0'],
   ])
+  assert.deepEqual(column(rows.slice(13, 16), 1).sort(), [
+    '2026-06-10 12:00:00',
+    '2026-06-10 12:00:00',
+    '2026-06-11 00:30:00',
+  ])
+  assert.deepEqual(column(rows.slice(19, 22), 0), Array(3).fill('2026-06-10 12:00:00'))
   assert.deepEqual(column(rows.slice(19, 22), 6), ['1', '1', 'Historical'])
 })
 

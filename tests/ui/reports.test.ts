@@ -66,6 +66,18 @@ test('a supplier’s debt is exported with its invoice and rate, and is overdue 
   assert.deepEqual(states, ['Status', 'Overdue', 'Outstanding', 'Paid', 'Outstanding'])
 })
 
+test('every table of a report has its times by the shop’s own clock, and its days as they are', () => {
+  const [stored, day] = ['2026-05-20 22:30:00', '2026-05-19']
+  const times = { createdAt: stored, openedAt: stored, closedAt: stored, reconciledAt: stored }
+  const row = { ...times, expenseDate: day, dueDate: day, movementType: 'SALE' }
+  const lists = Object.entries(report).map(([name, list]) => [name, Array.isArray(list) ? [row] : list])
+  const workbook = Buffer.from(buildReportWorkbook(Object.fromEntries(lists), settings, 'overview'), 'base64')
+  const cells = readWorkbook(workbook).SheetNames.flatMap((_, sheet) => readRows(workbook, sheet).flat())
+  const count = (text: string) => cells.filter((cell) => String(cell).includes(text)).length
+  // Ten lists have a time, and a shift has two.
+  assert.deepEqual([count('2026-05-21 00:30:00'), count('22:30'), count(day)], [11, 0, 3])
+})
+
 test('without debts no export tells of them, and amounts name the business’s own currency', () => {
   const plain = { ...report, debtsEnabled: false }
   const lines = reportCsv(plain, settings, 'overview').split('\r\n')

@@ -8,6 +8,7 @@ import { safeFileName } from '../../documents/export.ts'
 import { banner, documentPage, footer, labelled, type Markup, markup, table } from '../../documents/page.ts'
 import { idOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
+import { localTimeOf } from '../../shared/format/dates.ts'
 import { formatMinor } from '../../shared/format/numbers.ts'
 import { FALLBACK_CURRENCY } from '../../shared/money.ts'
 import { type CustomerCreditDebt, customerAccountGetV24 } from './accounts.ts'
@@ -129,7 +130,7 @@ function invoiceBody(debt: CustomerCreditDebt, sale: Sale, asOf: string, t: Tran
     labelled('facts', [
       [[t('reference'), debt.saleNumber]],
       [
-        [t('saleDate'), debt.createdAt],
+        [t('saleDate'), localTimeOf(debt.createdAt)],
         [t('due'), debt.dueDate || '—'],
       ],
     ]),
@@ -162,7 +163,7 @@ function invoiceBody(debt: CustomerCreditDebt, sale: Sale, asOf: string, t: Tran
       [[t('outstanding'), money(debt.outstanding), 'grand']],
     ]),
     valuation && valuation.currency !== valuation.base && foreignTotal(valuation, t),
-    footer(!addsUp(sale, debt.total) && t('noTax'), markup`${t('asOf')}: ${asOf}<br>${t('onlyACopy')}`),
+    footer(!addsUp(sale, debt.total) && t('noTax'), markup`${t('asOf')}: ${localTimeOf(asOf)}<br>${t('onlyACopy')}`),
   ]
 }
 

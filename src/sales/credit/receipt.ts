@@ -6,6 +6,7 @@ import type { CommercialDocument } from '../../documents/commercial.ts'
 import { companyOf } from '../../documents/company.ts'
 import { documentPage, footer, labelled, table } from '../../documents/page.ts'
 import { idOf } from '../../gateway/input.ts'
+import { localTimeOf } from '../../shared/format/dates.ts'
 import { formatMoney } from '../../shared/format/numbers.ts'
 import { sumOf } from '../../shared/sumOf.ts'
 
@@ -51,7 +52,7 @@ export function collectionReceipt(db: Db, collection: StoredCollection): Commerc
     labelled('facts', [[['Customer', collection.customerName]]]),
     labelled('facts', [
       [
-        ['Received', collection.createdAt],
+        ['Received', localTimeOf(collection.createdAt)],
         ['By', collection.receivedBy],
       ],
     ]),

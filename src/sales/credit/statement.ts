@@ -5,6 +5,7 @@ import { paragraph, recordDocx, recordTable } from '../../documents/docx.ts'
 import { withOfficeLogo } from '../../documents/logo.ts'
 import { type Column, documentPage, footer, labelled, markup, pairs, table } from '../../documents/page.ts'
 import { BYTE_ORDER_MARK, csvText } from '../../shared/format/csv.ts'
+import { localTimeOf } from '../../shared/format/dates.ts'
 import type { DocumentFormat } from '../../shared/format/documentFormat.ts'
 import { formatMoney } from '../../shared/format/numbers.ts'
 import { sumOf } from '../../shared/sumOf.ts'
@@ -36,7 +37,7 @@ function statementCsvRowsV24(account: OpenedAccount, company: Company): (string 
     ['Customer', account.customerName],
     ['Telephone', account.customerPhone],
     ['Account reference', account.accountId],
-    ['As of', account.asOf],
+    ['As of', localTimeOf(account.asOf)],
     ['Currency', account.currency],
     ['Original credit sales', sumOf(account.debts, ({ total }) => total)],
     ['Outstanding', account.outstanding],
@@ -45,7 +46,7 @@ function statementCsvRowsV24(account: OpenedAccount, company: Company): (string 
     ['Credit sale', 'Sale date', 'Sold by', 'Original amount', 'Collected', 'Credit adjustment', 'Outstanding', 'Due'],
     ...account.debts.map((debt) => [
       debt.saleNumber,
-      debt.createdAt,
+      localTimeOf(debt.createdAt),
       debt.salesperson,
       debt.total,
       debt.paid,
@@ -57,7 +58,7 @@ function statementCsvRowsV24(account: OpenedAccount, company: Company): (string 
     ['PAYMENT ALLOCATIONS'],
     ['Date', 'Sale', 'Amount', 'Method', 'Reference', 'Collected by', 'Collection batch'],
     ...account.payments.map((payment) => [
-      payment.createdAt,
+      localTimeOf(payment.createdAt),
       payment.saleNumber,
       payment.amount,
       payment.paymentMethodLabel,
@@ -101,7 +102,7 @@ function salesOf({ debts, currency }: OpenedAccount): Listing {
     ],
     rows: debts.map((debt) => [
       debt.saleNumber,
-      debt.createdAt.slice(0, 10),
+      localTimeOf(debt.createdAt).slice(0, 10),
       debt.salesperson,
       ...[debt.total, debt.paid, debt.adjusted, debt.outstanding].map((amount) => formatMoney(amount, currency)),
       dueOf(debt) || '—',
@@ -121,7 +122,7 @@ function paymentsOf({ payments, currency }: OpenedAccount): Listing {
       ['Collection', 'code', 1350],
     ],
     rows: payments.map((payment) => [
-      payment.createdAt.slice(0, 16),
+      localTimeOf(payment.createdAt).slice(0, 16),
       payment.saleNumber,
       formatMoney(payment.amount, currency),
       payment.paymentMethodLabel,
@@ -151,7 +152,11 @@ function buildCustomerStatementHtmlV24(account: OpenedAccount, company: Company)
   ]
   const body = [
     facts(['Customer', account.customerName], ['Telephone', account.customerPhone || '—']),
-    facts(['Statement reference', account.accountId], ['As of', account.asOf], ['Currency', account.currency]),
+    facts(
+      ['Statement reference', account.accountId],
+      ['As of', localTimeOf(account.asOf)],
+      ['Currency', account.currency],
+    ),
     pairs('figures', figuresOf(account)),
     section('Credit sales and remaining balances', salesOf(account)),
     section('Payment allocation history', paymentsOf(account)),
@@ -181,7 +186,7 @@ function buildCustomerStatementDocxV24(account: OpenedAccount, company: Company)
     paragraph(HEADING, { bold, size: 34 }),
     paragraph(`Customer: ${account.customerName}`, { bold, size: 24 }),
     paragraph(`Telephone: ${account.customerPhone || '—'}   Account reference: ${account.accountId}`),
-    paragraph(`As of: ${account.asOf}   Currency: ${account.currency}`),
+    paragraph(`As of: ${localTimeOf(account.asOf)}   Currency: ${account.currency}`),
     paragraph(figures.join('   '), { bold, size: 24 }),
     ...section('CREDIT SALES AND OUTSTANDING BALANCES', salesOf(account)),
     ...section('PAYMENT ALLOCATION HISTORY', paymentsOf(account)),

@@ -1,5 +1,9 @@
-/** A report as bare tables of stored values. The CSV file, the workbook and the printed report all hold these rows. */
+/**
+ * A report as bare tables of stored values, with times by the shop's own clock. The CSV file, the workbook and the printed
+ * report all hold these rows.
+ */
 import { csvText } from '../../../shared/format/csv.ts'
+import { localTimeOf } from '../../../shared/format/dates.ts'
 import type { CellValue } from '../../../shared/format/workbook.ts'
 import type { BusinessSettings } from '../../bridge.ts'
 import { type Debt, debtState } from '../../kit/format/debts.ts'
@@ -37,7 +41,7 @@ function listOf<Name extends List, Row = PeriodReport[Name][number]>(
 }
 
 const number = { fixed: '#' }
-const date = ['date', 'createdAt'] as const
+const date = ['date', ({ createdAt }: { readonly createdAt: string }) => localTimeOf(createdAt)] as const
 const product = ['productName', 'productName'] as const
 const reason = ['reason', 'reason'] as const
 const payment = [
@@ -211,8 +215,8 @@ const tables = {
   shifts: listOf(
     'shifts',
     ['cashier', 'cashier'],
-    ['opened', 'openedAt'],
-    ['closed', 'closedAt'],
+    ['opened', ({ openedAt }) => localTimeOf(openedAt)],
+    ['closed', ({ closedAt }) => closedAt && localTimeOf(closedAt)],
     ['openingFloat', 'openingFloat'],
     ['expectedCash', 'expectedCash'],
     ['countedCash', 'countedCash'],
@@ -223,7 +227,7 @@ const tables = {
   stockVariance: listOf(
     'stockVariances',
     [number, 'countNumber'],
-    ['date', 'reconciledAt'],
+    ['date', ({ reconciledAt }) => localTimeOf(reconciledAt)],
     product,
     ['expectedStock', 'expectedQty'],
     ['physicalCount', 'countedQty'],
