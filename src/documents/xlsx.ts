@@ -1,6 +1,6 @@
 /** The workbook of a printed page. Excel holds every part to the order of its schema: don't move an element. */
 import { escapeXml, OFFICE_TYPE, RELATIONSHIPS, relationshipsOf, SCHEMAS, xmlPart } from '../shared/format/ooxml.ts'
-import { cellXml, packWorkbook, SPREADSHEET, type WorkbookExtras } from '../shared/format/workbook.ts'
+import { cellXml, columnsXml, packWorkbook, SPREADSHEET, type WorkbookExtras } from '../shared/format/workbook.ts'
 import { sumOf } from '../shared/sumOf.ts'
 import type { Block, Cell } from './blocks.ts'
 import type { Logo } from './logo.ts'
@@ -91,11 +91,6 @@ function heightOf({ cells, kind }: SheetRow, widths: readonly number[]): number 
     return 6 + 15 * sumOf(lines, (line) => Math.max(1, Math.ceil(line.length / capacity)))
   })
   return Math.min(TALLEST_ROW, Math.max(20, ...heights))
-}
-
-function columnsXml(widths: readonly number[]): string {
-  const columns = widths.map((width, at) => `<col min="${at + 1}" max="${at + 1}" width="${width}" customWidth="1"/>`)
-  return `<cols>${columns.join('')}</cols>`
 }
 
 /** Excel takes an empty list for damage. */

@@ -40,3 +40,19 @@ test('what the page made of a report is saved as it is, for the owner alone and 
     ['CSV', 'PDF', 'EXCEL'].map((format) => [`REPORT_EXPORTED_${format}`, 'March']),
   )
 })
+
+test('a workbook’s column fits its longest cell, within bounds, and no text that is alone in its row', async () => {
+  const rows = [
+    ['Takings of the whole year, but for what was brought back'],
+    ['Date', 'Customer', 'Reason', '#'],
+    ['2026-05-20 12:46:00', 'MUKAMANA WHOLESALE MUHANGA', 'Broken '.repeat(20), 7],
+  ]
+  const parts = await readPackage(Buffer.from(workbookBase64([{ name: 'Sales', rows }]), 'base64'))
+  const widths = [...String(parts.get('xl/worksheets/sheet1.xml')).matchAll(/<col [^>]*width="([\d.]+)"/g)].map(
+    ([, width]) => Number(width),
+  )
+  const [date = 0, customer = 0, ...others] = widths
+  assert.ok(date > 19 && date < 25, `${date}`)
+  assert.ok(customer > 30, `${customer}: capitals are wide`)
+  assert.deepEqual(others, [60, 9])
+})

@@ -27,6 +27,12 @@ export function toNumber(value: unknown): number {
   return Number.isFinite(number) ? number : 0
 }
 
+/** Sums of fractions carry the computer's own error, which paper and a wide column show: 3431.4020000000005. */
+export function withoutNoise<Cell>(cell: Cell): Cell | number {
+  if (typeof cell !== 'number' || Number.isInteger(cell)) return cell
+  return Number(Number(cell.toPrecision(14)).toFixed(6))
+}
+
 /** An amount of the business's own ledger, which holds whole amounts of its base currency: "12,500 RWF". */
 export function formatMoney(amount: unknown, baseCurrency: string): string {
   return `${whole.format(Math.round(toNumber(amount)))} ${baseCurrency}`

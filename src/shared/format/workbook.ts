@@ -80,6 +80,33 @@ export function packWorkbook(
   return zipStore(entries, FIRST_ZIP_DAY)
 }
 
+/** Widths are in characters. */
+export function columnsXml(widths: readonly number[]): string {
+  const columns = widths.map((width, at) => `<col min="${at + 1}" max="${at + 1}" width="${width}" customWidth="1"/>`)
+  // Excel takes an empty list for damage.
+  return columns.length > 0 ? `<cols>${columns.join('')}</cols>` : ''
+}
+
+const [NARROWEST_COLUMN, WIDEST_COLUMN] = [9, 60]
+/** Leaves a gap to the next column, and a figure that just fits would read "####". */
+const MARGIN = 2
+
+/** A column is measured in digits, and a capital takes more room than one: many names are typed in capitals. */
+function roomFor(value: CellValue): number {
+  const text = String(value ?? '')
+  return text.length + (text.match(/[A-Z]/g)?.length ?? 0) / 4 + MARGIN
+}
+
+/** Each column is as wide as its longest cell. A title or note alone in its row runs on over the empty ones beside it. */
+function widthsOf(rows: readonly (readonly CellValue[])[]): number[] {
+  const widths: number[] = []
+  for (const row of rows)
+    if (row.length > 1)
+      for (const [column, value] of row.entries())
+        widths[column] = Math.max(widths[column] ?? NARROWEST_COLUMN, roomFor(value))
+  return widths.map((width) => Math.min(width, WIDEST_COLUMN))
+}
+
 /** A workbook of bare tables, one a sheet. */
 export function plainWorkbook(
   sheets: readonly { readonly name: string; readonly rows: readonly (readonly CellValue[])[] }[],
@@ -88,7 +115,7 @@ export function plainWorkbook(
   return packWorkbook(
     sheets.map(({ name, rows }) => ({
       name: sheetName(name),
-      xml: `<worksheet xmlns="${SPREADSHEET}">${views}${sheetDataXml(rows)}</worksheet>`,
+      xml: `<worksheet xmlns="${SPREADSHEET}">${views}${columnsXml(widthsOf(rows))}${sheetDataXml(rows)}</worksheet>`,
     })),
   )
 }

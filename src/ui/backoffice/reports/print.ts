@@ -1,6 +1,6 @@
 /** The report as one page that needs nothing beside it, for the back end to print. */
 import { escapeHtml, htmlTable } from '../../../shared/format/html.ts'
-import { formatMoney } from '../../../shared/format/numbers.ts'
+import { formatMoney, withoutNoise } from '../../../shared/format/numbers.ts'
 import { APP_VERSION } from '../../../shared/version.ts'
 import type { BusinessSettings } from '../../bridge.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
@@ -96,10 +96,6 @@ function charts({ report, say, money }: Printing): string {
 ${chart('topProducts', 'noProductsSold', products, report.products)}
 ${chart('salesByEmployee', 'noEmployeeSales', sellers.slice(0, 8), report.byEmployee)}</div>`
 }
-
-/** Sums of fractions carry the computer's own error, which a spreadsheet hides but paper shows: 3431.4020000000005. */
-const withoutNoise = (cell: unknown) =>
-  typeof cell === 'number' && !Number.isInteger(cell) ? Number(Number(cell.toPrecision(14)).toFixed(6)) : cell
 
 /** A day, a time or a document's number, which would otherwise be broken at a hyphen. */
 const isCode = (cell: unknown) => /^([\w-]{0,20}|[\d-]{10} [\d:]{8})$/.test(String(cell ?? ''))

@@ -1,3 +1,4 @@
+import { withoutNoise } from '../../../shared/format/numbers.ts'
 import { cellXml, plainWorkbook } from '../../../shared/format/workbook.ts'
 import { checkedReportContent, checkReportLength } from '../../../shared/reportExports.ts'
 
@@ -22,7 +23,8 @@ function leastLength(sheets: Sheets): number {
 }
 
 /** A spreadsheet file of these tables, as the text that `reports.exportExcel` saves. */
-export function workbookBase64(sheets: Sheets): string {
+export function workbookBase64(tables: Sheets): string {
+  const sheets = tables.map(({ name, rows }) => ({ name, rows: rows.map((row) => row.map(withoutNoise)) }))
   // A large shop's year would stop the page for a minute, and then exhaust its memory, only to be refused.
   checkReportLength('xlsx', leastLength(sheets))
   const bytes = plainWorkbook(sheets)
