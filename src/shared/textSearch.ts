@@ -30,16 +30,21 @@ interface Sought {
   /** The longest first. */
   readonly words: readonly string[]
   /** Each figure with its unit, as typed and as others write it: "1l" and "1 l". */
-  readonly sizes: readonly (readonly [typed: string, other: string])[]
+  readonly sizes: readonly { readonly typed: string; readonly other: string }[]
+  /** The longest part that every found text holds, however its sizes are written. Most texts need no closer look. */
+  readonly key: string
 }
+
+const longestFirst = (words: readonly string[]) => words.toSorted((one, other) => other.length - one.length)
 
 function soughtBy(text: string): Sought {
   // A piece with a figure stays whole: the code "A-12" is no ampoule of 12 watts.
   const words = text.split(' ').flatMap((piece) => (/\d/.test(piece) ? piece : (piece.match(/\p{L}+/gu) ?? [])))
   const sizes = [...text.matchAll(/(?<!\S)(\S*\d)( ?)(\p{L}+)(?![\p{L}\p{N}])/gu)].map(
-    ([typed, figure, blank, unit]) => [typed, `${figure}${blank ? '' : ' '}${unit}`] as const,
+    ([typed, figure, blank, unit]) => ({ typed, other: `${figure}${blank ? '' : ' '}${unit}` }),
   )
-  return { text, words: words.sort((one, other) => other.length - one.length), sizes }
+  const [key = text] = longestFirst(words.flatMap((word) => word.split(/(?<=\d)(?=\p{L})/u)))
+  return { text, words: longestFirst(words), sizes, key }
 }
 
 /** What somebody typed as it stands, and without accents. */
@@ -76,7 +81,7 @@ function howHeld(text: string, { text: sought, words }: Sought): 0 | 1 | 2 {
 /** Writes the sizes as they were typed. Only whole ones: five litres are no 1.25 L, and 5 m no 5 mm. */
 function withSizes(text: string, sizes: Sought['sizes']): string {
   let written = text
-  for (const [typed, other] of sizes)
+  for (const { typed, other } of sizes)
     written = written.replaceAll(other, (size, at: number, all: string) =>
       isInside(all, at, other) || /^[\p{L}\p{N}]/u.test(all.slice(at + other.length)) ? size : typed,
     )
@@ -88,12 +93,13 @@ function withSizes(text: string, sizes: Sought['sizes']): string {
  * they were typed; 0 not at all.
  */
 function fitOf(text: string, plain: string, [typed, plainTyped]: ReturnType<typeof readTyped>): number {
+  if (!plain.includes(plainTyped.key)) return 0
   const fit = howHeld(text, typed)
   if (fit) return fit
   const plainFit = text === plain && typed.text === plainTyped.text ? 0 : howHeld(plain, plainTyped)
   if (plainFit) return plainFit + 2
   const { sizes } = plainTyped
-  return sizes.some(([, other]) => plain.includes(other)) && howHeld(withSizes(plain, sizes), plainTyped) ? 5 : 0
+  return sizes.some(({ other }) => plain.includes(other)) && howHeld(withSizes(plain, sizes), plainTyped) ? 5 : 0
 }
 
 /** The same for one text after another, as a search in the database asks it. */
@@ -107,9 +113,8 @@ export function fitFor(typed: string): (text: string) => number {
 
 /** For SQL's `LIKE`: a text without accents holds this if it is found. That spares most of a long table a closer look. */
 export function roughPattern(typed: string): string {
-  const [, { text, words }] = readTyped(typed)
-  const [longest = text] = words.length > 1 ? words : []
-  return `%${longest.replace(/(?<=\d)(?=\p{L})/gu, '%')}%`
+  const [, { key }] = readTyped(typed)
+  return `%${key}%`
 }
 
 type Texts = readonly (string | null | undefined)[]
