@@ -76,19 +76,21 @@ interface LongForm {
 /** Waits until the field is there, and holds what was typed. */
 const holds = async (label: string, value: string) => assert.equal(await field(label).inputValue(), value)
 
+const unsaved = () => page.getByText('Not saved yet').filter({ visible: true })
+
 const longForms: readonly LongForm[] = [
   {
     screen: 'Menu',
     async begin() {
       await page.getByRole('button', { name: /^Milk tea/ }).click()
       await button('Remove').first().click()
-      await page.getByText('Not saved yet').waitFor()
+      await unsaved().waitFor()
       // Another item has a recipe of its own.
       await page.getByRole('button', { name: /^Milkshake/ }).click()
-      await page.getByText('Not saved yet').waitFor({ state: 'hidden' })
+      await unsaved().waitFor({ state: 'hidden' })
       await page.getByRole('button', { name: /^Milk tea/ }).click()
     },
-    see: () => page.getByText('Not saved yet').waitFor(),
+    see: () => unsaved().waitFor(),
   },
   {
     screen: 'Inventory',
