@@ -44,6 +44,7 @@ test('the inventory manager receives goods, but never as a gift by mistake', asy
   await pick('Oil')
   await field('Unit').selectOption(String(shop.box))
   await field('Quantity (box)').fill('2')
+  await field('Purchase unit cost (RWF / box)').waitFor()
   await field('Supplier').selectOption('Lake Farms')
   await sees('Enter the purchase unit cost in the selected currency.')
 
@@ -148,6 +149,7 @@ test('figures are booked in the unit for which they were typed, also where their
   assert.deepEqual(await page.getByText('another unit?').allTextContents(), [
     '1 pcs sells for 3,200 RWF. Is the cost for another unit?',
   ])
+  assert.deepEqual(await page.getByText(/^RWF \//).allTextContents(), ['RWF / box', 'RWF / sack'])
   await sound()
   await button('Receive delivery').click()
   await sees('-00002')

@@ -23,6 +23,10 @@ export function receivedUnitOptions({ unitOptions }: Product): readonly Option[]
   ])
 }
 
+/** "RWF / crate": what a cost is typed in. The product's own unit goes without saying. */
+export const costUnit = (currency: string, unit: Product['unitOptions'][number] | undefined): string =>
+  unit && !unit.isBase ? `${currency} / ${unit.displayUnit}` : currency
+
 /** As where the cost of a crate stands for one bottle. What has no price can't tell. */
 export const isAbovePrice = (cost: number, price: number): boolean => price > 0 && cost > price
 

@@ -16,7 +16,7 @@ import {
   useSession,
 } from '../../../kit/index.ts'
 import type { GoodsLine } from '../../inventory/goodsLines.ts'
-import { type Product, receivedUnitOptions, unitDoubt } from '../../inventory/products.ts'
+import { costUnit, type Product, receivedUnitOptions, unitDoubt } from '../../inventory/products.ts'
 import { formatPurchaseAmount, lineMinor, type PricedLine } from '../../purchases/delivery.ts'
 import { TenderRequirementSelect } from '../../purchases/tenderFields.tsx'
 import type { DeliveryForm } from '../../purchases/useDeliveryForm.ts'
@@ -137,7 +137,10 @@ export function DeliveryLines({ form, lines, onChange, currency }: Props) {
           labelHidden
           min={0}
           step={smallestAmount(currency.decimalPrecision)}
-          help={!isForeign && unitDoubt({ l, money }, byId.get(line.productId), line.unit, line.unitCost)}
+          help={
+            (!isForeign && unitDoubt({ l, money }, byId.get(line.productId), line.unit, line.unitCost)) ||
+            (line.unit?.isBase === false && costUnit(currency.code, line.unit))
+          }
           value={line.unitCost}
           onChange={(unitCost) => type(line, { unitCost })}
         />

@@ -16,7 +16,7 @@ import { formatBooked } from '../../purchases/invoice.tsx'
 import { useCashOutAdvice } from '../../purchases/paymentFields.tsx'
 import { TenderSourcingField } from '../../purchases/tenderFields.tsx'
 import type { DeliveryForm } from '../../purchases/useDeliveryForm.ts'
-import { receivedUnitOptions, unitDoubt } from '../products.ts'
+import { costUnit, receivedUnitOptions, unitDoubt } from '../products.ts'
 import { MovedProductField, MovedQuantityField, RemarkFields } from './movementFields.tsx'
 import { type MovementForm, useMovementScans } from './useMovementForm.ts'
 
@@ -123,7 +123,7 @@ export function ReceiveTab({ form, delivery }: Props) {
           withoutSupplier={arrangement('paid')}
         />
         <NumberField
-          label={`${t('purchaseUnitCost')} (${preview.currency.code})`}
+          label={`${t('purchaseUnitCost')} (${costUnit(preview.currency.code, unit)})`}
           placeholder={usualCost}
           min={0}
           step={smallestAmount(preview.currency.decimalPrecision)}
