@@ -236,7 +236,17 @@ test('a file is imported, and an item of it written off', async () => {
   await button('Choose CSV file').click()
   await sees('or further up in the file: 29 (#3 Drink 11, #')
   await sound()
+
+  // A list that is corrected and chosen again doubles nothing without a question.
+  write('DRÍNK  12,Drinks,3', 'Drink 10,Drinks,3', 'Drink 41,Drinks,3')
+  await button('Choose CSV file').click()
+  await sees('or further up in the file: 1 (#2')
   await setActive(true)
+  await button('Import products (3)').click()
+  await sees('Already in the product list: 2 / 3.')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' })
+  assert.deepEqual(rowsOf(shop, 'SELECT COUNT(*) FROM products'), [[32]])
 })
 
 test('no figure of a count is lost to a slow back end, and none that was refused is passed over', async () => {

@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import type { ProductCsv, ProductCsvRow } from '../../../catalog/productImport.ts'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import {
+  askConfirm,
   Button,
   type Column,
   DataTable,
@@ -16,7 +17,7 @@ import {
 } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
 import { importNotices } from './importChecks.ts'
-import type { Product } from './products.ts'
+import { namesInUse, type Product } from './products.ts'
 
 export interface CsvPreview extends ProductCsv {
   readonly fileName: string
@@ -62,12 +63,30 @@ export function ImportTab({ products = [], preview, onPreview, onImported }: Pro
       const chosen = await api.products.selectCsv()
       if (!chosen.canceled) onPreview(chosen)
     })
-  const importAll = () =>
-    run(async () => {
+  const importAll = async () => {
+    let known = 0
+    const isCompared = await run(async () => {
+      // With the list of now: another window may have imported the same file since this page was opened.
+      const isInUse = namesInUse(await api.products.list())
+      known = rows.filter(({ name }) => isInUse(name)).length
+    })
+    if (!isCompared) return
+    const question = {
+      title: l('Add these products once more?', 'Kongera kwinjiza ibi bicuruzwa?'),
+      message: l(
+        `Already in the product list: ${formatQuantity(known)} / ${count}. The import doesn’t change them: it adds each once more, with its stock.`,
+        `Ibisanzwe ku rutonde rw’ibicuruzwa: ${formatQuantity(known)} / ${count}. Kwinjiza ntibibihindura: byongera kwinjizwa, hamwe na stock yabyo.`,
+      ),
+      confirmLabel: l('Add once more', 'Ongera ubyinjize'),
+      danger: true,
+    }
+    if (known > 0 && !(await askConfirm(question))) return
+    await run(async () => {
       const imported = await api.products.importCsv({ rows })
       toast.success(`${formatQuantity(imported.count)} ${t('productsImported')}`)
       await onImported()
     })
+  }
   const asRead = (field: 'sku' | 'barcode' | 'category' | 'unit' | 'costPrice' | 'sellingPrice' | 'openingStock') => ({
     title: t(field),
     cell: (row: ProductCsvRow) => row[field] || '—',

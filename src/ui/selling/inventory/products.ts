@@ -1,5 +1,5 @@
 import { formatQuantity } from '../../../shared/format/numbers.ts'
-import { searchIn } from '../../../shared/textSearch.ts'
+import { folded, searchIn } from '../../../shared/textSearch.ts'
 import { offeredUnits } from '../../../shared/units.ts'
 import type { Answer } from '../../bridge.ts'
 import type { Option, Session } from '../../kit/index.ts'
@@ -78,13 +78,10 @@ export function priceForm(item: Pick<Product, 'sellingPrice' | 'minSellPrice' | 
   }
 }
 
-/** A name as others are compared with it: " RICE " is rice. */
-export const plainName = (name: string): string => name.normalize('NFKC').trim().toLowerCase()
-
 /** Whether a product in use has the name. Without a code, nothing else tells that it is in the list already. */
 export function namesInUse(products: readonly Product[]): (name: string) => boolean {
-  const known = new Set(products.filter(({ isActive }) => isActive).map(({ name }) => plainName(name)))
-  return (name) => known.has(plainName(name))
+  const known = new Set(products.filter(({ isActive }) => isActive).map(({ name }) => folded(name)))
+  return (name) => known.has(folded(name))
 }
 
 export interface ProductFilters {
