@@ -6,8 +6,10 @@ import {
   type CartLine,
   checkPrice,
   decimalsOf,
+  quantityStep,
   type SellableProduct,
   sellableLimit,
+  settingQuantity,
   settingUnit,
   typedQuantity,
   withNews,
@@ -120,6 +122,29 @@ test('quantities move in steps of what can be sold, and never beyond the stock',
     NaN,
   ])
   assert.deepEqual(typed(['0.5', '1,5', '1,250'], kilos), [0.5, 1.5, NaN])
+})
+
+test('of goods that are kept by the piece no part is sold, in whichever unit it is typed', () => {
+  const cases: [unit: string, inStock: number, quantity: number, refusal?: string][] = [
+    ['m', 1, 7.5, 'This is 7.5 pcs. Whole numbers only.'],
+    ['tray', 12, 2.5],
+    ['tray', 12, 2.3, 'This is 27.6 pcs. Whole numbers only.'],
+    ['third', 0.333333, 3, 'This is 0.999999 pcs. Whole numbers only.'],
+    ['kg', 1.1, 10],
+  ]
+  for (const [displayUnit, factorToBase, typed, refusal] of cases) {
+    const other = { unitId: 8, displayUnit, baseUnit: 'pcs', factorToBase, sellingPrice: 500, isBase: false }
+    const [line] = withUnit(withProduct([], product({ unitOptions: [other], stockQuantity: 99 })), 1, 8)
+    assert.ok(line)
+    const [cart, reason] = settingQuantity(line, typed)([line])
+    assert.deepEqual([quantity(cart), reason?.[0]], [refusal ? 1 : typed, refusal], `${typed} ${displayUnit}`)
+  }
+  const [sachets, eggs] = [10, 16].map((factorToBase) => {
+    const litre = { unitId: 8, displayUnit: 'litre', baseUnit: 'pcs', factorToBase, sellingPrice: 500, isBase: false }
+    return withUnit(withProduct([], product({ unitOptions: [litre] })), 1, 8)[0]
+  })
+  assert.ok(sachets && eggs)
+  assert.deepEqual([quantityStep(sachets), quantityStep(eggs)], [0.1, 1])
 })
 
 test('a changed price stays in the range of the product and has a reason', () => {

@@ -1,9 +1,9 @@
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { lineTotal } from '../../../shared/lineTotal.ts'
-import { isMeasured, isTonne } from '../../../shared/units.ts'
+import { countsWholePieces, isMeasured, isTonne } from '../../../shared/units.ts'
 import type { Answer } from '../../bridge.ts'
 import { readFigure } from '../../kit/format/figures.ts'
-import { isCountUnit } from '../../kit/format/units.ts'
+import { isCountUnit, unitLabel } from '../../kit/format/units.ts'
 import { checkout } from '../../text/checkout.ts'
 import type { Bilingual } from '../../text/texts.ts'
 
@@ -52,9 +52,23 @@ function goesByTenths(product: SellableProduct, unit: string): boolean {
   return product.itemType !== 'menu' && isMeasured(unit)
 }
 
-/** A tonne is weighed, too, but nobody means a hundred kilograms by one press. */
-export function quantityStep({ product, displayUnit }: CartLine): number {
-  return goesByTenths(product, displayUnit) && !isTonne(displayUnit) ? 0.1 : 1
+/**
+ * A tonne is weighed, too, but nobody means a hundred kilograms by one press. And a tenth of a kilogram may be a part of an
+ * egg.
+ */
+export function quantityStep(line: CartLine): number {
+  const { product, displayUnit } = line
+  return goesByTenths(product, displayUnit) && !isTonne(displayUnit) && !partOfPiece(line, 0.1) ? 0.1 : 1
+}
+
+/** Why so much in the line's unit can't be sold of goods that are kept by the piece, if it is a part of one. */
+function partOfPiece({ product: { unit }, factorToBase }: CartLine, quantity: number): Bilingual | undefined {
+  const inStock = Math.round(quantity * factorToBase * 1e6) / 1e6
+  if (Number.isInteger(inStock) || !countsWholePieces(unit)) return undefined
+  return [
+    `This is ${inStock} ${unitLabel(unit, inStock)}. Whole numbers only.`,
+    `Ni ${inStock} ${unitLabel(unit, inStock, 'rw')}. Umubare wuzuye gusa.`,
+  ]
 }
 
 /**
@@ -156,7 +170,8 @@ export function settingQuantity({ product, unitId }: CartLine, quantity: number)
     const line = cart.find((one) => one.product.id === product.id && one.unitId === unitId)
     if (!line) return [cart]
     const limit = sellableLimit(line.product, line)
-    return quantity > limit ? [cart, overLimit(limit)] : [withQuantity(cart, product.id, quantity)]
+    const reason = partOfPiece(line, quantity) ?? (quantity > limit ? overLimit(limit) : undefined)
+    return reason ? [cart, reason] : [withQuantity(cart, product.id, quantity)]
   }
 }
 
@@ -166,7 +181,8 @@ export function settingUnit(productId: number, unitId: number | null): CartChang
     const line = next.find((one) => one.product.id === productId && one.unitId === unitId)
     if (!line) return [cart, overLimit(0)]
     const limit = sellableLimit(line.product, line)
-    return quantityIn(cart, productId) > limit ? [next, overLimit(limit)] : [next]
+    const reason = quantityIn(cart, productId) > limit ? overLimit(limit) : partOfPiece(line, line.quantity)
+    return reason ? [next, reason] : [next]
   }
 }
 
