@@ -30,6 +30,7 @@ import {
   type SettlementForm,
   settlementCheck,
   taxingProfiles,
+  withCredit,
   withNextPayment,
   withSplit,
 } from '../../src/ui/selling/checkout/settlement.ts'
@@ -267,7 +268,7 @@ test('a sale is settled by one payment, by several, or later', () => {
     methods,
     total,
   )
-  assert.deepEqual(begun.rows[1], { method: 'cash', amount: '3500', reference: '' })
+  assert.deepEqual(paymentsOf(begun, total)[1], { method: 'cash', amount: 3500, reference: '' })
   const ended = withSplit({ ...split(row('cash', '3000'), row('card', '2000')), credit: true }, false, methods, total)
   assert.deepEqual([ended.initialAmount, ended.initialMethod, ended.rows], ['5000', 'cash', []])
   const undone = withSplit(split(row('momo', '3000'), row('card', '2000')), false, methods, total)
@@ -276,6 +277,35 @@ test('a sale is settled by one payment, by several, or later', () => {
     ['momo', '0'],
     'of a debt that is chosen now, nothing is paid',
   )
+})
+
+test('credit leaves something to owe, and no payment that was taken is forgotten', () => {
+  const total = 15100
+  const methods = (['cash', 'momo'] as const).map((code) => ({ code, label: code, isActive: 1 as const }))
+  const split = withSplit(emptySettlement(), true, methods, total)
+  const typed = (form: SettlementForm, place: number, changes: object) => ({
+    ...form,
+    rows: form.rows.map((row, at) => (at === place ? { ...row, ...changes } : row)),
+  })
+  const cash = (form: SettlementForm, amount: string) => typed(form, 0, { amount, preset: undefined })
+  const both = withNextPayment(cash(split, '5000'), methods, total)
+  const later = withNextPayment(cash(withCredit(split, true, total), '5000'), methods, total)
+  const cases: [story: string, form: SettlementForm, owed: number, problem?: string][] = [
+    ['nothing is typed', split, 15100],
+    ['the cart has grown', withSplit(emptySettlement(), true, methods, 9000), 15100],
+    ['all is typed', cash(split, '15100'), 0],
+    ['a reference is typed', typed(split, 0, { reference: 'MP-7' }), 0],
+    ['the rest is filled in', both, 10100, 'paymentAmountInvalid'],
+    ['something is open already', cash(both, '2000'), 3000],
+    ['another payment is added on credit', later, 10100, 'paymentAmountInvalid'],
+  ]
+  for (const [story, form, owed, problem] of cases) {
+    const onCredit = withCredit(form, true, total)
+    const check = settlementCheck(onCredit, total)
+    assert.deepEqual([check.remaining, check.problem], [owed, problem], story)
+  }
+  assert.deepEqual(paymentsOf(withCredit(split, true, total), total), [])
+  assert.deepEqual(withCredit(withCredit(both, true, total), false, total), both, 'pressed by mistake')
 })
 
 test('the screen comes to the taxes and currencies that are booked', () => {

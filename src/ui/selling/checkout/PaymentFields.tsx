@@ -20,6 +20,7 @@ import {
   type SettlementCheck,
   type SettlementForm,
   type SplitRow,
+  withCredit,
   withNextPayment,
   withSplit,
 } from './settlement.ts'
@@ -94,7 +95,7 @@ export function PaymentFields(props: PaymentFieldsProps) {
             leading
             label={t('customerCredit')}
             value={credit}
-            onChange={(on) => set({ credit: on, ...(on && { initialMethod: form.method }) })}
+            onChange={(on) => set(withCredit(form, on, total))}
           />
         )}
       </header>
@@ -182,7 +183,7 @@ function SplitRows({ form, set, methods, total, currency }: PaymentFieldsProps) 
             value={row.amount}
             min="1"
             step="1"
-            onChange={(amount) => change(index, { amount })}
+            onChange={(amount) => change(index, { amount, preset: undefined })}
           />
           <Field
             label={t('paymentReferenceOptional')}

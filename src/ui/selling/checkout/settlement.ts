@@ -14,6 +14,8 @@ export interface SplitRow {
   readonly method: PaymentMethodCode
   readonly amount: string
   readonly reference: string
+  /** What the till has filled in. None once an amount is typed. */
+  readonly preset?: string | undefined
 }
 
 /** Everything that the cashier chooses or types before a sale is recorded. */
@@ -56,6 +58,9 @@ function typedAmount(text: string): number {
 
 const splitSum = (rows: readonly SplitRow[]) => sumOf(rows, (row) => typedAmount(row.amount))
 
+/** Whether somebody has typed the payment's amount, or its reference. */
+const isTaken = ({ preset, reference }: SplitRow) => preset === undefined || reference.trim() !== ''
+
 export interface SettlementCheck {
   readonly paidNow: number
   readonly remaining: number
@@ -70,7 +75,9 @@ export function settlementCheck(form: SettlementForm, total: number): Settlement
   else if (credit) paidNow = typedAmount(form.initialAmount)
   const remaining = Math.max(0, total - paidNow)
   const used = new Set(rows.map((row) => row.method))
-  const invalid = split && (rows.length === 0 || rows.some((row) => !isPayment(row.amount)))
+  // Payments that have all given way to the credit are none.
+  const owesAll = credit && rows.every((row) => row.amount === '' && !isTaken(row))
+  const invalid = split && !owesAll && (rows.length === 0 || rows.some((row) => !isPayment(row.amount)))
   let problem: TextKey | undefined
   if (paidNow > total) problem = 'paymentExceedsTotal'
   else if (used.size < rows.length) problem = 'paymentMethodDuplicate'
@@ -93,9 +100,10 @@ export function withSplit(
 ): SettlementForm {
   if (split) {
     const first = methods.find(({ code }) => code === form.method) ?? methods[0]
-    const amount = form.credit ? typedAmount(form.initialAmount) : total
-    const reference = form.credit ? form.initialReference : ''
-    return { ...form, split, rows: first ? [{ method: first.code, amount: String(amount), reference }] : [] }
+    const terms = form.credit
+      ? { amount: String(typedAmount(form.initialAmount)), reference: form.initialReference }
+      : { amount: String(total), preset: String(total), reference: '' }
+    return { ...form, split, rows: first ? [{ method: first.code, ...terms }] : [] }
   }
   const [first] = form.rows
   const single = { ...form, split, rows: [], method: first?.method ?? form.method }
@@ -108,7 +116,20 @@ export function withSplit(
   }
 }
 
-/** Another payment for what is still open, by the first method that none uses yet. */
+/**
+ * Amounts that the till has filled in may cover the total, and the sale would be booked as paid, without its customer. So
+ * they give way, until credit is turned off again. Where a typed one leaves something open, each is what was taken.
+ */
+export function withCredit(form: SettlementForm, credit: boolean, total: number): SettlementForm {
+  const { rows, method } = form
+  if (!credit) return { ...form, credit, rows: rows.map((row) => ({ ...row, amount: row.preset ?? row.amount })) }
+  // Nothing is taken yet where the cart has only grown since.
+  const isOpen = splitSum(rows) < total && rows.some(isTaken)
+  const owed = isOpen ? rows : rows.map((row) => (isTaken(row) ? row : { ...row, amount: '' }))
+  return { ...form, credit, initialMethod: method, rows: owed }
+}
+
+/** Another payment for what is still open, by the first method that none uses yet. On credit, that may stay open. */
 export function withNextPayment(
   form: SettlementForm,
   methods: readonly PaymentMethod[],
@@ -116,18 +137,17 @@ export function withNextPayment(
 ): SettlementForm {
   const next = methods.find(({ code }) => form.rows.every((row) => row.method !== code))
   if (!next) return form
-  const open = total - splitSum(form.rows)
-  return { ...form, rows: [...form.rows, { method: next.code, amount: open > 0 ? String(open) : '', reference: '' }] }
+  const open = form.credit ? 0 : total - splitSum(form.rows)
+  const preset = open > 0 ? String(open) : ''
+  return { ...form, rows: [...form.rows, { method: next.code, amount: preset, preset, reference: '' }] }
 }
 
 /** What is sent as taken now. A free sale takes nothing. */
 export function paymentsOf(form: SettlementForm, total: number) {
   if (form.split)
-    return form.rows.map(({ method, amount, reference }) => ({
-      method,
-      amount: typedAmount(amount),
-      reference: reference.trim(),
-    }))
+    return form.rows.flatMap(({ method, amount, reference }) =>
+      amount === '' ? [] : [{ method, amount: typedAmount(amount), reference: reference.trim() }],
+    )
   const amount = form.credit ? typedAmount(form.initialAmount) : total
   if (amount === 0) return []
   return form.credit
