@@ -73,6 +73,30 @@ test('a salesperson makes a draft of the customer’s own list, types on while i
   await sound()
 })
 
+test('a quotation that holds something unsaved is closed only after a question', async () => {
+  const question = page.getByRole('alertdialog', { name: 'Close without saving?' })
+  const close = page.locator('.line-form').getByRole('button', { name: 'Close' })
+  await press('New quotation')
+  await close.press('Enter')
+  await press('New quotation')
+  await press('Upload / paste quote lines')
+  const list = {
+    name: 'list.csv',
+    mimeType: 'text/csv',
+    buffer: Buffer.from('Description,Unit,Quantity\nChalk,box,10\n'),
+  }
+  await page.locator('input[type=file]').setInputFiles(list)
+  await page.getByLabel('I reviewed the descriptions').waitFor()
+  await close.press('Enter')
+  await question.getByRole('button', { name: 'Back' }).click()
+  await page.getByLabel('I reviewed the descriptions').check()
+  await press('Continue to product matching')
+  await press('Add reviewed lines to draft')
+  await close.press('Enter')
+  await question.getByRole('button', { name: 'Close' }).click()
+  await button('New quotation').waitFor()
+})
+
 test('pasted terms stay whole, and are refused until they fit', async () => {
   await press('Edit draft')
   const account = 'Our account: 00040-012345678'

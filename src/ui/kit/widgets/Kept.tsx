@@ -22,9 +22,10 @@ const PlaceContext = createContext<Place | undefined>(undefined)
 
 /**
  * For a form that takes long to type: as long as it holds something unsaved, a look at another page or tab, and the end
- * of the session, leave it as it is. Its effects end meanwhile, and begin anew when it comes back.
+ * of the session, leave it as it is. Its effects end meanwhile, and begin anew when it comes back. The answer tells whether
+ * its page or tab holds anything unsaved.
  */
-export function useUnsaved(isUnsaved: boolean): void {
+export function useUnsaved(isUnsaved: boolean): () => boolean {
   const place = useContext(PlaceContext)
   // The one kind of effect that doesn't end when the form is hidden.
   useInsertionEffect(() => {
@@ -35,6 +36,7 @@ export function useUnsaved(isUnsaved: boolean): void {
       for (let at = place; at; at = at.around) at.unsaved.delete(form)
     }
   }, [place, isUnsaved])
+  return () => place !== undefined && place.unsaved.size > 0
 }
 
 interface Visit {

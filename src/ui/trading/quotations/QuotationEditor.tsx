@@ -91,13 +91,13 @@ function useReplaceQuestion() {
 /** Enter doesn't save: it is a habit at the end of a line. */
 export function QuotationEditor({ choices, onSaved, onClose, ...props }: Props) {
   const api = useApi()
-  const { l } = useSession()
+  const { t, l } = useSession()
   const { clearError } = usePageError()
   const [run, busy] = useAction()
   const [draft, setDraft] = useState(props.draft)
   const [opened] = useState(() => (draft ? savedDraftForm(draft, choices) : newDraftForm(choices)))
   const form = useFields(opened)
-  useUnsaved(form.values !== opened)
+  const holdsUnsaved = useUnsaved(form.values !== opened)
   const [importing, setImporting] = useState(false)
   const mayReplace = useReplaceQuestion()
   const { values, set } = form
@@ -136,7 +136,14 @@ export function QuotationEditor({ choices, onSaved, onClose, ...props }: Props) 
       draft ? l('Draft quotation updated', 'Devis y’agateganyo yavuguruwe') : l('Quotation created', 'Devis yakozwe'),
     )
   }
-  const close = () => {
+  const close = async () => {
+    const question = {
+      title: l('Close without saving?', 'Gufunga utabitse?'),
+      confirmLabel: l('Close', 'Funga'),
+      cancelLabel: t('back'),
+      danger: true,
+    }
+    if (holdsUnsaved() && !(await askConfirm(question))) return
     clearError()
     onClose()
   }
