@@ -336,7 +336,7 @@ test('an accepted quotation becomes an order, is then not sold again, and its su
   await field('Customer PO reference').fill('PO-19')
   await sound()
   await press('Create Customer PO')
-  await sees('This Devis has a Customer PO.')
+  await sees('under Tenders → Customer POs.')
   assert.equal(await button('Create Customer PO').or(button('Convert accepted quote to sale')).count(), 0)
 
   await openOrder('owner', 'PO-19')

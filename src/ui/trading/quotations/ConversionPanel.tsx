@@ -41,8 +41,8 @@ export function ConversionPanel({
   )
   const obstacle = hasOrder
     ? l(
-        'This Devis has a Customer PO. Continue fulfillment, delivery and invoicing in Customer Orders. Do not post a second sale.',
-        'Iyi Devis ifite Customer PO. Komeza ibikorwa, kugeza no gukora fagitire muri Komande z’abakiriya. Nta rindi gurisha wandika.',
+        'This Devis has a Customer PO. Continue fulfillment, delivery and invoicing under Tenders → Customer POs. Do not post a second sale.',
+        'Iyi Devis ifite Customer PO. Komeza ibikorwa, kugeza no gukora fagitire mu Amasoko → Komande z’abakiriya. Nta rindi gurisha wandika.',
       )
     : payload.lines.some((line) => !line.product_id) && (settings.tendersEnabled ? noSale : `${noSale} ${openOrders}`)
   return (
