@@ -150,7 +150,10 @@ test('the expense policy and the tax profiles save on their own, also in the cla
 
   await page.getByLabel('Treatment naming shortcut').selectOption('Standard-rated VAT')
   await page.getByLabel('Rate (%)').fill('18')
-  await page.keyboard.press('Enter')
+  await page.getByText('A price of 1,000 RWF becomes 1,180 RWF.').waitFor()
+  await page.getByLabel('Price mode').selectOption('inclusive')
+  await page.getByText('A price of 1,000 RWF stays; 153 RWF of it is tax.').waitFor()
+  await page.getByLabel('Rate (%)').press('Enter')
   const vat = page.getByRole('row', { name: /Standard-rated VAT 18% .* Yes/ })
   await vat.waitFor()
   assert.equal(await page.getByLabel('Default for new work').isChecked(), false, 'the next rate is for some sales')
