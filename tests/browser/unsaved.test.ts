@@ -192,7 +192,7 @@ const seeAll = async () => {
 }
 const delivery = longForms.find(({ tab }) => tab === 'Supplier deliveries') as LongForm
 
-test('what takes long to type is there again after a look elsewhere, and the till’s cart is not', async () => {
+test('what takes long to type is there again after a look elsewhere, and so is the till’s cart', async () => {
   await signIn(page, 'owner')
   await goTo('Point of Sale')
   await page
@@ -211,10 +211,16 @@ test('what takes long to type is there again after a look elsewhere, and the til
   await field('Adjustment type').selectOption('CORRECTION')
   await field('Counted stock (pcs)').fill('24')
   await goTo('Point of Sale')
-  await page.getByText('Cart is empty').waitFor()
+  await page.locator('.cart-lines').getByText('Milk').waitFor()
   // By now it may be wrong.
   await goTo('Inventory')
   await holds('Counted stock (pcs)', '')
+  // Also behind a look at another tab, where a delivery may have been entered.
+  await field('Counted stock (pcs)').fill('24')
+  await openTab('Receive stock')
+  await openTab('Adjust stock')
+  await holds('Counted stock (pcs)', '')
+  assert.equal(await field('Adjustment type').inputValue(), 'CORRECTION')
   // So may one that was refused meanwhile.
   await field('Counted stock (pcs)').fill('24')
   window.fail('inventory', 'adjust', 'Disk full')

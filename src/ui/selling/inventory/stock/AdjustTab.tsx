@@ -1,4 +1,4 @@
-import type { FormEvent } from 'react'
+import { type FormEvent, useEffectEvent, useLayoutEffect } from 'react'
 import { dotted } from '../../../../shared/format/joined.ts'
 import {
   askConfirm,
@@ -27,6 +27,9 @@ export function AdjustTab({ form }: { readonly form: MovementForm }) {
   const { productId, type, reason, reference, note } = values
   const figure = type === 'CORRECTION' ? 'countedStock' : 'quantity'
   const fields = useMovementScans(form, values[figure] !== '')
+  // A count holds only for its moment: back in sight, it would take off what was received or sold meanwhile.
+  const dropCount = useEffectEvent(() => values.countedStock && form.set({ countedStock: '' }))
+  useLayoutEffect(() => void dropCount(), [])
 
   const submit = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault()

@@ -1,4 +1,4 @@
-import { useEffectEvent, useLayoutEffect, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useEntries, useProductScans, useUnsaved } from '../../../kit/index.ts'
 import { findByCode } from '../../../kit/productSearch.ts'
 import type { adjustmentTypes } from '../../../text/codeKeys.ts'
@@ -36,11 +36,8 @@ export function useMovementForm(all: readonly Product[] | undefined, reloadProdu
   const entries = useEntries(emptyMovement, ['type'])
   /** What was scanned while a figure stood here and wasn't sent. */
   const [missed, setMissed] = useState<readonly string[]>([])
-  const { productId, countedStock } = entries.values
+  const { productId } = entries.values
   useUnsaved(productId !== '')
-  // But for a count, which holds only for its moment: back in sight, it would take back what was sold meanwhile.
-  const dropCount = useEffectEvent(() => countedStock && entries.set({ countedStock: '' }))
-  useLayoutEffect(() => void dropCount(), [])
   const products = useMemo(() => all?.filter(({ isActive }) => isActive) ?? [], [all])
   const product = useMemo(() => products.find(({ id }) => id === Number(productId)), [products, productId])
   const choose = (productId: string, sought: string) => {
