@@ -36,7 +36,7 @@ export function CartPanel({ actions, ...props }: CartPanelProps) {
         </header>
       ) : (
         <header>
-          <h2 className="grow">{order ? `${t('commande')} ${order.number}` : t('currentSale')}</h2>
+          <h2 className="grow">{order ? order.title || t('commande') : t('currentSale')}</h2>
           <Badge>
             {lines.length} {t('items')}
           </Badge>

@@ -126,7 +126,7 @@ export function PosPage(handedOver: HandedOver) {
     <Page
       title={t('pos')}
       eyebrow={user.fullName}
-      {...(sale.order && { subtitle: `${t('checkoutCommande')}: ${sale.order.number}` })}
+      {...(sale.order && { subtitle: `${t('checkoutCommande')}: ${sale.order.title}` })}
       actions={
         <>
           <Badge tone="good" icon="pos">

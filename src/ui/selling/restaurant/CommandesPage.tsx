@@ -20,7 +20,7 @@ import {
 } from '../../kit/index.ts'
 import { OrderRecord } from './OrderRecord.tsx'
 import { OrderStatus } from './OrderStatus.tsx'
-import type { Order } from './orders.ts'
+import { type Order, orderTitle } from './orders.ts'
 
 const titles = { active: 'activeCommandes', history: 'commandeHistory' } as const
 type Scope = keyof typeof titles
@@ -51,9 +51,6 @@ export function CommandesPage({ onCheckout }: Props) {
     </Page>
   )
 }
-
-/** It mostly names the table. A long one would push the other orders out of sight. */
-const shortNote = (note: string | null) => (note && note.length > 40 ? `${note.slice(0, 40)}…` : note)
 
 type OrdersView = ListView<{ readonly scope: Scope }>
 
@@ -108,7 +105,7 @@ function Orders({ view, onCheckout }: OrdersProps) {
             chosen={chosen}
             onChoose={(id) => setShown({ asked, id, stays: true })}
             show={(order) => ({
-              title: dotted(shortNote(order.note), order.orderNumber),
+              title: orderTitle(order),
               figure: money(order.estimatedTotal),
               detail: dotted(order.createdBy, formatDateTime(order.createdAt, lang)),
               state: <OrderStatus status={order.status} />,

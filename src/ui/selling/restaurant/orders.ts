@@ -1,3 +1,4 @@
+import { dotted } from '../../../shared/format/joined.ts'
 import { lineTotal } from '../../../shared/lineTotal.ts'
 import { sumOf } from '../../../shared/sumOf.ts'
 import type { Answer } from '../../bridge.ts'
@@ -7,6 +8,13 @@ import { defaultStation } from './menuChoices.ts'
 
 export type Order = Answer<'orders', 'get'>
 export type OrderLine = Order['items'][number]
+
+/** It mostly names the table. A long one would push the other orders out of sight. */
+const shortNote = (note: string | null) => (note && note.length > 40 ? `${note.slice(0, 40)}…` : note)
+
+/** "Table 12 · CMD-000002" */
+export const orderTitle = ({ note, orderNumber }: Pick<Order, 'note' | 'orderNumber'>) =>
+  dotted(shortNote(note), orderNumber)
 
 export function estimatedTotal(lines: readonly Pick<OrderLine, 'actualUnitPrice' | 'quantity'>[]): number {
   return sumOf(lines, (line) => lineTotal(line.actualUnitPrice, line.quantity))
