@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, beforeEach, test } from 'node:test'
 import type { Locator, Page } from 'playwright-core'
-import { openShop, type TestShop } from '../support/business.ts'
+import { openShop, password, type TestShop } from '../support/business.ts'
 import { faultsInSight } from '../support/look.ts'
 import { scan as scanInto, typeByHand } from '../support/scanner.ts'
 import { signIn } from '../support/signIn.ts'
@@ -1032,6 +1032,26 @@ test('a shop’s till asks for the required shift before the first scan, and a w
   await asked.waitFor()
   await (await till('retail')).waitFor()
   shop.sql('UPDATE business_settings SET require_shift_before_sale = 0')
+
+  // Where none is required, whoever has used them lately may have forgotten to open one.
+  const forgotten = page.getByText('No open cashier shift')
+  const ready = page.getByText('Scanner ready')
+  await openTill()
+  await ready.waitFor()
+  const eric = (await shop.call('auth', 'login', { username: 'eric', password })).token
+  await shop.call('control', 'openShift', eric, { openingFloat: 0 })
+  await openTill()
+  await ready.waitFor()
+  await shop.call('control', 'closeShift', eric, { countedCash: 0 })
+  await openTill()
+  await forgotten.waitFor()
+  shop.sql("UPDATE business_settings SET business_type = 'hybrid'")
+  await openTill()
+  await scan(soda)
+  await ready.waitFor()
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await forgotten.waitFor()
+  shop.sql("UPDATE business_settings SET business_type = 'retail'")
 })
 
 test('away from the till no scan counts as a figure, whatever it ends with', async () => {
@@ -1053,5 +1073,5 @@ test('away from the till no scan counts as a figure, whatever it ends with', asy
     await word.getByRole('button', { name: 'Close' }).click()
     assert.equal(await field.inputValue(), '700')
   }
-  assert.deepEqual(shop.sql('SELECT status FROM shifts'), [{ status: 'open' }])
+  assert.deepEqual(shop.sql('SELECT status FROM shifts ORDER BY id DESC LIMIT 1'), [{ status: 'open' }])
 })

@@ -1,6 +1,8 @@
 import './till.css'
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { addDays } from '../../../shared/format/dates.ts'
+import { todayIsoDate } from '../../kit/format/dates.ts'
 import { Badge, Page, useApi, useDebounced, useHotkey, useLoad, useScans, useSession } from '../../kit/index.ts'
 import { SendOrderDialog } from '../restaurant/SendOrderDialog.tsx'
 import { lineId } from './CartLines.tsx'
@@ -13,25 +15,39 @@ import { ReceiptOverlay } from './ReceiptOverlay.tsx'
 import { type HandedOver, useSale } from './useSale.ts'
 
 /**
- * Without a shift no sale is recorded where the owner requires one, and the way to open it empties the cart. A waiter who
- * only sends orders needs none, and one that she opened would hold up the day's closing: there, the payment asks for it.
+ * Without a shift no sale is recorded where the owner requires one, and elsewhere its cash is in no count. A waiter who only
+ * sends orders needs none, and one that she opened would hold up the day's closing: there, the payment asks for it. Answers
+ * whether somebody who has used shifts lately has none open.
  */
-function useShiftReminder(settling: boolean): void {
+function useShiftReminder(settling: boolean): boolean {
   const api = useApi()
-  const { settings } = useSession()
-  const isNeeded = settings.requireShiftBeforeSale && (settings.businessType === 'retail' || settling)
+  const { user, settings } = useSession()
+  const takesMoney = settings.businessType === 'retail' || settling
+  const isNeeded = settings.requireShiftBeforeSale && takesMoney
   useLoad(async () => {
     // If the books don't answer, this is no news for the cashier: they are asked again when the sale is recorded.
     const shift = isNeeded ? await api.control.activeShift().catch(() => undefined) : undefined
     if (shift === null) throw new Error('Open a cashier shift before starting a sale')
   }, [api, isNeeded])
+  const { data: isForgotten = false } = useLoad(
+    async () => {
+      if (!takesMoney) return false
+      const shifts = await api.control.listShifts({ from: addDays(todayIsoDate(), -7) })
+      // An owner gets those of all.
+      const own = shifts.filter(({ userName }) => userName === user.fullName)
+      return own.length > 0 && own.every(({ status }) => status === 'closed')
+    },
+    [api, takesMoney, user.fullName],
+    { silent: true },
+  )
+  return isForgotten
 }
 
 /** The till. Whatever the cashier does, the next key goes to the search field, which is also the scanner's. */
 export function PosPage(handedOver: HandedOver) {
   const { t, user } = useSession()
   const sale = useSale(handedOver)
-  useShiftReminder(sale.settling)
+  const lacksShift = useShiftReminder(sale.settling)
   const [search, setSearch] = useState('')
   const [pricing, setPricing] = useState<number>()
   const [sending, setSending] = useState(false)
@@ -129,9 +145,16 @@ export function PosPage(handedOver: HandedOver) {
       {...(sale.order && { subtitle: `${t('checkoutCommande')}: ${sale.order.title}` })}
       actions={
         <>
-          <Badge tone="good" icon="pos">
-            {t('keyboardReady')}
-          </Badge>
+          {/* In its place: side by side, they would move the till down in a low window. */}
+          {lacksShift ? (
+            <Badge tone="warn" icon="alert">
+              {t('noOpenShift')}
+            </Badge>
+          ) : (
+            <Badge tone="good" icon="pos">
+              {t('keyboardReady')}
+            </Badge>
+          )}
           <span className="muted small">
             <kbd>{key}</kbd> {hint}
           </span>
