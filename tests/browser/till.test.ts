@@ -149,6 +149,79 @@ test('a sale from the first scan to the printed receipt takes no mouse', async (
   assert.deepEqual(noise, ['printed'])
 })
 
+test('a look at another page leaves the cart as it was, for its own cashier only', async () => {
+  const goTo = async (name: string) => {
+    await page.getByRole('navigation').getByRole('button', { name }).click()
+    await page.getByRole('heading', { name, level: 1 }).waitFor()
+  }
+  const lookAway = async () => {
+    await goTo('Control')
+    await goTo('Point of Sale')
+  }
+  const setPrice = (price: number) => shop.sql("UPDATE products SET selling_price = ? WHERE name = 'Bread'", price)
+  const [{ id: productId }] = shop.sql("SELECT id FROM products WHERE name = 'Soda'")
+  shop.sql("UPDATE business_settings SET business_type = 'hybrid'")
+  await shop.asOwner('orders', 'create', { note: 'Table 12', items: [{ productId, quantity: 3 }] })
+  const review = page.getByRole('button', { name: 'Review & complete sale' })
+  const debtor = page.getByLabel('Customer name')
+  const empty = cart().getByText('Cart is empty')
+  await openTill()
+  await page.getByRole('button', { name: 'Bread' }).click()
+  await scan(oil)
+  await scan('5449000000996')
+  await review.click()
+  await page.getByLabel('Customer credit').check()
+  await debtor.fill('Jean')
+  setPrice(900)
+  await lookAway()
+  assert.ok(await page.getByRole('searchbox').evaluate((field) => field === document.activeElement))
+  await cart().getByText('900 RWF × 1').waitFor()
+  await cart().getByText('5449000000996').waitFor()
+
+  // Another customer's order is paid first. It must not become Jean's debt.
+  await goTo('Commandes')
+  await page.getByRole('button', { name: 'Checkout Commande' }).click()
+  await cart()
+    .getByRole('heading', { name: /^Table 12 · CMD-/ })
+    .waitFor()
+  await review.click()
+  assert.equal(await page.getByLabel('Customer credit').isChecked(), false)
+  await page.getByRole('button', { name: 'Checkout Commande' }).click()
+  const receipt = page.getByRole('dialog', { name: 'Sales receipt' })
+  await receipt.waitFor()
+  assert.equal(await receipt.getByText('5449000000996').count(), 0)
+  await page.getByRole('button', { name: 'New sale' }).click()
+  assert.equal(salesSoFar().last, 1500)
+  await cart().getByText('15,000 RWF × 1').waitFor()
+  await review.click()
+  assert.equal(await debtor.inputValue(), 'Jean')
+
+  // What is being recorded would be paid twice.
+  const recorded = window.hold('sales', 'complete')
+  await page.getByRole('button', { name: 'Record sale' }).click()
+  await lookAway()
+  await empty.waitFor()
+  recorded()
+  await page.getByText('Sale completed').waitFor()
+  // What is still being looked up would be taken along unpaid.
+  await scan(soda)
+  shop.sql("UPDATE products SET stock_quantity = 400 WHERE name = 'Soda'")
+  const answer = window.hold('catalog', 'listSellable')
+  await cart().getByLabel('Quantity: Soda').fill('300')
+  for (const code of [soda, '5449000000997']) await scan(code)
+  await lookAway()
+  answer()
+  await cart().getByText('500 RWF × 301').waitFor()
+  await lookAway()
+  for (const line of ['500 RWF × 301', '5449000000997']) await cart().getByText(line).waitFor()
+
+  await page.getByRole('button', { name: 'Logout' }).click()
+  await signIn(page, 'eric')
+  await empty.waitFor()
+  setPrice(800)
+  shop.sql("UPDATE business_settings SET business_type = 'retail'")
+})
+
 test('a scan finds its way into the cart wherever the cursor stands, and leaves what was typed there', async () => {
   const { keyboard } = page
   await scan(soda)

@@ -19,7 +19,7 @@ import {
   withStock,
 } from './cart.ts'
 import { isNameOfGoods } from './catalogue.ts'
-import { noApproval } from './form.ts'
+import { noApproval, type OwnerApproval } from './form.ts'
 import {
   inTheirTurn,
   type LeftOut,
@@ -45,6 +45,20 @@ interface Till {
   readonly onNextCustomer: () => void
 }
 
+/** Does in the given cart what was scanned, pressed or typed. */
+type Wish = (cart: {
+  readonly scan: (code: string) => unknown
+  readonly attempt: (product: SellableProduct, change: CartChange, byHand: boolean) => unknown
+}) => unknown
+
+/** What must be there again when a cart is taken up later. */
+export interface KeptCart {
+  readonly lines: readonly CartLine[]
+  readonly leftOut: readonly LeftOut[]
+  readonly approval: OwnerApproval
+  readonly wishes: readonly Wish[]
+}
+
 /**
  * What is being sold, and what was to be and isn't. `scan` finds the product of a code, and `attempt` tries to do what was
  * scanned, pressed or typed. It ends in the lines or, with the reason, among what was left out.
@@ -54,6 +68,8 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
   const { clearError } = usePageError()
   const failureText = useFailureText()
   const takeTurn = useTurns()
+  /** Those that wait for their turn or for an answer of the books. */
+  const wishes = useRef(new Set<Wish>())
   const [lines, setLines] = useState<readonly CartLine[]>([])
   const [leftOut, setLeftOut] = useState<readonly LeftOut[]>([])
   /** The owner's, for changed prices. */
@@ -73,13 +89,16 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
 
   const scan = async (code: string) => {
     const before = pressedCards.current
-    const sold = await inTurn(code, async () => {
+    const wish: Wish = (cart) => cart.scan(code)
+    const sold = await inTurn(code, wish, async () => {
       const product = findByCode(catalogue.products ?? [], code) ?? findByCode(await ask({ code }), code)
       if (!product) {
         const isName = isNameOfGoods(latest.current.products ?? [], code)
         const pressIt = l('No code. Press the product:', 'Si kode. Kanda ku gicuruzwa:')
         leaveOut(code, isName ? pressIt : t('barcodeNotFound'))
       }
+      // From here on, the product is asked for.
+      wishes.current.delete(wish)
       return product && (await attempt(product, adding(product, 1))) ? product : undefined
     })
     if (pressedCards.current !== before) setLeftOut((list) => withoutNames(list, ''))
@@ -109,7 +128,7 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
       })
       return next !== lines
     }
-    return inTurn(product, tryWith, byHand)
+    return inTurn(product, (cart) => cart.attempt(product, change, byHand), tryWith, byHand)
   }
 
   const leaveOut = (what: LeftOut['what'], reason?: string, byHand = false): false => {
@@ -158,10 +177,14 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
   }
 
   /** A scan behind a typed quantity comes on top of that. Other products don't wait for it. */
-  const inTurn = <Result>(what: LeftOut['what'], work: () => Promise<Result>, byHand?: boolean) =>
-    takeTurn(typeof what === 'string' ? what : what.id, () =>
-      work().catch((error) => leaveOut(what, failureText(error), byHand)),
+  const inTurn = <Result>(what: LeftOut['what'], wish: Wish, work: () => Promise<Result>, byHand?: boolean) => {
+    wishes.current.add(wish)
+    return takeTurn(typeof what === 'string' ? what : what.id, () =>
+      work()
+        .catch((error) => leaveOut(what, failureText(error), byHand))
+        .finally(() => wishes.current.delete(wish)),
     )
+  }
 
   return {
     lines: orderLines ?? lines,
@@ -217,6 +240,18 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
       const next = withNews(lines, news)
       setLines(next)
       return next
+    },
+    keep: (): KeptCart => ({ lines, leftOut, approval, wishes: [...wishes.current] }),
+    /** What was still being looked up is looked up again, and the prices are those of now. */
+    async takeUp(kept: KeptCart) {
+      setLines(kept.lines)
+      setLeftOut((list) => [...kept.leftOut, ...list])
+      setApproval(kept.approval)
+      for (const wish of kept.wishes) wish({ scan, attempt })
+      if (kept.lines.length === 0) return
+      const productIds = kept.lines.map(({ product }) => product.id)
+      const news = await catalogue.refresh({ productIds })
+      setLines((lines) => withNews(lines, news))
     },
     /** It is paid, sent or left for later. */
     empty() {

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffectEvent, useLayoutEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { lacksDefaultTax } from '../../../shared/tax/flat.ts'
 import type { Answer } from '../../bridge.ts'
@@ -8,7 +8,7 @@ import { useOrderAtTill } from '../restaurant/useOrderAtTill.ts'
 import type { CartLine } from './cart.ts'
 import { emptySale, type SaleForm } from './form.ts'
 import { flatTaxTotals, paymentsOf, profilesInForce, settlementCheck, taxingProfiles } from './settlement.ts'
-import { useCart } from './useCart.ts'
+import { type KeptCart, useCart } from './useCart.ts'
 import { useCatalogue } from './useCatalogue.ts'
 import { useTaxPreview } from './useTaxPreview.ts'
 
@@ -41,6 +41,17 @@ export interface HandedOver {
   /** It is paid, or left for later. */
   readonly onCheckoutOrderHandled: () => void
 }
+
+/** A sale that waits while its cashier looks at another page, or takes the money for a service order. */
+interface WaitingSale {
+  readonly cart: KeptCart
+  readonly typed: SaleForm
+  readonly chosenProfileId: number | undefined
+  readonly usualProfileId: number | undefined
+}
+
+/** By the session's own way to the back end, so that it goes with the session, and the owner's password with it. */
+const waiting = new WeakMap<ReturnType<typeof useApi>, WaitingSale>()
 
 /** The sale at hand, from its first item to its receipt. `cart` takes what is sold, and `complete` records how it is paid. */
 export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver) {
@@ -89,6 +100,27 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
       catalogue.renew()
     },
   })
+  /** The customer of a service order, or of the receipt in sight, comes first. */
+  const isOthersTurn = order !== undefined || receipt !== undefined
+  const takeUp = useEffectEvent(() => {
+    const sale = waiting.get(api)
+    if (!sale) return
+    setTyped(sale.typed)
+    setChosenProfileId(sale.chosenProfileId)
+    setUsualProfileId((newer) => sale.usualProfileId ?? newer)
+    // Where the books don't answer, the old prices are refused when the sale is recorded.
+    cart.takeUp(sale.cart).catch(() => {})
+  })
+  const leave = useEffectEvent(() => {
+    // What is being recorded would be paid twice.
+    if (busy) waiting.delete(api)
+    else waiting.set(api, { cart: cart.keep(), typed, chosenProfileId, usualProfileId })
+  })
+  useLayoutEffect(() => {
+    if (isOthersTurn) return
+    takeUp()
+    return leave
+  }, [isOthersTurn])
   const { lines } = cart
   const productIds = lines.map(({ product }) => product.id)
 
