@@ -222,6 +222,24 @@ test('a look at another page leaves the cart as it was, for its own cashier only
   shop.sql("UPDATE business_settings SET business_type = 'retail'")
 })
 
+test('a cart is emptied by one press and an answer, without what is scanned meanwhile', async () => {
+  const removeAll = page.getByRole('button', { name: 'Remove all' })
+  await scan(soda)
+  await scan(soda)
+  await cart().getByText('500 RWF × 2').waitFor()
+  assert.equal(await removeAll.count(), 0)
+  await scan(oil)
+  await removeAll.click()
+  const question = page.getByRole('alertdialog', { name: 'Remove all' })
+  await question.getByText('2 items · 16,000 RWF').waitFor()
+  for (const code of [soda, '5449000000996']) await scan(code)
+  await cart().getByText('5449000000996').waitFor()
+  await question.getByRole('button', { name: 'Remove all' }).click()
+  await cart().getByText('Oil').waitFor({ state: 'hidden' })
+  for (const line of ['500 RWF × 1', '5449000000996']) await cart().getByText(line).waitFor()
+  assert.ok(await page.getByRole('searchbox').evaluate((field) => field === document.activeElement))
+})
+
 test('a scan finds its way into the cart wherever the cursor stands, and leaves what was typed there', async () => {
   const { keyboard } = page
   await scan(soda)

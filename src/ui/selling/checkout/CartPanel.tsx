@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react'
-import { Badge, Button, EmptyState, Field, Notice, showRefused, useSession } from '../../kit/index.ts'
+import { askConfirm, Badge, Button, EmptyState, Field, Notice, showRefused, useSession } from '../../kit/index.ts'
 import { type CartActions, CartLines } from './CartLines.tsx'
 import { hasChangedPrice } from './cart.ts'
 import { LeftOutNotice } from './LeftOutNotice.tsx'
@@ -21,10 +21,16 @@ interface CartPanelProps {
 
 /** The sale at hand: first what is sold, then how it is paid. The total and the next step never scroll away. */
 export function CartPanel({ actions, ...props }: CartPanelProps) {
-  const { t } = useSession()
+  const { t, l, money } = useSession()
   const { sale, settle, focusSearch } = props
-  const { cart, settling, order } = sale
+  const { cart, settling, order, totals } = sale
   const { lines } = cart
+  const removal = l('Remove all', 'Kuraho byose')
+  const removeAll = async () => {
+    const message = `${lines.length} ${t('items')} · ${money(totals.gross)}`
+    if (await askConfirm({ title: removal, message, confirmLabel: removal, danger: true })) cart.removeAll()
+    focusSearch()
+  }
   return (
     <section className="panel cart" aria-label={t('currentSale')}>
       {settling ? (
@@ -37,6 +43,11 @@ export function CartPanel({ actions, ...props }: CartPanelProps) {
       ) : (
         <header>
           <h2 className="grow">{order ? order.title || t('commande') : t('currentSale')}</h2>
+          {lines.length > 1 && !cart.isClosed && (
+            <Button look="text" onClick={removeAll}>
+              {removal}
+            </Button>
+          )}
           <Badge>
             {lines.length} {t('items')}
           </Badge>

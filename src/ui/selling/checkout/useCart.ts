@@ -15,6 +15,7 @@ import {
   typedQuantity,
   withNews,
   withPrice,
+  withProduct,
   withQuantity,
   withStock,
 } from './cart.ts'
@@ -57,6 +58,14 @@ export interface KeptCart {
   readonly leftOut: readonly LeftOut[]
   readonly approval: OwnerApproval
   readonly wishes: readonly Wish[]
+}
+
+/** What the next customer has of the cart, where the last one's lines are removed: all that has come since `before`. */
+function cameSince(before: readonly CartLine[], now: readonly CartLine[]): readonly CartLine[] {
+  return now.reduce<readonly CartLine[]>((cart, { product, quantity }) => {
+    const more = quantity - (before.find((line) => line.product.id === product.id)?.quantity ?? 0)
+    return more > 0 ? withQuantity(withProduct(cart, product), product.id, more) : cart
+  }, [])
 }
 
 /**
@@ -151,8 +160,8 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
   }
 
   /** The next customer's turn. Or only a wrong item was taken off: what was refused stays named until a sale is over. */
-  const beginAnew = () => {
-    setLines([])
+  const beginAnew = (next: readonly CartLine[] = []) => {
+    setLines(next)
     setLeftOut(inTheirTurn)
     setApproval(noApproval)
     onNextCustomer()
@@ -240,6 +249,13 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
       const next = withNews(lines, news)
       setLines(next)
       return next
+    },
+    /** All that was drawn with this. What is scanned or refused while the cashier is asked stays. */
+    removeAll() {
+      const unseen = lines.reduce((list, { product }) => withoutRefused(list, product), leftOut)
+      setLeftOut((list) => list.filter((entry) => unseen.includes(entry) || !leftOut.includes(entry)))
+      clearError()
+      beginAnew(cameSince(lines, latest.current.lines))
     },
     keep: (): KeptCart => ({ lines, leftOut, approval, wishes: [...wishes.current] }),
     /** What was still being looked up is looked up again, and the prices are those of now. */
