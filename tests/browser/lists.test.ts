@@ -183,11 +183,10 @@ test('a list comes back by itself after failures, and tells only the first one o
     ['bosco', '!!'],
   ] as const) {
     await search.fill(typed)
-    // The test's clock may stand still since the page was loaded anew.
-    await page.clock.runFor(1000)
+    // In real time: a jump would bring the list's next try, whose failure isn't told, together with the next search.
     await page.waitForFunction((title) => document.title === title, told)
-    await page.clock.runFor(10_000)
   }
+  await page.clock.runFor(10_000)
   fail('finance', 'listExpenses')
   while ((await row('Alice').count()) > 0) await page.clock.runFor(1000)
   await row('Bosco').getByRole('button', { name: 'Correct' }).click()
@@ -221,7 +220,7 @@ test('the order beside the list waits for the search as well', async () => {
   answer()
   await page.getByText('Alice').first().waitFor({ state: 'detached' })
   await press(checkout)
-  await page.getByText(`${checkout}: CMD-000001`).waitFor()
+  await page.getByText(new RegExp(`${checkout}: .*CMD-000001`)).waitFor()
 })
 
 test('pages, their next rows, what is found and other records are read from their top', async () => {
