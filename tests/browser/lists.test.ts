@@ -10,7 +10,7 @@ import { openWindow } from '../support/window.ts'
 
 // In every list Alice stands above Bosco.
 const now = new Date(2026, 4, 14, 12)
-const [shop, { milk, tea }] = await openCafe({ now })
+const [shop, { milk, tea }] = await openCafe({ now, setup: { businessCategory: 'Trading & Distribution' } })
 shop.sql('UPDATE business_settings SET debts_enabled = 1')
 for (const [name, quantity] of [
   ['Bosco', 1],
@@ -266,5 +266,17 @@ test('pages, their next rows, what is found and other records are read from thei
   await page.getByRole('button', { name: 'Save recipe' }).waitFor()
   await toEnd('.register-record')
   await page.getByRole('button', { name: /^Milkshake/ }).click()
+  assert.equal(await place('.register-record'), 0)
+
+  const lines = Array(50).fill({ productId: milk, quantity: 1 })
+  for (let count = 0; count < 26; count++) await shop.asOwner('quotations', 'create', { lines })
+  await press('Quotations')
+  await page.getByText('Quote lines').waitFor()
+  await toEnd('.register-record')
+  const end = await place('.register-record')
+  await page.locator('.register-record').getByRole('button', { name: 'Next' }).click()
+  assert.equal(await place('.register-record'), end, 'the same record')
+  await press('Next')
+  await page.locator('.record-head', { hasText: '000001' }).waitFor()
   assert.equal(await place('.register-record'), 0)
 })

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { ReactElement, ReactNode } from 'react'
 import { usePageError } from '../hooks/pageError.tsx'
 
 interface RegisterProps {
@@ -6,8 +6,8 @@ interface RegisterProps {
   readonly list: ReactNode
   /** As of the rows: the record may not be among those that are looked for. */
   readonly outdated?: boolean
-  /** The panels of the chosen record. */
-  readonly children: ReactNode
+  /** The panels of the chosen record. One with another key begins at its top. */
+  readonly children: ReactElement
 }
 
 /** A list, and beside it the record that is chosen. Both fill the height and scroll by themselves. */
@@ -15,7 +15,7 @@ export function Register({ list, outdated, children }: RegisterProps) {
   return (
     <div className="register">
       {list}
-      <div className="register-record" data-outdated={outdated || undefined}>
+      <div key={children.key} className="register-record" data-outdated={outdated || undefined}>
         {children}
       </div>
     </div>
