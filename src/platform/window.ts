@@ -55,6 +55,8 @@ function withoutBrowserCommands(): void {
   addEventListener(
     'keydown',
     (event) => {
+      // Whoever chooses one of a field's suggestions sends an event without a key, and nobody here expects that.
+      if (event.key === undefined) return event.stopImmediatePropagation()
       const held = (event.ctrlKey || event.metaKey ? 'ctrl ' : '') + (event.shiftKey ? 'shift ' : '')
       if (commands.some((command) => command.test(held + event.key.toLowerCase()))) event.preventDefault()
     },

@@ -35,6 +35,8 @@ test('a new installation leads by keyboard from the device choice through the se
     await heading('Set up your business')
     await page.getByLabel('Business category').fill('retail & SUPERMARKET')
     await page.getByLabel('Business subcategory').fill('My own trade')
+    // The browser sends such a one, without a key, when one of the field's suggestions is chosen.
+    await page.evaluate(() => document.activeElement?.dispatchEvent(new Event('keydown', { bubbles: true })))
     await page.getByLabel('Language').selectOption('rw')
     const category = page.getByLabel('Icyiciro cy’ubucuruzi')
     assert.equal(await category.inputValue(), 'Amaduka & supermarket')
