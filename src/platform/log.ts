@@ -34,7 +34,7 @@ let minute = 0
 const heard = new Set<string>()
 
 /** Whether it has not been said in this minute, nor too much else. */
-export function isNews(entry: string): boolean {
+function isNews(entry: string): boolean {
   const present = Math.trunc(Date.now() / 60_000)
   if (present !== minute) heard.clear()
   minute = present

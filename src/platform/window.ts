@@ -3,7 +3,6 @@ import { pathToFileURL } from 'node:url'
 import { messageOf } from '../shared/messageOf.ts'
 import { OLDEST_BROWSER } from './browsers.ts'
 import { type Engine, type Fields, PLAIN_TEXT, startEngine } from './engine.ts'
-import { isNews } from './log.ts'
 import { fileAddress, isOwnAddress, type OwnPage, type Sender } from './page.ts'
 
 interface WindowOptions {
@@ -188,13 +187,10 @@ function post(engine: Engine, session: PageSession, text: string, uniqueContextI
   void engine.tell('Runtime.evaluate', { expression, uniqueContextId }, session.id, plain)
 }
 
-/**
- * What the page itself fails at, maybe a thousand times a second. A refusal is a plain error, and a SyntaxError quotes
- * what was typed.
- */
+/** What the page itself fails at. A refusal is a plain error, and a SyntaxError quotes what was typed. */
 function logPageFault({ description }: Fields): void {
   const isFault = /^(?!SyntaxError|Error: (?!Minified React))\w*Error\b/.test(description)
-  if (isFault && isNews(description)) console.error(`Quillmart page: ${description}`)
+  if (isFault) console.error(`Quillmart page: ${description}`)
 }
 
 async function showPage(engine: Engine, session: PageSession, { page, script, receive }: PageOptions): Promise<void> {

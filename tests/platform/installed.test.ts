@@ -138,6 +138,13 @@ test('the staged program runs far from the project', { skip: process.platform !=
     })
     while (!/Quillmart page: TypeError: Cannot read/.test(log())) await page.title()
     assert.doesNotMatch(log(), new RegExp(`Invalid username|Out of stock|mistyped|${password}`))
+    // Each takes one of the places that a minute has.
+    await page.evaluate(async () => {
+      for (const part of 'abcdefghijkl') setTimeout(() => (null as never)[part])
+      await new Promise((resolve) => setTimeout(resolve))
+    })
+    await login('mistyped')
+    assert.equal(log().match(/reading '[a-l]'/g)?.length, 12)
   })
 
   await t.test('it keeps its data with the user’s, and the owner of the lost computer signs in', async () => {
