@@ -75,6 +75,7 @@ test('a new installation leads by keyboard from the device choice through the se
     await page.getByRole('button', { name: 'Tangiza ubucuruzi' }).press('Enter')
     await heading('ORVANTA iriteguye')
     await sound('completion')
+    await page.getByText('Aline Uwase · owner').waitFor()
     await keyboard.press('Enter')
 
     await heading('Iduka rya Aline')

@@ -213,7 +213,7 @@ function SetupDone({ setup, onDone }: { setup: Setup; onDone: () => void }) {
           [t('businessType'), words.models[setup.businessType].title],
           [words.category, category],
           [words.preset, words.presets[setup.workspacePreset]],
-          [t('owner'), setup.fullName],
+          [t('owner'), dotted(setup.fullName, setup.username)],
           [t('language'), setup.language === 'rw' ? 'Ikinyarwanda' : 'English'],
         ]}
       />
