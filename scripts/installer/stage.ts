@@ -7,8 +7,10 @@ import { licenceTexts } from './licences.ts'
 
 const project = join(import.meta.dirname, '../..')
 
+/** The owner's pages, and those that they lead to. They tell the way back after a loss, where there may be no internet. */
+const pages = ['shop.md', 'bad-day.md', 'mail.md', 'sync.md']
 /** The back end's TypeScript runs as it is. */
-const copied = ['package.json', 'package-lock.json', 'assets', 'dist', 'src']
+const copied = ['package.json', 'package-lock.json', 'assets', 'dist', 'src', ...pages.map((page) => `docs/${page}`)]
 const leftOut = ['src/ui', 'dist/made-from'].map((path) => join(project, path))
 
 /** What packages bring for their developers and for browsers: more than half of their size. */

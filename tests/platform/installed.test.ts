@@ -50,6 +50,17 @@ test('the staged program runs far from the project', { skip: process.platform !=
     assert.ok(!existsSync(join(program, 'src/ui')) && !existsSync(join(program, 'node_modules/react')))
   })
 
+  await t.test('the owner’s pages are there without the internet, lead only to one another, and go with it', () => {
+    const pages = readdirSync(join(program, 'docs'))
+    assert.ok(pages.includes('shop.md') && pages.includes('bad-day.md'))
+    const setup = readFileSync(new URL('../../scripts/installer/setup.nsi', import.meta.url), 'utf8')
+    for (const page of pages) {
+      const links = readFileSync(join(program, 'docs', page), 'utf8').matchAll(/\]\(([^)#]+)/g)
+      for (const [, target = ''] of links) assert.ok(pages.includes(target), `${page} leads to ${target}`)
+      assert.ok(setup.includes(`Delete "$INSTDIR\\docs\\${page}"`), `${page} would stay`)
+    }
+  })
+
   await t.test('what was left out of its packages is not needed to read a scan or an old workbook', () => {
     const sources = ['fax.pdf', 'table.xls'].map((name) => fixture(name))
     const script = `import { extractDocumentV24 } from './src/intake/extraction.ts'
