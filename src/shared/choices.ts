@@ -5,3 +5,5 @@ export const reportLanguages = ['follow', 'en', 'rw'] as const
 export const pulseModes = ['important', 'full'] as const
 /** In hours. */
 export const backupIntervals = [24, 168, 336, 720] as const
+/** How many local backups are kept. */
+export const backupRetentions: readonly number[] = [15, 30, 60, 90, 180]

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { backupRetentions } from '../../../shared/backupRetentions.ts'
+import { backupRetentions } from '../../../shared/choices.ts'
 import type { Answer } from '../../bridge.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { formatBytes } from '../../kit/format/numbers.ts'
