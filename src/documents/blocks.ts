@@ -118,8 +118,8 @@ const CELL_MARGINS = 160
 const pieceEnd = /(?<!^(?:[A-Z]{3}|[-\d.,]+))\s/
 
 /**
- * What is to stay whole, the most important first. Words longer than so many signs don't count, and some need more room:
- * readers have other fonts, and a short word may be made of wide letters.
+ * What is to stay whole, the most important first. Of a longer word, only so many signs count at first. Some need more
+ * room: readers have other fonts, and a short word may be made of wide letters.
  */
 const wants = [
   { end: /\s/, longest: 20, more: 0 },
