@@ -238,7 +238,7 @@ test('a file is imported, and an item of it written off', async () => {
   await sound()
 
   // A list that is corrected and chosen again doubles nothing without a question.
-  write('DRÍNK  12,Drinks,3', 'Drink 10,Drinks,3', 'Drink 41,Drinks,3')
+  write('DRINK  12,Drinks,3', 'Drink 10,Drinks,3', 'Drínk 13,Drinks,3')
   await button('Choose CSV file').click()
   await sees('or further up in the file: 1 (#2')
   await setActive(true)

@@ -1,10 +1,9 @@
 import type { ProductCsv, ProductCsvRow } from '../../../catalog/productImport.ts'
 import { joined } from '../../../shared/format/joined.ts'
 import { formatQuantity, groupedByPoints, shortenedCode } from '../../../shared/format/numbers.ts'
-import { folded } from '../../../shared/textSearch.ts'
 import { countsWholePieces, offeredUnits, stockUnits } from '../../../shared/units.ts'
 import type { Bilingual } from '../../text/texts.ts'
-import { isAbovePrice, namesInUse, type Product } from './products.ts'
+import { isAbovePrice, namesInUse, type Product, plainName } from './products.ts'
 
 /** What is wrong in the row, empty where something is missing; nothing in a good one. */
 type Check = (row: ProductCsvRow) => string | undefined
@@ -46,8 +45,8 @@ function takenCode(rows: readonly ProductCsvRow[], products: readonly Product[])
 /** Whether the row makes a second product of a name, which the product list has or a row further up. */
 function repeatedName(rows: readonly ProductCsvRow[], products: readonly Product[]): Check {
   const isInUse = namesInUse(products)
-  const first = new Map(rows.toReversed().map((row) => [folded(row.name), row]))
-  return (row) => (row.name && (isInUse(row.name) || first.get(folded(row.name)) !== row) ? '' : undefined)
+  const first = new Map(rows.toReversed().map((row) => [plainName(row.name), row]))
+  return (row) => (row.name && (isInUse(row.name) || first.get(plainName(row.name)) !== row) ? '' : undefined)
 }
 
 /** Concerns the whole list: its stock stands under a heading that the import doesn't know. */

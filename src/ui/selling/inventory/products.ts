@@ -1,5 +1,6 @@
+import { asTyped } from '../../../shared/asTyped.ts'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
-import { folded, searchIn } from '../../../shared/textSearch.ts'
+import { searchIn } from '../../../shared/textSearch.ts'
 import { offeredUnits } from '../../../shared/units.ts'
 import type { Answer } from '../../bridge.ts'
 import type { Option, Session } from '../../kit/index.ts'
@@ -78,10 +79,13 @@ export function priceForm(item: Pick<Product, 'sellingPrice' | 'minSellPrice' | 
   }
 }
 
+/** A name as others are compared with it: " RICE " is rice, but a shop may sell both "Pâte" and "Pâté". */
+export const plainName = (name: string): string => asTyped(name).toLowerCase()
+
 /** Whether a product in use has the name. Without a code, nothing else tells that it is in the list already. */
 export function namesInUse(products: readonly Product[]): (name: string) => boolean {
-  const known = new Set(products.filter(({ isActive }) => isActive).map(({ name }) => folded(name)))
-  return (name) => known.has(folded(name))
+  const known = new Set(products.filter(({ isActive }) => isActive).map(({ name }) => plainName(name)))
+  return (name) => known.has(plainName(name))
 }
 
 export interface ProductFilters {
