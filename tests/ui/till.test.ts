@@ -289,15 +289,18 @@ test('credit leaves something to owe, and no payment that was taken is forgotten
   })
   const cash = (form: SettlementForm, amount: string) => typed(form, 0, { amount, preset: undefined })
   const both = withNextPayment(cash(split, '5000'), methods, total)
-  const later = withNextPayment(cash(withCredit(split, true, total), '5000'), methods, total)
+  const owing = withCredit(split, true, total)
+  const later = withNextPayment(cash(owing, '5000'), methods, total)
+  const other = typed(withNextPayment(owing, methods, total), 1, { amount: '2000', preset: undefined })
   const cases: [story: string, form: SettlementForm, owed: number, problem?: string][] = [
     ['nothing is typed', split, 15100],
     ['the cart has grown', withSplit(emptySettlement(), true, methods, 9000), 15100],
     ['all is typed', cash(split, '15100'), 0],
     ['a reference is typed', typed(split, 0, { reference: 'MP-7' }), 0],
-    ['the rest is filled in', both, 10100, 'paymentAmountInvalid'],
+    ['the rest is filled in', both, 10100],
     ['something is open already', cash(both, '2000'), 3000],
-    ['another payment is added on credit', later, 10100, 'paymentAmountInvalid'],
+    ['another payment is typed', other, 13100],
+    ['another one is added, and not typed', later, 10100, 'paymentAmountInvalid'],
   ]
   for (const [story, form, owed, problem] of cases) {
     const onCredit = withCredit(form, true, total)

@@ -61,6 +61,9 @@ const splitSum = (rows: readonly SplitRow[]) => sumOf(rows, (row) => typedAmount
 /** Whether somebody has typed the payment's amount, or its reference. */
 const isTaken = ({ preset, reference }: SplitRow) => preset === undefined || reference.trim() !== ''
 
+/** Whether the till has filled it in, and taken it back for the credit. Nobody has paid it. */
+const hasGivenWay = (row: SplitRow) => row.amount === '' && Boolean(row.preset) && !isTaken(row)
+
 export interface SettlementCheck {
   readonly paidNow: number
   readonly remaining: number
@@ -75,9 +78,7 @@ export function settlementCheck(form: SettlementForm, total: number): Settlement
   else if (credit) paidNow = typedAmount(form.initialAmount)
   const remaining = Math.max(0, total - paidNow)
   const used = new Set(rows.map((row) => row.method))
-  // Payments that have all given way to the credit are none.
-  const owesAll = credit && rows.every((row) => row.amount === '' && !isTaken(row))
-  const invalid = split && !owesAll && (rows.length === 0 || rows.some((row) => !isPayment(row.amount)))
+  const invalid = split && (rows.length === 0 || rows.some((row) => !isPayment(row.amount) && !hasGivenWay(row)))
   let problem: TextKey | undefined
   if (paidNow > total) problem = 'paymentExceedsTotal'
   else if (used.size < rows.length) problem = 'paymentMethodDuplicate'
