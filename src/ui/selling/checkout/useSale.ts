@@ -76,7 +76,9 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     ...typed,
     method: usableMethod(typed.method),
     initialMethod: usableMethod(typed.initialMethod),
-    currency: currencies.some(({ code }) => code === typed.currency) ? typed.currency : undefined,
+    // A sale that has waited may be there before them.
+    currency:
+      currencies.length === 0 || currencies.some(({ code }) => code === typed.currency) ? typed.currency : undefined,
   }
   const change = (changes: Partial<SaleForm>) => setTyped({ ...form, ...changes })
   const taxProfiles = taxingProfiles(profiles ?? [])
@@ -105,6 +107,8 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const takeUp = useEffectEvent(() => {
     const sale = waiting.get(api)
     if (!sale) return
+    // The order may have been answered late: the press that is meant for it would record this one.
+    setSettling(false)
     setTyped(sale.typed)
     setChosenProfileId(sale.chosenProfileId)
     setUsualProfileId((newer) => sale.usualProfileId ?? newer)
