@@ -218,6 +218,25 @@ test('the default tax is handed over to an active profile, never dropped', async
   assert.deepEqual(await save(), [`${vat} 1 1`, 'No tax 1 0', 'No tax 0 0'])
 })
 
+test('a sale that waits on credit can be paid once the owner has switched debts off', async () => {
+  await shop.asOwner('products', 'create', { name: 'Soap', costPrice: 600, sellingPrice: 900, openingStock: 5 })
+  shop.sql('UPDATE business_settings SET debts_enabled = 1')
+  await page.reload()
+  await signIn(page, 'owner')
+  await button('Point of Sale').click()
+  await page.getByRole('button', { name: 'Soap' }).click()
+  await button('Review & complete sale').click()
+  await page.getByLabel('Customer credit').check()
+  await button('Settings').click()
+  await page.getByLabel('Amadeni / Debts').uncheck()
+  await button('Save').click()
+  await page.getByText('Settings saved').waitFor()
+  await button('Point of Sale').click()
+  await button('Review & complete sale').click()
+  await button('Cash').waitFor()
+  await button('Settings').click()
+})
+
 test('a currency, a logo and Kinyarwanda hold as soon as they are saved', async () => {
   const chooseLogo = (mimeType: string, buffer: Buffer) =>
     page.locator('input[type="file"]').setInputFiles({ name: 'logo', mimeType, buffer })

@@ -55,7 +55,7 @@ const waiting = new WeakMap<ReturnType<typeof useApi>, WaitingSale>()
 
 /** The sale at hand, from its first item to its receipt. `cart` takes what is sold, and `complete` records how it is paid. */
 export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver) {
-  const { t, l, money } = useSession()
+  const { t, l, money, settings } = useSession()
   const api = useApi()
   const { clearError } = usePageError()
   const [run, busy] = useAction()
@@ -69,11 +69,13 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const [settling, setSettling] = useState(false)
   const [receipt, setReceipt] = useState<Answer<'sales', 'complete'>>()
 
-  // A method or a currency that the owner has switched off meanwhile gives way to one that works.
+  // A method or a currency that the owner has switched off meanwhile gives way to one that works. So does credit, whose
+  // switch is gone then.
   const usableMethod = (code: SaleForm['method']) =>
     methods.length === 0 || methods.some((method) => method.code === code) ? code : (methods[0]?.code ?? code)
   const form: SaleForm = {
     ...typed,
+    credit: typed.credit && settings.debtsEnabled,
     method: usableMethod(typed.method),
     initialMethod: usableMethod(typed.initialMethod),
     // A sale that has waited may be there before them.
