@@ -1,4 +1,4 @@
-import { Activity, useLayoutEffect, useState } from 'react'
+import { Activity, type Dispatch, type SetStateAction, useLayoutEffect, useState } from 'react'
 import type { LoginResult } from '../bridge.ts'
 import { Kept, PageErrorProvider, Questions, SessionProvider, type TabRequest, ToastViewport } from '../kit/index.ts'
 import { AppShell } from './AppShell.tsx'
@@ -13,7 +13,7 @@ interface SignedInProps {
   readonly expired: boolean
   /** A service order that waits at the till. */
   readonly pendingOrder: number | undefined
-  readonly onPendingOrder: (orderId: number | undefined) => void
+  readonly onPendingOrder: Dispatch<SetStateAction<number | undefined>>
   readonly onChange: (changes: Partial<LoginResult>) => void
   readonly onSignOut: () => void
 }
@@ -47,7 +47,8 @@ export function SignedIn({ session, expired, pendingOrder, onPendingOrder, onCha
                       onPendingOrder(orderId)
                       setPage('pos')
                     },
-                    orderHandled: () => onPendingOrder(undefined),
+                    // Answered late, its payment must not take the next one off the till.
+                    orderHandled: (orderId) => onPendingOrder((now) => (now === orderId ? undefined : now)),
                     settingsChanged: (settings) => onChange({ settings }),
                     renamed: (fullName) => onChange({ user: { ...user, fullName } }),
                   })}

@@ -26,7 +26,7 @@ interface ShellActions {
   /** A service order that waits at the till. */
   readonly pendingOrder: number | undefined
   readonly checkOutOrder: (orderId: number) => void
-  readonly orderHandled: () => void
+  readonly orderHandled: (orderId: number) => void
   readonly settingsChanged: (settings: BusinessSettings) => void
   /** The signed-in person has a new name. */
   readonly renamed: (fullName: string) => void

@@ -39,7 +39,7 @@ function useChoices() {
 export interface HandedOver {
   readonly checkoutOrderId: number | undefined
   /** It is paid, or left for later. */
-  readonly onCheckoutOrderHandled: () => void
+  readonly onCheckoutOrderHandled: (orderId: number) => void
 }
 
 /** A sale that waits while its cashier looks at another page, or takes the money for a service order. */
@@ -108,19 +108,16 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const isOthersTurn = order !== undefined || receipt !== undefined
   const takeUp = useEffectEvent(() => {
     const sale = waiting.get(api)
-    if (!sale) return
-    // The order may have been answered late: the press that is meant for it would record this one.
+    // The order may have been answered late: the press that is meant for it would record this one, and at its terms.
     setSettling(false)
-    setTyped(sale.typed)
-    setChosenProfileId(sale.chosenProfileId)
-    setUsualProfileId((newer) => sale.usualProfileId ?? newer)
+    setTyped(sale?.typed ?? emptySale())
+    setChosenProfileId(sale?.chosenProfileId)
+    setUsualProfileId((newer) => sale?.usualProfileId ?? newer)
     // Where the books don't answer, the old prices are refused when the sale is recorded.
-    cart.takeUp(sale.cart).catch(() => {})
+    if (sale) cart.takeUp(sale.cart).catch(() => {})
   })
   const leave = useEffectEvent(() => {
-    // What is being recorded would be paid twice.
-    if (busy) waiting.delete(api)
-    else waiting.set(api, { cart: cart.keep(), typed, chosenProfileId, usualProfileId })
+    if (!busy) waiting.set(api, { cart: cart.keep(), typed, chosenProfileId, usualProfileId })
   })
   useLayoutEffect(() => {
     if (isOthersTurn) return
@@ -145,9 +142,16 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
     !lacksDebtor &&
     !lacksRate
 
+  /** What is being recorded would be paid twice if it waited. Behind an order, the cart waits on. */
+  const record = (work: () => Promise<void>) =>
+    run(() => {
+      if (!order) waiting.delete(api)
+      return work()
+    })
+
   /** Answers whether the sale is recorded. */
   const complete = () =>
-    run(async () => {
+    record(async () => {
       if (!profiles) {
         // Awaited, so that a second failure doesn't take the place of what to do about it.
         await reload()
@@ -191,7 +195,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
 
   /** Answers whether the cart went to the preparation stations. */
   const sendOrder = () =>
-    run(async () => {
+    record(async () => {
       // An order knows only a product's own unit: two crates would arrive as two bottles at the price of a crate.
       const packed = lines.find(({ unitId }) => unitId !== null)
       if (packed) {
@@ -217,7 +221,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   /** The till is free for the next customer. */
   const clear = () => {
     cart.empty()
-    if (order) onCheckoutOrderHandled()
+    if (order) onCheckoutOrderHandled(order.id)
   }
 
   /**
