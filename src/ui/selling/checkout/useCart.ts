@@ -261,7 +261,7 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     /** What was still being looked up is looked up again, and the prices are those of now. */
     async takeUp(kept: KeptCart) {
       setLines(kept.lines)
-      setLeftOut((list) => [...kept.leftOut, ...list])
+      setLeftOut((list) => [...kept.leftOut, ...inTheirTurn(list)])
       setApproval(kept.approval)
       for (const wish of kept.wishes) wish({ scan, attempt })
       if (kept.lines.length === 0) return
