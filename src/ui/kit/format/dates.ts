@@ -1,4 +1,4 @@
-import { formatLocalDate } from '../../../shared/format/dates.ts'
+import { formatLocalDate, readSqlTime } from '../../../shared/format/dates.ts'
 
 export { formatLocalDate }
 
@@ -14,21 +14,9 @@ function locales(language: string): string[] {
   return [localeFor(language), 'en-RW']
 }
 
-/** A text without "T" is the database's own and means UTC. */
-function readStored(stored: string): Date {
-  return new Date(stored.includes('T') ? stored : `${stored.replace(' ', 'T')}Z`)
-}
-
-/** The local day of a stored time. */
-export function localDayOf(stored: string): string {
-  return formatLocalDate(readStored(stored))
-}
-
 /** A stored time on the local calendar and clock. */
 export function formatDateTime(stored: string | null | undefined, language = 'en'): string {
-  if (!stored) return '—'
-  const time = readStored(stored)
-  return Number.isNaN(time.getTime()) ? '—' : time.toLocaleString(locales(language))
+  return readSqlTime(stored)?.toLocaleString(locales(language)) ?? '—'
 }
 
 export const kinyarwandaWeekdays = [

@@ -1,5 +1,6 @@
 import { useState } from 'react'
-import { localDayOf, todayIsoDate } from '../../../kit/format/dates.ts'
+import { localTimeOf } from '../../../../shared/format/dates.ts'
+import { todayIsoDate } from '../../../kit/format/dates.ts'
 import {
   Button,
   Dialog,
@@ -67,7 +68,7 @@ function useWarnings({ createdAt, shiftId, payments, serviceOrderNumber }: Found
     silent: true,
   })
   const warnings: string[] = []
-  if (localDayOf(createdAt).slice(0, 7) < todayIsoDate().slice(0, 7))
+  if (localTimeOf(createdAt).slice(0, 7) < todayIsoDate().slice(0, 7))
     warnings.push(
       l(
         'This sale is of an earlier month: if its tax is declared, take the goods back instead.',
