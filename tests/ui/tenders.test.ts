@@ -217,9 +217,12 @@ test('the pipeline sums what every tender owes, and lists the deadlines that sti
     ['draft', '2026-03-04 10:00'],
     ['draft', null],
     ['closed', null],
+    ['won', '2026-02-20'],
+    ['draft', '2026-02-27'],
   ].map(([status, deadline], id) => ({ id, status, deadline, outstandingReceivableBase: 100_000 }) as TenderListRow)
   const listed = upcomingTenderDeadlines(rows, '2026-03-02').map(({ id, overdue }) => (overdue ? `${id} overdue` : id))
-  assert.deepEqual(listed, ['3 overdue', 2, 1, 0])
+  // A bid that was sent can't be late: six old contracts would hide the next one.
+  assert.deepEqual(listed, ['10 overdue', 2, 1, 0])
   const summary = summarizeTenderPipeline({ pipeline: [] } as unknown as TenderDashboard, rows, '2026-03-02')
-  assert.deepEqual([summary.receivableBase, summary.upcoming.map(({ id }) => id)], [900_000, [2, 0]])
+  assert.deepEqual([summary.receivableBase, summary.upcoming.map(({ id }) => id)], [1_100_000, [2, 0]])
 })

@@ -7,7 +7,7 @@ import { isWithBuyer, type TenderStatus } from '../../../shared/tenders/vocabula
 
 const ended: readonly TenderStatus[] = ['lost', 'cancelled', 'closed']
 
-/** The earliest first. */
+/** The earliest first. Only a draft can be late: any other bid was sent, and its deadline has done its work. */
 export function upcomingTenderDeadlines(tenders: readonly TenderListRow[], today: string) {
   return tenders
     .flatMap(({ deadline, ...tender }) =>
@@ -15,6 +15,7 @@ export function upcomingTenderDeadlines(tenders: readonly TenderListRow[], today
         ? [{ ...tender, deadline, overdue: deadline < today }]
         : [],
     )
+    .filter(({ status, overdue }) => status === 'draft' || !overdue)
     .sort((one, other) => one.deadline.localeCompare(other.deadline))
 }
 
