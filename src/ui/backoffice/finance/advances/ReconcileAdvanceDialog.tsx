@@ -94,7 +94,7 @@ export function ReconcileAdvanceDialog({ view, onClose, onDone }: AdvanceDialogP
     <Dialog
       title={l('Reconcile advance', 'Huza amafaranga n’ibyaguzwe')}
       description={l(
-        'Record supplier payments in Purchases first. Till-funded purchases already have their own cash withdrawal.',
+        'Record supplier payments under Control → Supplier payables first. Till-funded purchases already have their own cash withdrawal.',
         'Banza wandike ubwishyu bw’abatanga ibicuruzwa muri Igenzura → Amadeni ya suppliers. Ibyishyuwe muri till bisanzwe byanditswe ko byasohotse.',
       )}
       onClose={onClose}
