@@ -297,7 +297,8 @@ test('credit leaves something to owe, and no payment that was taken is forgotten
     ['the cart has grown', withSplit(emptySettlement(), true, methods, 9000), 15100],
     ['all is typed', cash(split, '15100'), 0],
     ['a reference is typed', typed(split, 0, { reference: 'MP-7' }), 0],
-    ['the rest is filled in', both, 10100],
+    ['the rest is filled in, and may have been received', both, 10100, 'paymentAmountInvalid'],
+    ['only that rest is left', { ...both, rows: both.rows.slice(1) }, 15100, 'paymentAmountInvalid'],
     ['something is open already', cash(both, '2000'), 3000],
     ['another payment is typed', other, 13100],
     ['another one is added, and not typed', later, 10100, 'paymentAmountInvalid'],
@@ -307,7 +308,17 @@ test('credit leaves something to owe, and no payment that was taken is forgotten
     const check = settlementCheck(onCredit, total)
     assert.deepEqual([check.remaining, check.problem], [owed, problem], story)
   }
-  assert.deepEqual(paymentsOf(withCredit(split, true, total), total), [])
+  assert.deepEqual(paymentsOf(owing, total), [])
+  // Else the till would miss what was paid by telephone.
+  const byPhone = { method: 'momo', amount: 2000, reference: '' } as const
+  const deposit = {
+    ...withCredit(emptySettlement(), true, total),
+    initialMethod: 'momo',
+    initialAmount: '2000',
+  } as const
+  const begun = withSplit(deposit, true, methods, total)
+  for (const form of [begun, withSplit(begun, false, methods, total), withSplit(other, false, methods, total)])
+    assert.deepEqual(paymentsOf(form, total), [byPhone])
   assert.deepEqual(withCredit(withCredit(both, true, total), false, total), both, 'pressed by mistake')
 })
 

@@ -16,6 +16,8 @@ export interface SplitRow {
   readonly reference: string
   /** What the till has filled in. None once an amount is typed. */
   readonly preset?: string | undefined
+  /** Whether somebody has asked for it. The first one comes with the switch. */
+  readonly isAdded?: boolean
 }
 
 /** Everything that the cashier chooses or types before a sale is recorded. */
@@ -61,8 +63,8 @@ const splitSum = (rows: readonly SplitRow[]) => sumOf(rows, (row) => typedAmount
 /** Whether somebody has typed the payment's amount, or its reference. */
 const isTaken = ({ preset, reference }: SplitRow) => preset === undefined || reference.trim() !== ''
 
-/** Whether the till has filled it in, and taken it back for the credit. Nobody has paid it. */
-const hasGivenWay = (row: SplitRow) => row.amount === '' && Boolean(row.preset) && !isTaken(row)
+/** Whether it came unasked, and has given way to the credit. Nobody has paid it; one that was added may be received. */
+const hasGivenWay = (row: SplitRow) => row.amount === '' && !row.isAdded && !isTaken(row)
 
 export interface SettlementCheck {
   readonly paidNow: number
@@ -100,13 +102,15 @@ export function withSplit(
   total: number,
 ): SettlementForm {
   if (split) {
-    const first = methods.find(({ code }) => code === form.method) ?? methods[0]
+    const method = form.credit ? form.initialMethod : form.method
+    const first = methods.find(({ code }) => code === method) ?? methods[0]
     const terms = form.credit
       ? { amount: String(typedAmount(form.initialAmount)), reference: form.initialReference }
       : { amount: String(total), preset: String(total), reference: '' }
     return { ...form, split, rows: first ? [{ method: first.code, ...terms }] : [] }
   }
-  const [first] = form.rows
+  // One that has given way to the credit was never paid.
+  const first = form.rows.find(({ amount }) => typedAmount(amount) > 0) ?? form.rows[0]
   const single = { ...form, split, rows: [], method: first?.method ?? form.method }
   if (!form.credit) return single
   return {
@@ -140,7 +144,7 @@ export function withNextPayment(
   if (!next) return form
   const open = form.credit ? 0 : total - splitSum(form.rows)
   const preset = open > 0 ? String(open) : ''
-  return { ...form, rows: [...form.rows, { method: next.code, amount: preset, preset, reference: '' }] }
+  return { ...form, rows: [...form.rows, { method: next.code, amount: preset, preset, reference: '', isAdded: true }] }
 }
 
 /** What is sent as taken now. A free sale takes nothing. */
