@@ -74,10 +74,10 @@ test('an import makes all its products or none, and the page says before which r
   assert.deepEqual(rowsOf(shop, 'SELECT id FROM products UNION SELECT id FROM categories'), [])
 
   // What is measured has decimals, and nobody pays for an ingredient. Rice gets a SKU that no other row has.
-  const good = await listWith('Flour,5449000000996,food,stock,700.00,1.500,2.500,ORVA-000001,kg')
+  const good = await listWith('Flour ½ kg,5449000000996,food,stock,700.00,1.500,2.500,ORVA-000001,kg')
   const { refused: none, doubtful: unsold } = importNotices(good, [])
   assert.deepEqual([none, unsold.length], [[], 1])
-  assert.match(unsold.join(), /^Ingredients with a selling price: 1 \(#3 Flour\)/)
+  assert.match(unsold.join(), /^Ingredients with a selling price: 1 \(#3 Flour ½ kg\)/)
   assert.deepEqual(importNotices({ rows: good.rows.slice(0, 1), leftOut: [] }, []), { refused: [], doubtful: [] })
   assert.deepEqual(await importing(good), { count: 2 })
   assert.deepEqual(rowsOf(shop, 'SELECT sku, category_id, cost_price, selling_price, stock_quantity FROM products'), [
@@ -89,7 +89,7 @@ test('an import makes all its products or none, and the page says before which r
   const products = await shop.asOwner('products', 'list')
   const list = await choose(
     shop,
-    'name,sku,selling_price,,Units,Note,cost_price\nSalt,orva-000001,5,1,12,,5\n RICE ,,0.5\nFlour\nsalt,,5,,,,5\nBeer,,900,,,,9700\nWine,,7.500,,,,6000',
+    'name,sku,selling_price,,Units,Note,cost_price\nSalt,orva-000001,5,1,12,,5\n RICE ,,0.5\nFlour ½ kg\nsalt,,5,,,,5\nBeer,,900,,,,9700\nWine,,7.500,,,,6000',
   )
   const { refused: taken, doubtful } = importNotices(list, products)
   assert.deepEqual(
@@ -99,10 +99,10 @@ test('an import makes all its products or none, and the page says before which r
       'Rows whose SKU or barcode another row or product has: 1 (#2 Salt: orva-000001).',
       'Columns that are left out: D, Units',
       'No product on this list gets any stock.',
-      'Rows without a selling price: 2 (#3 RICE, #4 Flour)',
-      'Rows without a cost: 2 (#3 RICE, #4 Flour)',
+      'Rows without a selling price: 2 (#3 RICE, #4 Flour ½ kg)',
+      'Rows without a cost: 2 (#3 RICE, #4 Flour ½ kg)',
       'Rows that cost more than they sell for: 1 (#6 Beer)',
-      'Rows whose name is already in the product list, or further up in the file: 3 (#3 RICE, #4 Flour, #5 salt)',
+      'Rows whose name is already in the product list, or further up in the file: 3 (#3 RICE, #4 Flour ½ kg, #5 salt)',
     ],
   )
 })

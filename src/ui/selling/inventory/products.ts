@@ -79,8 +79,11 @@ export function priceForm(item: Pick<Product, 'sellingPrice' | 'minSellPrice' | 
   }
 }
 
-/** A name as others are compared with it: " RICE " is rice, but a shop may sell both "Pâte" and "Pâté". */
-export const plainName = (name: string): string => asTyped(name).toLowerCase()
+/**
+ * A name as others are compared with it: " RICE " is rice, but a shop may sell both "Pâte" and "Pâté". The "mm²" of a file
+ * is stored as "mm2".
+ */
+export const plainName = (name: string): string => asTyped(name.normalize('NFKC')).toLowerCase()
 
 /** Whether a product in use has the name. Without a code, nothing else tells that it is in the list already. */
 export function namesInUse(products: readonly Product[]): (name: string) => boolean {
