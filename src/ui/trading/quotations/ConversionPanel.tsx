@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { PaymentMethodCode } from '../../../business/paymentMethods.ts'
+import { joined } from '../../../shared/format/joined.ts'
 import { utcTodayIsoDate } from '../../kit/format/dates.ts'
 import { Button, Notice, Panel, SelectField, toast, useApi, useSession } from '../../kit/index.ts'
 import type { SectionProps } from './section.ts'
@@ -13,7 +14,7 @@ export function ConversionPanel({
   hasOrder,
 }: SectionProps & { readonly hasOrder: boolean }) {
   const api = useApi()
-  const { l, settings } = useSession()
+  const { t, l, settings } = useSession()
   const [method, setMethod] = useState<PaymentMethodCode | 'credit' | ''>('')
   const { payload } = quotation
 
@@ -31,6 +32,11 @@ export function ConversionPanel({
     await onChanged()
     toast.success(`Sale ${saleNumber} created from ${quotation.quoteNumber}`)
   }
+  // The sale counts in the owner's own till, and in nobody's while that is closed.
+  const cashHelp = l(
+    `If a cashier’s till takes the money, its cashier records “${t('cashIn')}”, and you “${t('cashOut')}” if your own till is open.`,
+    `Niba amafaranga yakiriwe na till ya cashier, cashier yandika “${t('cashIn')}”, nawe ukandika “${t('cashOut')}” niba till yawe ifunguye.`,
+  )
   const noSale = l(
     'This Devis contains non-catalog goods/services. Use Customer PO for sourcing, delivery and invoicing; a direct POS sale would create false stock movements.',
     'Iyi devis irimo ibitari muri kataloge cyangwa serivisi. Koresha Customer PO ku kugura, kugeza no gukora fagitire, ntukore POS ya stock itabaho.',
@@ -80,7 +86,11 @@ export function ConversionPanel({
             {l('Convert accepted quote to sale', 'Hindura devis yemejwe igurisha')}
           </Button>
           <p className="quotation-hint muted small">
-            {l('Don’t convert what was sold already.', 'Ntuhindure ibyamaze kugurishwa.')}
+            {joined(
+              ' ',
+              l('Don’t convert what was sold already.', 'Ntuhindure ibyamaze kugurishwa.'),
+              method === 'cash' && cashHelp,
+            )}
           </p>
         </div>
       )}
