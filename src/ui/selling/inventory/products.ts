@@ -35,16 +35,19 @@ export const isAbovePrice = (cost: number, price: number): boolean => price > 0 
 export function unitDoubt(
   { l, money }: Pick<Session, 'l' | 'money'>,
   product: Pick<Product, 'itemType'> | undefined,
-  unit: Pick<Product['unitOptions'][number], 'displayUnit' | 'sellingPrice'> | undefined,
+  unit: Pick<Product['unitOptions'][number], 'displayUnit' | 'sellingPrice' | 'purchaseCost'> | undefined,
   cost: string,
 ): string | undefined {
-  // An ingredient is sold to nobody, though its sack may have a price.
-  if (product?.itemType !== 'retail' || !unit || !isAbovePrice(Number(cost), unit.sellingPrice)) return undefined
-  const [name, price] = [unit.displayUnit, money(unit.sellingPrice)]
-  return l(
-    `1 ${name} sells for ${price}. Is the cost for another unit?`,
-    `${name} 1 igurishwa ${price}. Ese igiciro cyo kurangura ni icy’ikindi gipimo?`,
-  )
+  if (!product || !unit) return undefined
+  // An ingredient is sold to nobody, though its sack may have a price. Its cost so far tells; a dear season trebles it.
+  const isSold = product.itemType === 'retail'
+  const known = isSold ? unit.sellingPrice : (unit.purchaseCost ?? 0)
+  if (!isAbovePrice(Number(cost), isSold ? known : 4 * known)) return undefined
+  const [name, amount] = [unit.displayUnit, money(known)]
+  const fact = isSold
+    ? l(`1 ${name} sells for ${amount}.`, `${name} 1 igurishwa ${amount}.`)
+    : l(`1 ${name} has cost ${amount} so far.`, `${name} 1 yarangurwaga ${amount}.`)
+  return `${fact} ${l('Is the cost for another unit?', 'Ese igiciro cyo kurangura ni icy’ikindi gipimo?')}`
 }
 
 /** The categories in use, and the product's own when it has been set aside. */
