@@ -21,6 +21,8 @@ interface ProductListRow {
   readonly unit: string
   /** Owners only. */
   readonly costPrice?: number
+  /** Told to the others in its place: who receives such goods must enter their first cost. */
+  readonly lacksCost?: boolean
   readonly sellingPrice: number
   readonly stockQuantity: number
   readonly lowStockThreshold: number
@@ -56,8 +58,9 @@ function listProducts({ db, session }: Request, input: Untrusted<Selection>): Pr
   )
   const products = attachProductUnitsV3(db, rows)
   if (session.role === 'owner') return products
-  return products.map(({ costPrice: _, ...product }) => ({
+  return products.map(({ costPrice, ...product }) => ({
     ...product,
+    lacksCost: costPrice === 0,
     unitOptions: product.unitOptions.map(withoutPurchaseCost),
   }))
 }

@@ -41,6 +41,14 @@ async function pick(name: string): Promise<void> {
 test('the inventory manager receives goods, but never as a gift by mistake', async () => {
   await signIn(page, 'housekeeper')
   await goTo('Inventory', 'Receive stock')
+  // What has no cost yet needs its first one, though it may be 0.
+  shop.sql('UPDATE products SET cost_price = 0 WHERE id = ?', shop.sugar)
+  await pick('Sugar')
+  await field('Quantity (kg)').fill('5')
+  await sees('Enter the purchase unit cost in the selected currency.')
+  await field('Purchase unit cost (RWF)').fill('0')
+  await sees('Without a supplier, no payment is recorded.')
+  shop.sql('UPDATE products SET cost_price = 1300 WHERE id = ?', shop.sugar)
   await pick('Oil')
   await field('Unit').selectOption(String(shop.box))
   await field('Quantity (box)').fill('2')

@@ -287,9 +287,11 @@ test('only an item that was never used can be deleted, and its tax assignment go
   assert.deepEqual([assigned(), stored(taxed)], [[], undefined])
 })
 
-test('an inventory manager sees no costs and edits no product', async () => {
-  const [row] = await shop.call('products', 'list', keeper)
+test('an inventory manager sees no costs, only where one is missing, and edits no product', async () => {
+  const productIds = [await create({ name: 'Bought' }), await create({ name: 'Costed', costPrice: 1 })]
+  const [row, costed] = await shop.call('products', 'list', keeper, { productIds })
   assert.equal('costPrice' in row, false)
+  assert.deepEqual([row.lacksCost, costed.lacksCost], [true, false])
   assert.equal('purchaseCost' in row.unitOptions[0], false)
   const [unit] = await shop.call('products', 'unitConversions', keeper, { productId: row.id })
   assert.equal('purchaseCost' in unit, false)

@@ -42,7 +42,7 @@ export function ReceiveTab({ form, delivery }: Props) {
   const usualCost = hasSupplier ? '' : String(unit?.purchaseCost || '')
   const unitCost = purchaseUnitCost || usualCost
   // Sold without one, goods are profit in full. The unit's can't tell: at 400 a kilogram, that of a gram rounds to 0.
-  const needsCost = hasSupplier || product?.costPrice === 0
+  const needsCost = hasSupplier || product?.costPrice === 0 || product?.lacksCost
   const preview = previewDelivery(terms, [{ quantity, unitCost }], choices, method.value)
   const goods = { productId: Number(productId), unitId: unit?.unitId ?? null, quantity }
   const tenderRequirementId = Number(values.tenderRequirementId) || null
