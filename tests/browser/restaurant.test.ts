@@ -293,8 +293,12 @@ test('a new item gets its recipe, and never that of the item before', async () =
   const { y = 0, height = 0 } = (await button('saveRecipe').boundingBox()) ?? {}
   assert.ok(y + height < 540, 'the recipe and its button are in sight')
   await page.setViewportSize({ width: 1100, height: 700 })
+  // A sack's cost for a kilogram makes a chapati of 200 cost 1,500.
+  shop.sql('UPDATE products SET cost_price = 25000 WHERE id = ?', ids.flour)
   await button('saveRecipe').click()
   await page.getByText('Available · 30 cupfuls').waitFor()
+  await page.getByText('It costs more than it sells for.').waitFor()
+  shop.sql('UPDATE products SET cost_price = 1100 WHERE id = ?', ids.flour)
   // Kept by kg, it looked like so much of one.
   await page.getByRole('combobox', { name: t('ingredient') }).fill('flo')
   await page.keyboard.press('Enter')

@@ -92,7 +92,7 @@ export function MenuPage() {
           <Kept shown={String(chosen.id)}>
             <div className="stack">
               <ItemHead item={chosen} onEdit={() => setTask('edit')} onChanged={reload} />
-              {chosen.isActive === 1 && <RecipeEditor itemId={chosen.id} products={ingredients} onSaved={reload} />}
+              {chosen.isActive === 1 && <RecipeEditor item={chosen} products={ingredients} onSaved={reload} />}
               <MenuPricePanel item={chosen} onSaved={reload} />
             </div>
           </Kept>

@@ -19,8 +19,9 @@ import {
   useSession,
   useUnsaved,
 } from '../../kit/index.ts'
-import type { Product } from '../inventory/products.ts'
+import { isAbovePrice, type Product } from '../inventory/products.ts'
 import { compatibleUnits } from './menuChoices.ts'
+import type { MenuItem } from './menuItems.ts'
 
 type RecipeLine = Pick<
   Answer<'menu', 'getRecipe'>['components'][number],
@@ -41,19 +42,19 @@ const isTiny = ({ quantity, unit, stockUnit }: RecipeLine) =>
   quantity <= 1 && unit !== stockUnit && (unit === 'g' || unit === 'ml')
 
 interface Props {
-  readonly itemId: number
+  readonly item: MenuItem
   /** What can be an ingredient. */
   readonly products: readonly Product[]
   readonly onSaved: () => Promise<void>
 }
 
 /** What one serving takes. Saving replaces the whole recipe, so nothing can be changed before it has been read. */
-export function RecipeEditor({ itemId, products, onSaved }: Props) {
+export function RecipeEditor({ item, products, onSaved }: Props) {
   const api = useApi()
   const { t, l } = useSession()
   const [run, busy] = useAction()
-  const read = async (): Promise<readonly RecipeLine[]> => (await api.menu.getRecipe(itemId)).components
-  const { data: stored, show } = useLoad(read, [api, itemId], { retries: true })
+  const read = async (): Promise<readonly RecipeLine[]> => (await api.menu.getRecipe(item.id)).components
+  const { data: stored, show } = useLoad(read, [api, item.id], { retries: true })
   const [changes, setChanges] = useState(unchanged)
   const lines = stored && withChanges(stored, changes)
   const next = useFields(nothingChosen)
@@ -66,7 +67,7 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
     run(async () => {
       // What another window has added since stays in it.
       const components = withChanges(await read(), changes)
-      await api.menu.setRecipe({ menuItemId: itemId, components })
+      await api.menu.setRecipe({ menuItemId: item.id, components })
       show(components)
       // What was sent is done with: another window may take it back.
       setChanges((now) => new Map([...now].filter(([id, line]) => !changes.has(id) || line !== changes.get(id))))
@@ -125,7 +126,14 @@ export function RecipeEditor({ itemId, products, onSaved }: Props) {
       />
       <footer className="panel-foot">
         <p role="status" className="grow muted small">
-          {hasChosen && t('addChosenFirst')}
+          {hasChosen
+            ? t('addChosenFirst')
+            : changes.size === 0 &&
+              isAbovePrice(item.costPrice, item.sellingPrice) &&
+              l(
+                'It costs more than it sells for. Is the cost of an ingredient for another unit, such as a sack?',
+                'Igiciro cyo kugitegura kirenze icyo kugurisha. Ese igiciro cyo kurangura cy’ikikigize ni icy’ikindi gipimo?',
+              )}
         </p>
         {changes.size > 0 && <Badge tone="warn">{t('notSavedYet')}</Badge>}
         <Button
