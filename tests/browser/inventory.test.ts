@@ -102,6 +102,17 @@ test('the owner keeps products from the first one to the archive', async () => {
     await page.keyboard.type(' 300 ml')
     // Also the Enter of a scanner that was fired too early.
     await page.keyboard.press('Enter')
+    // Nothing is asked on the way to a price of 550.
+    const price = dialog.getByLabel('Selling price').first()
+    for (const [cost, typed, asked] of [
+      ['9700', '550', ['1 pcs sells for 550 RWF. Is the cost for another unit?']],
+      ['400', '5', []],
+    ] as const) {
+      await dialog.getByLabel('Cost price').fill(cost)
+      await price.fill(typed)
+      assert.deepEqual(await dialog.locator('.dialog-foot p').allTextContents(), asked)
+    }
+    await price.fill('550')
     const newUnit = dialog.locator('.new-unit')
     await newUnit.getByLabel('Unit').fill('crate')
     await newUnit.getByLabel('= …').fill('24')
@@ -118,10 +129,10 @@ test('the owner keeps products from the first one to the archive', async () => {
       'a new unit leaves the form alone',
     )
     // An emptied price is no price of 0.
-    await dialog.getByLabel('Selling price').first().fill('')
+    await price.fill('')
     await save.click()
     await dialog.getByText('Fill this in.').waitFor()
-    await dialog.getByLabel('Selling price').first().fill('550')
+    await price.fill('550')
     await save.click()
     await page.getByRole('row', { name: /Soda 300 ml/ }).waitFor()
 

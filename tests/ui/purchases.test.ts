@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { outstandingInCurrency } from '../../src/ui/selling/control/payables/payment.ts'
+import { unitDoubt } from '../../src/ui/selling/inventory/products.ts'
 import { deliveryRequest, emptyTerms, previewDelivery } from '../../src/ui/selling/purchases/delivery.ts'
 import { groupDraft, groupFormOf } from '../../src/ui/selling/tax/groupForm.ts'
 import { openBuyingShop } from '../support/purchases.ts'
@@ -55,6 +56,24 @@ test('a delivery says what keeps it from being sent', () => {
   }
   const unpaid = previewDelivery(emptyTerms(), [{ quantity: '2', unitCost: '500' }], choices, '')
   assert.equal(unpaid.lacks, 'method', 'where the methods fail to load, nothing is booked as cash')
+})
+
+test('a cost is doubted where it must be for another unit', () => {
+  const session = { l: (english: string) => english, money: String }
+  const cases = [
+    ['retail', { sellingPrice: 600, purchaseCost: 400 }, '600', undefined],
+    ['retail', { sellingPrice: 600, purchaseCost: 400 }, '9600', '1 kg sells for 600.'],
+    // A dear season, and a sack of 50 kg.
+    ['stock', { sellingPrice: 0, purchaseCost: 900 }, '2700', undefined],
+    ['stock', { sellingPrice: 0, purchaseCost: 900 }, '45000', '1 kg has cost 900 so far.'],
+    // The first delivery, and the inventory manager's, who is told no costs.
+    ['stock', { sellingPrice: 0, purchaseCost: 0 }, '45000', undefined],
+    ['stock', { sellingPrice: 0 }, '45000', undefined],
+  ] as const
+  for (const [itemType, unit, cost, fact] of cases) {
+    const doubt = unitDoubt(session, { itemType }, { displayUnit: 'kg', ...unit }, cost)
+    assert.equal(doubt, fact && `${fact} Is the cost for another unit?`)
+  }
 })
 
 test('a tax rate has at most two decimals, and a standard-rated group some tax', () => {

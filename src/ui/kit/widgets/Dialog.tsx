@@ -20,6 +20,8 @@ interface DialogProps {
   readonly submitDisabled?: boolean
   /** What must be done inside before the main button works. */
   readonly submitWaitsFor?: string | undefined
+  /** What to think of before the main button is pressed. It stands in the same place, and moves nothing. */
+  readonly advice?: string | undefined
   readonly busy?: boolean
   readonly busyLabel?: string
   /** Something that cannot be undone: a red button. */
@@ -55,6 +57,7 @@ function Sheet({
   submitLabel,
   submitDisabled = false,
   submitWaitsFor,
+  advice,
   busy = false,
   busyLabel,
   danger = false,
@@ -78,9 +81,9 @@ function Sheet({
 
   const foot = actions ?? (
     <>
-      {submitWaitsFor && (
+      {(submitWaitsFor || advice) && (
         <p role="status" className="grow muted">
-          {submitWaitsFor}
+          {submitWaitsFor || advice}
         </p>
       )}
       {onSubmit && (

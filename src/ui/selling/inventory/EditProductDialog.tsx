@@ -22,6 +22,7 @@ import {
   itemTypeOptions,
   type Product,
   supplierOptions,
+  unitDoubt,
   unitOptions,
 } from './products.ts'
 import { useSavedNotice } from './savedNotice.ts'
@@ -50,11 +51,20 @@ interface Props {
 
 export function EditProductDialog({ product, products, categories, suppliers, onClose, reload }: Props) {
   const api = useApi()
-  const { t, l, settings } = useSession()
+  const { t, l, money, settings } = useSession()
   const [run, busy] = useAction()
   const noticeSaved = useSavedNotice()
   const { values, field, typedOver } = useEdits(productForm(product))
   const isStock = values.itemType === 'stock'
+  /** The selling price as it was last left: on the way to 600 it is 6, below any cost. */
+  const [leftPrice, setLeftPrice] = useState<string>()
+  const unit = {
+    displayUnit: values.unit,
+    sellingPrice: Number(leftPrice ?? product.sellingPrice),
+    // What a kilogram has cost says nothing of a sack.
+    purchaseCost: values.unit === product.unit ? (product.costPrice ?? 0) : 0,
+  }
+  const hasNewCost = Number(values.costPrice) !== product.costPrice
 
   // These save by their own buttons. Closing would drop them without a word.
   const [hasUnsavedTax, setUnsavedTax] = useState(false)
@@ -95,6 +105,7 @@ export function EditProductDialog({ product, products, categories, suppliers, on
       onSubmit={save}
       submitLabel={t('saveChanges')}
       submitWaitsFor={waitsFor}
+      advice={hasNewCost ? unitDoubt({ l, money }, values, unit, values.costPrice) : undefined}
       busy={busy}
     >
       <div className="product-editor">
@@ -114,6 +125,7 @@ export function EditProductDialog({ product, products, categories, suppliers, on
             required
             step={1}
             disabled={isStock}
+            onBlur={() => setLeftPrice(values.sellingPrice)}
             {...field('sellingPrice')}
             value={isStock ? '0' : values.sellingPrice}
           />
