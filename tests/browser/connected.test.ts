@@ -115,6 +115,15 @@ test('the owner connects a business and chooses what to share; a choice that fai
   await openPanel()
   await shows('Working offline — Cloud not connected')
   await press('Set up the connection')
+  // Nothing would take the other business off this computer again: a second Enter means no.
+  for (const name of ['Start another business', 'Join another business']) {
+    await page.getByRole('button', { name }).focus()
+    await page.keyboard.press('Enter')
+    await page.getByRole('alertdialog', { name: 'Put another business on this computer?' }).waitFor()
+    await page.keyboard.press('Enter')
+    await page.getByRole('alertdialog').waitFor({ state: 'detached' })
+  }
+  assert.equal((await shop.call('workspace', 'list')).workspaces.length, 1)
   await page.getByText('Advanced / support').click()
   await page.getByLabel('Server URL').fill(cloud.url)
   await page.getByLabel('Orvanta account email').fill(cloud.account.email)

@@ -1,6 +1,7 @@
 import { type FormEvent, useState } from 'react'
 import { quillMart } from '../../bridge.ts'
 import {
+  askConfirm,
   Button,
   Disclosure,
   Field,
@@ -45,7 +46,7 @@ const enrolErrors: readonly (readonly [RegExp, Bilingual])[] = [
 /** Connects the business that is on this computer, with all its history. */
 export function ConnectSection({ connection }: SectionProps) {
   const api = useApi()
-  const { l } = useText()
+  const { t, l } = useText()
   const { clearError } = usePageError()
   const { busy, run, show, serverUrl, deviceName, status } = connection
   const [method, setMethod] = useState<'account' | 'credential'>('account')
@@ -75,7 +76,19 @@ export function ConnectSection({ connection }: SectionProps) {
     event.preventDefault()
     if (connectFormReady) run(connectDesktop)
   }
-  const startOtherBusiness = (mode: 'start' | 'join') => run(() => untilRestart(quillMart.workspace.create({ mode })))
+  /** Nothing takes a business off this computer again. */
+  async function startOtherBusiness(mode: 'start' | 'join') {
+    const question = {
+      title: l('Put another business on this computer?', 'Gushyira ubundi bucuruzi kuri iyi mudasobwa?'),
+      message: l(
+        'Orvanta starts anew now, and from then on asks at each start which business to open.',
+        'Orvanta irahita yongera gutangira, kandi kuva ubwo izajya ibaza ubucuruzi bwo gufungura buri uko itangiye.',
+      ),
+      confirmLabel: t('continue'),
+      danger: true,
+    }
+    if (await askConfirm(question)) await run(() => untilRestart(quillMart.workspace.create({ mode })))
+  }
 
   return (
     <Part
