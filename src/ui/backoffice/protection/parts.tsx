@@ -1,5 +1,6 @@
 /** What the dialogs and cards share. */
 import { type ComponentProps, type ReactNode, useEffect } from 'react'
+import { dotted } from '../../../shared/format/joined.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { askConfirm, Dialog, Icon, Notice, toast, useApi, useLoad, useText } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
@@ -113,7 +114,14 @@ export function RecoveryKeyBox({ work, status, exportedMessage, importLabel }: R
     <Strip
       icon={lacking ? 'alert' : 'control'}
       title={l(...(lacking ?? ['Recovery key safely exported', 'Recovery key yarabitswe']))}
-      detail={status.recoveryKeyFingerprint}
+      detail={dotted(
+        status.recoveryKeyFingerprint,
+        !lacking &&
+          l(
+            'If this PC is lost, only the exported file opens the backups: keep it elsewhere.',
+            'Iyi PC ibuze, dosiye yabitswe ni yo yonyine ifungura backup: yibike ahandi.',
+          ),
+      )}
     >
       <TaskButton
         work={work}
