@@ -17,7 +17,6 @@ import {
   usePageError,
   useText,
 } from '../kit/index.ts'
-import { type Translate, translations } from '../text/index.ts'
 import { AccessHelp } from './AccessHelp.tsx'
 import { Brand, EntryCard, LanguageChoice } from './EntryCard.tsx'
 
@@ -102,7 +101,10 @@ function SignIn({
         />
       )}
       {error ? (
-        <Notice message={refusalText(error, t)} />
+        <Notice
+          // The general words for this refusal speak of the owner's name and password.
+          message={messageOf(error) === 'Invalid username or password' ? t('invalidCredentials') : error}
+        />
       ) : (
         expired && (
           <Notice
@@ -171,15 +173,3 @@ function SignIn({
 
 /** When this page was made. With an empty battery the clock of an old computer begins years before that. */
 const dayOfBuild = () => formatLocalDate(new Date(document.lastModified))
-
-const throttled = new RegExp(
-  `^${translations.en.tooManyAttempts.replaceAll('.', '\\.').replace('{seconds}', '(\\d+)')}$`,
-)
-
-/** The back end refuses in English; what users meet daily is said in the screen's language. */
-function refusalText(failure: unknown, t: Translate): string {
-  const message = messageOf(failure)
-  if (message === 'Invalid username or password') return t('invalidCredentials')
-  const seconds = throttled.exec(message)?.[1]
-  return seconds ? t('tooManyAttempts').replace('{seconds}', seconds) : message
-}
