@@ -7,6 +7,7 @@ import {
   emptyOrderLine,
   linesFromImport,
   newOrderDraft,
+  taxProfileOf,
   validateCustomerOrderDraft,
   withCurrency,
   withProduct,
@@ -62,6 +63,19 @@ test('what is missing from a draft is refused before anything is sent', () => {
     [{ exchangeRate: '0' }, 'Enter a valid exchange rate'],
   ]
   for (const [changes, message] of cases) assert.throws(() => checked(changes), { message }, JSON.stringify(changes))
+})
+
+test('an order is taxed from the day on which its tax begins, and not before', () => {
+  const profile = { rateBps: 1800, priceMode: 'exclusive', effectiveTo: null, isActive: 1 } as const
+  const profiles = [
+    { ...profile, id: 1, name: 'VAT', effectiveFrom: '2999-01-01', isDefault: 1 },
+    { ...profile, id: 2, name: 'Old VAT', effectiveFrom: '2020-01-01', isDefault: 0 },
+  ]
+  const idFor = (changes: Partial<CustomerOrderDraft>) => taxProfileOf({ ...inDollars, ...changes }, profiles)?.id
+  assert.deepEqual(
+    [{}, { orderDate: '2999-01-01' }, { taxProfileId: '1' }, { taxProfileId: '2', orderDate: '2019-12-31' }].map(idFor),
+    [undefined, 1, undefined, 2],
+  )
 })
 
 test('the customer’s unit stays whatever product is chosen, and only the product’s own can be saved', () => {

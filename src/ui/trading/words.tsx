@@ -2,10 +2,32 @@
 import type { ComponentProps } from 'react'
 import { dotted } from '../../shared/format/joined.ts'
 import { formatTaxRate } from '../../shared/format/numbers.ts'
-import { Badge, Notice, useText } from '../kit/index.ts'
+import { taxPartsV24 } from '../../shared/tax/flat.ts'
+import { FULL_RATE_BPS, type TaxPriceMode } from '../../shared/tax/policy.ts'
+import { Badge, Notice, useSession, useText } from '../kit/index.ts'
 
 export const taxProfileName = ({ name, rateBps }: { readonly name: string; readonly rateBps: number }) =>
   dotted(name, formatTaxRate(rateBps))
+
+interface Tax {
+  readonly rateBps: number
+  readonly priceMode: TaxPriceMode
+}
+
+/** What a tax does to prices. Its line is kept where it does nothing: what stands below would move with the choice. */
+export function usePriceExample(profile: Tax | undefined): string {
+  const { l, money } = useSession()
+  const price = 1000
+  const { rateBps, priceMode } = profile ?? { rateBps: 0, priceMode: 'exclusive' }
+  if (!(rateBps > 0 && rateBps <= FULL_RATE_BPS)) return '\u00a0'
+  const { tax, gross } = taxPartsV24(price, rateBps, priceMode)
+  return priceMode === 'inclusive'
+    ? l(
+        `A price of ${money(price)} stays; ${money(tax)} of it is tax.`,
+        `Igiciro cya ${money(price)} ntigihinduka; ${money(tax)} yacyo ni umusoro.`,
+      )
+    : l(`A price of ${money(price)} becomes ${money(gross)}.`, `Igiciro cya ${money(price)} kiba ${money(gross)}.`)
+}
 
 type State = readonly [english: string, kinyarwanda: string, tone?: ComponentProps<typeof Badge>['tone']]
 export type States<Code extends string = string> = Readonly<Record<Code, State>>

@@ -24,11 +24,13 @@ import { focusFirstChoice } from '../focusFirstChoice.ts'
 import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
 import { precisionOf } from '../precision.ts'
 import { useRetainedRequest } from '../useRetainedRequest.ts'
+import { usePriceExample } from '../words.tsx'
 import { CaptureLines } from './CaptureLines.tsx'
 import {
   type CustomerOrderDraft,
   linesFromImport,
   newOrderDraft,
+  taxProfileOf,
   validateCustomerOrderDraft,
   withCurrency,
   withOffer,
@@ -156,6 +158,7 @@ function Terms({ form: { values: draft, field, set }, sources, baseCurrency, onO
   const { settings } = useSession()
   const { l, say } = useOrderText()
   const direct = draft.originKind === 'direct'
+  const example = usePriceExample(taxProfileOf(draft, sources.taxProfiles))
   const offers = direct ? [] : draft.originKind === 'tender' ? sources.tenders : sources.quotations
   const offerOf = (wanted: unknown) => offers.find(({ id }) => id === Number(wanted))
   // An offer's currency may have been switched off since: the field still shows what would be sent.
@@ -227,8 +230,9 @@ function Terms({ form: { values: draft, field, set }, sources, baseCurrency, onO
             ({ name, rateBps }) => `${name} · ${rateBps / 100}%`,
           )}
           help={
-            sources.hasTaxGroups &&
-            l('Products keep their tax groups.', 'Ibicuruzwa bigumana amatsinda yabyo y’umusoro.')
+            sources.hasTaxGroups
+              ? l('Products keep their tax groups.', 'Ibicuruzwa bigumana amatsinda yabyo y’umusoro.')
+              : sources.taxProfiles.some(({ rateBps }) => rateBps > 0) && example
           }
           {...field('taxProfileId')}
         />

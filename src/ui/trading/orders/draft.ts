@@ -4,6 +4,8 @@ import { isCalendarDay } from '../../../shared/format/dates.ts'
 import type { OriginalSource } from '../../../shared/intake/files.ts'
 import type { TenderImportLine } from '../../../shared/intake/rows.ts'
 import { FX_RATE_SCALE_V24, minorToDecimalStringV24, RATE_DECIMALS } from '../../../shared/money.ts'
+import type { CommercialTaxProfile } from '../../../shared/tax/flat.ts'
+import { isInForce } from '../../../shared/tax/policy.ts'
 import { orderUnitProblem } from '../../../shared/units.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
 import { precisionOf } from '../precision.ts'
@@ -100,6 +102,18 @@ export function withOffer(offer: Offer | undefined, sources: Pick<OrderSources, 
 /** The prices and the rate were meant in the other currency. */
 export function withCurrency({ lines }: CustomerOrderDraft, currencyCode: string): Changes {
   return { currencyCode, exchangeRate: '', lines: lines.map((line) => ({ ...line, unitPrice: '' })) }
+}
+
+/** What a direct order is taxed by. It may be older than the tax, but its invoices are yet to come. */
+export function taxProfileOf(
+  { taxProfileId, orderDate }: CustomerOrderDraft,
+  profiles: readonly CommercialTaxProfile[],
+) {
+  const today = todayIsoDate()
+  const taxDay = orderDate > today ? orderDate : today
+  return profiles
+    .filter((profile) => isInForce(profile, taxDay))
+    .find(({ id, isDefault }) => (taxProfileId ? String(id) === taxProfileId : isDefault === 1))
 }
 
 /**

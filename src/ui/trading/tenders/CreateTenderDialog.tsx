@@ -12,7 +12,7 @@ import {
   useUnsaved,
 } from '../../kit/index.ts'
 import { currencyOptions } from '../../selling/purchases/paymentFields.tsx'
-import { taxProfileName } from '../words.tsx'
+import { taxProfileName, usePriceExample } from '../words.tsx'
 import { withId } from './suggestions.ts'
 import { currencyTerms, type TenderChoices } from './useTenderChoices.ts'
 import { useTenderText } from './words.tsx'
@@ -57,6 +57,8 @@ export function CreateTenderDialog({ form: { values, field, set }, choices, onCr
   // In the place of an inactive one the back end would freeze the default, without a word.
   const profiles = choices.taxProfiles.filter(({ isActive }) => isActive)
   const profile = withId(profiles, values.taxProfileId) ?? profiles.find(({ isDefault }) => isDefault) ?? profiles[0]
+  // Whatever its period: the tender keeps the profile that it names.
+  const example = usePriceExample(profile)
 
   const chooseCustomer = (customerId: string) => {
     const name = withId(choices.customers, customerId)?.name
@@ -142,11 +144,12 @@ export function CreateTenderDialog({ form: { values, field, set }, choices, onCr
           wide
           options={profiles.map((profile): Option => [String(profile.id), taxProfileName(profile)])}
           help={
-            profiles.every(({ rateBps }) => rateBps === 0) &&
-            l(
-              'To bid with VAT, the Owner enters it in Settings → Taxes & VAT. Tax groups don’t count for tenders.',
-              'Kugira ngo isoko ribarweho TVA, nyir’ubucuruzi ayishyira muri Igenamiterere → Imisoro na TVA. Amatsinda y’imisoro ntakoreshwa ku masoko.',
-            )
+            profiles.every(({ rateBps }) => rateBps === 0)
+              ? l(
+                  'To bid with VAT, the Owner enters it in Settings → Taxes & VAT. Tax groups don’t count for tenders.',
+                  'Kugira ngo isoko ribarweho TVA, nyir’ubucuruzi ayishyira muri Igenamiterere → Imisoro na TVA. Amatsinda y’imisoro ntakoreshwa ku masoko.',
+                )
+              : example
           }
           {...field('taxProfileId')}
           value={String(profile?.id ?? '')}

@@ -1,8 +1,7 @@
 import { joined } from '../../../../shared/format/joined.ts'
-import { taxPartsV24 } from '../../../../shared/tax/flat.ts'
-import { FULL_RATE_BPS } from '../../../../shared/tax/policy.ts'
 import { formatDay, todayIsoDate } from '../../../kit/format/dates.ts'
-import { Checkbox, DateField, Field, NumberField, SelectField, type useEdits, useSession } from '../../../kit/index.ts'
+import { Checkbox, DateField, Field, NumberField, SelectField, type useEdits, useText } from '../../../kit/index.ts'
+import { usePriceExample } from '../../../trading/words.tsx'
 import { type TaxProfileForm, withTicks } from './taxProfileForm.ts'
 
 type Editor = ReturnType<typeof useEdits<TaxProfileForm>>
@@ -10,29 +9,14 @@ type Editor = ReturnType<typeof useEdits<TaxProfileForm>>
 /** The one treatment whose rate the law sets and the owner must look up. */
 const STANDARD = 'Standard-rated VAT'
 
-/** What the choice does to prices, once there is a rate. */
-function usePriceExample({ rate, priceMode }: TaxProfileForm): string | undefined {
-  const { l, money } = useSession()
-  const price = 1000
-  const rateBps = Math.round(Number(rate) * 100)
-  if (!(rateBps > 0 && rateBps <= FULL_RATE_BPS)) return undefined
-  const { tax, gross } = taxPartsV24(price, rateBps, priceMode)
-  return priceMode === 'inclusive'
-    ? l(
-        `A price of ${money(price)} stays; ${money(tax)} of it is tax.`,
-        `Igiciro cya ${money(price)} ntigihinduka; ${money(tax)} yacyo ni umusoro.`,
-      )
-    : l(`A price of ${money(price)} becomes ${money(gross)}.`, `Igiciro cya ${money(price)} kiba ${money(gross)}.`)
-}
-
 interface Props {
   readonly editor: Editor
   readonly hasNoTax: boolean
 }
 
 export function TaxProfileFields({ editor: { values, field, set }, hasNoTax }: Props) {
-  const { l } = useSession()
-  const example = usePriceExample(values)
+  const { l } = useText()
+  const example = usePriceExample({ rateBps: Math.round(Number(values.rate) * 100), priceMode: values.priceMode })
   const { isHeld, isActive, isDefault } = withTicks(values)
   const chargesAll = isHeld && Number(values.rate) > 0
   const firstDay = formatDay(values.effectiveFrom)
@@ -58,8 +42,7 @@ export function TaxProfileFields({ editor: { values, field, set }, hasNoTax }: P
           ['exclusive', l('Tax added to price', 'Umusoro wiyongera ku giciro')],
           ['inclusive', l('Tax included in price', 'Umusoro uri mu giciro')],
         ]}
-        // Its line is kept: what stands below would move while the rate is typed.
-        help={example ?? '\u00a0'}
+        help={example}
         {...field('priceMode')}
       />
       <DateField label={l('Effective from', 'Itangira')} required {...field('effectiveFrom')} />
