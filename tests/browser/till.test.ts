@@ -226,6 +226,16 @@ test('a look at another page leaves the cart as it was, for its own cashier only
   await review.click()
   assert.equal(await debtor.inputValue(), 'Jean')
 
+  // It is recorded at the prices of now. Where the books don't tell them, it goes on all the same.
+  const prices = window.hold('catalog', 'listSellable')
+  window.fail('catalog', 'listSellable', 'database is locked')
+  await lookAway()
+  await review.click()
+  await cart().getByText('Looking up an item…').waitFor()
+  prices()
+  await page.getByRole('button', { name: 'Record sale' }).click({ trial: true })
+  window.fail('catalog', 'listSellable')
+
   // What is being recorded would be paid twice.
   const recorded = window.hold('sales', 'complete')
   await page.getByRole('button', { name: 'Record sale' }).click()

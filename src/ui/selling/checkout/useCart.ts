@@ -174,11 +174,11 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
     if (next.length === 0) beginAnew()
   }
 
-  const ask = async (wanted: Parameters<typeof catalogue.refresh>[0]): Promise<Products> => {
+  const ask = async (wanted: Parameters<typeof catalogue.refresh>[0], update = withStock): Promise<Products> => {
     setAsking((count) => count + 1)
     try {
       const news = await catalogue.refresh(wanted)
-      flushSync(() => setLines((lines) => withStock(lines, news)))
+      flushSync(() => setLines((lines) => update(lines, news)))
       return news
     } finally {
       setAsking((count) => count - 1)
@@ -266,8 +266,7 @@ export function useCart({ catalogue, orderLines, isBusy, isSold, onNextCustomer 
       for (const wish of kept.wishes) wish({ scan, attempt })
       if (kept.lines.length === 0) return
       const productIds = kept.lines.map(({ product }) => product.id)
-      const news = await catalogue.refresh({ productIds })
-      setLines((lines) => withNews(lines, news))
+      await ask({ productIds }, withNews)
     },
     /** It is paid, sent or left for later. */
     empty() {

@@ -59,8 +59,9 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const api = useApi()
   const { clearError } = usePageError()
   const [run, busy] = useAction()
-  const catalogue = useCatalogue()
+  // Before the catalogue, whose many products take a moment: a cart that has waited would show its total without tax.
   const { methods, profiles, currencies, baseCurrency, lacksTax, reload } = useChoices()
+  const catalogue = useCatalogue()
 
   const [typed, setTyped] = useState(emptySale)
   const [chosenProfileId, setChosenProfileId] = useState<number>()
