@@ -14,6 +14,9 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
   const button = (name: string) => panel.getByRole('button', { name })
   const handOver = button('Continue to product matching')
   const reviewed = panel.getByRole('checkbox')
+  const open = () => page.getByRole('button', { name: 'Upload / paste quote lines' }).click()
+  const question = page.getByRole('alertdialog', { name: 'Discard what you typed into the rows?' })
+  const answer = (name: string) => question.getByRole('button', { name }).click()
   const choose = async (file: Parameters<typeof panel.setInputFiles>[0]) => {
     await button('Upload document').click()
     await panel.getByLabel('Choose original document').setInputFiles(file)
@@ -22,7 +25,7 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     await signIn(page, 'owner')
     await page.getByRole('navigation').getByRole('button', { name: 'Quotations' }).click()
     await page.getByRole('button', { name: 'New quotation' }).first().click()
-    await page.getByRole('button', { name: 'Upload / paste quote lines' }).click()
+    await open()
 
     const letter = {
       '[Content_Types].xml': '<Types/>',
@@ -81,6 +84,18 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     await page.keyboard.type('7')
     assert.deepEqual([await reviewed.isChecked(), await handOver.isDisabled()], [false, true])
     await panel.getByLabel('Quantity row 5').fill('12.5')
+    // Whatever else would read the list anew, or end it, asks before that is lost.
+    await panel.getByLabel('Source table / sheet').selectOption({ index: 0 })
+    await answer('Back')
+    await button('Enter manually / paste table').click()
+    await panel.getByLabel('Paste a table').press('x')
+    await answer('Back')
+    for (const name of ['Build editable preview', 'Stage original', 'Cancel']) {
+      await button(name).click()
+      await answer('Back')
+    }
+    await open()
+    assert.equal(await panel.getByLabel('Quantity row 3').inputValue(), '7')
     await reviewed.check()
     assert.deepEqual(await faultsInSight(page), [])
     await handOver.click()
@@ -98,6 +113,14 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     await reviewed.check()
     await handOver.click()
     assert.equal(await toner.inputValue(), '9')
+    await page.getByRole('button', { name: 'Cancel' }).click()
+    await answer('Discard')
+    await toner.waitFor({ state: 'detached' })
+    // Nothing was typed into the next one.
+    await open()
+    await choose(list)
+    await button('Cancel').click()
+    await panel.waitFor({ state: 'detached' })
   } finally {
     await close()
     await shop.stop()

@@ -21,9 +21,10 @@ import {
   useUnsaved,
 } from '../../kit/index.ts'
 import { focusFirstChoice } from '../focusFirstChoice.ts'
+import { useLossQuestions } from '../useLossQuestions.ts'
 import { type CheckedRow, IntakeReview } from './IntakeReview.tsx'
 import { IntakeSource } from './IntakeSource.tsx'
-import { useIntake } from './useIntake.ts'
+import { type Intake, useIntake } from './useIntake.ts'
 
 interface Props {
   /** Changes words only. A customer's order uses the tender's. */
@@ -32,8 +33,12 @@ interface Props {
   readonly currency: string
   readonly currencyPrecision: number
   readonly busy?: boolean
+  /** Whether the rows were changed after they were handed over. */
+  readonly typedSince?: boolean | undefined
+  /** Asked before rows are handed over. */
+  readonly mayImport?: (rows: readonly TenderImportRow[]) => Promise<boolean>
   /** No lines means the original alone. What it throws shows in the panel, which keeps all that it holds. */
-  readonly onImport: (lines: TenderImportLine[], original: OriginalSource | undefined, isFromFile: boolean) => unknown
+  readonly onImport: (lines: TenderImportLine[], original: OriginalSource | undefined, intake: Intake) => unknown
   readonly onCancel: () => void
 }
 
@@ -64,17 +69,19 @@ export function RequirementIntakePanel(props: Props) {
   )
 }
 
-function Content({ context = 'tender', currency, currencyPrecision, busy = false, onImport, onCancel }: Props) {
+function Content({ context = 'tender', currency, currencyPrecision, busy = false, ...host }: Props) {
   const { l } = useText()
   const { error } = usePageError()
   const [save, saving] = useAction()
+  const { insteadOfRows } = useLossQuestions()
   const intake = useIntake(currency, currencyPrecision)
   useUnsaved(intake.rows.length > 0 || intake.original !== undefined || intake.text !== '')
   const rows = useCheckedRows(intake.rows, currencyPrecision)
   const problems = sumOf(rows, (row) => row.problems.length)
   const say = (text: keyof typeof wording.tender) => l(wording[context][text][0], wording[context][text][1])
   const handOver = (lines: () => TenderImportLine[]) =>
-    save(async () => onImport(lines(), intake.original, intake.isFromFile))
+    save(async () => host.onImport(lines(), intake.original, intake))
+  const withoutRows = (step: () => unknown) => insteadOfRows(intake.isTypedInto || host.typedSince === true, step)
   return (
     <fieldset
       ref={focusFirstChoice}
@@ -86,7 +93,7 @@ function Content({ context = 'tender', currency, currencyPrecision, busy = false
       <Panel
         eyebrow={l('Requirement intake', 'Kwinjiza ibikenewe')}
         title={say('title')}
-        actions={<Button onClick={onCancel}>{l('Cancel', 'Hagarika')}</Button>}
+        actions={<Button onClick={() => withoutRows(host.onCancel)}>{l('Cancel', 'Hagarika')}</Button>}
         flush
       >
         <div className="intake-source stack">
@@ -121,12 +128,17 @@ function Content({ context = 'tender', currency, currencyPrecision, busy = false
                   disabled={!intake.confirmed || problems > 0}
                   busy={saving}
                   busyLabel={l('Saving…', 'Kubika…')}
-                  onClick={() => handOver(() => tenderImportPayloadV24(intake.rows, currencyPrecision))}
+                  onClick={async () =>
+                    (!host.mayImport || (await host.mayImport(intake.rows))) &&
+                    handOver(() => tenderImportPayloadV24(intake.rows, currencyPrecision))
+                  }
                 >
                   {say('handOver')}
                 </Button>
               )}
-              {intake.original && <Button onClick={() => handOver(() => [])}>{say('originalOnly')}</Button>}
+              {intake.original && (
+                <Button onClick={() => withoutRows(() => handOver(() => []))}>{say('originalOnly')}</Button>
+              )}
             </div>
           </footer>
         )}

@@ -9,6 +9,7 @@ import type { HeadingKey } from '../../../shared/intake/headings.ts'
 import { type ExtractionResult, parseExtractedTable, parseTenderImportTextV24 } from '../../../shared/intake/parse.ts'
 import { emptyIntakeRow, type TenderImportRow, withUsablePrice } from '../../../shared/intake/rows.ts'
 import { useAction, useApi, usePageError, useText } from '../../kit/index.ts'
+import { useLossQuestions } from '../useLossQuestions.ts'
 import { readChosenFile } from './chosenFile.ts'
 
 export const INTAKE_REVIEW_PAGE_SIZE = 25
@@ -51,10 +52,12 @@ export function useIntake(currency: string, precision: number) {
   const api = useApi()
   const { l } = useText()
   const { setError, clearError } = usePageError()
+  const { insteadOfRows } = useLossQuestions()
   const [read, reading] = useAction()
   const [draft, setDraft] = useState<Draft>({ ...nothingRead, mode: 'upload', currency, precision })
   const { rows } = draft
   const hasTypedRows = !draft.isFromFile && rows.some(({ cells, typed }) => cells || typed)
+  const isTypedInto = rows.some(({ typed }) => typed)
 
   const set = (changes: Partial<Draft>) => setDraft((old) => ({ ...old, ...changes }))
 
@@ -148,21 +151,25 @@ export function useIntake(currency: string, precision: number) {
     ...draft,
     messages: [...(unpriced.length > 0 ? [`${leftOut}${unpriced.join(', ')}.`] : []), ...draft.messages],
     reading,
+    isTypedInto,
     setMode: (mode: Draft['mode']) => set({ mode }),
     setPage: (page: number) => set({ page }),
     confirm: (confirmed: boolean) => set({ confirmed }),
     chooseFile: (file: File) => void read(() => readIntakeFile(file)),
-    chooseTable: (index: number) => selectIntakeTable(index),
+    chooseTable: (index: number) => insteadOfRows(isTypedInto, () => selectIntakeTable(index)),
     removeOriginal: () => change({ original: undefined }),
     paste: (text: string) =>
-      // The text of a file that gave no rows is still the file's while it is corrected.
-      change({
-        text,
-        isFromFile: draft.isFromFile && rows.length === 0 && keepsALine(draft.text, text),
-        rows: [],
-        messages: [],
-      }),
-    preview: () => review(() => parseTenderImportTextV24(draft.text, 'paste', currency)),
+      insteadOfRows(isTypedInto, () =>
+        // The text of a file that gave no rows is still the file's while it is corrected.
+        change({
+          text,
+          isFromFile: draft.isFromFile && rows.length === 0 && keepsALine(draft.text, text),
+          rows: [],
+          messages: [],
+        }),
+      ),
+    preview: () =>
+      insteadOfRows(isTypedInto, () => review(() => parseTenderImportTextV24(draft.text, 'paste', currency))),
     addRow: () =>
       change({
         rows: [...rows, emptyIntakeRow(rows.length + 1)],

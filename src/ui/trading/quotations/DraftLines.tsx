@@ -50,7 +50,7 @@ export function DraftLines({ form, choices, busy, onImport, children }: Props) {
       columns={columns}
       fewest={1}
       actions={
-        <Button size="small" icon="csv" aria-expanded={Boolean(children)} disabled={busy} onClick={onImport}>
+        <Button size="small" icon="csv" disabled={busy} onClick={onImport}>
           {l('Upload / paste quote lines', 'Injiza imirongo ya devis')}
         </Button>
       }

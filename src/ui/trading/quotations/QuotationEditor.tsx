@@ -20,6 +20,7 @@ import {
   useUnsaved,
 } from '../../kit/index.ts'
 import { focusFirstChoice } from '../focusFirstChoice.ts'
+import { useLossQuestions } from '../useLossQuestions.ts'
 import { taxProfileName } from '../words.tsx'
 import { CustomerFields } from './CustomerFields.tsx'
 import { DraftLines } from './DraftLines.tsx'
@@ -91,7 +92,8 @@ function useReplaceQuestion() {
 /** Enter doesn't save: it is a habit at the end of a line. */
 export function QuotationEditor({ choices, onSaved, onClose, ...props }: Props) {
   const api = useApi()
-  const { t, l } = useSession()
+  const { l } = useSession()
+  const { mayClose } = useLossQuestions()
   const { clearError } = usePageError()
   const [run, busy] = useAction()
   const [draft, setDraft] = useState(props.draft)
@@ -137,13 +139,7 @@ export function QuotationEditor({ choices, onSaved, onClose, ...props }: Props) 
     )
   }
   const close = async () => {
-    const question = {
-      title: l('Close without saving?', 'Gufunga utabitse?'),
-      confirmLabel: l('Close', 'Funga'),
-      cancelLabel: t('back'),
-      danger: true,
-    }
-    if (holdsUnsaved() && !(await askConfirm(question))) return
+    if (holdsUnsaved() && !(await mayClose())) return
     clearError()
     onClose()
   }
@@ -166,7 +162,7 @@ export function QuotationEditor({ choices, onSaved, onClose, ...props }: Props) 
       >
         <CustomerFields form={form} customers={choices.customers} run={run} busy={busy} />
         <Terms form={form} choices={choices} />
-        <DraftLines form={form} choices={choices} busy={busy} onImport={() => setImporting(!importing)}>
+        <DraftLines form={form} choices={choices} busy={busy} onImport={() => setImporting(true)}>
           {importing && (
             <QuotationItemMatcher
               products={choices.products}

@@ -20,6 +20,8 @@ import {
 } from '../../kit/index.ts'
 import { ReviewPager } from '../intake/IntakeReview.tsx'
 import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
+import type { Intake } from '../intake/useIntake.ts'
+import { useLossQuestions } from '../useLossQuestions.ts'
 import type { CatalogItem, QuotationDraftLine } from './draft.ts'
 import {
   contentOf,
@@ -51,6 +53,9 @@ interface Proposal {
   /** One for each line. */
   readonly rows: readonly MatchedRequirementRow[]
   readonly original: OriginalSource | undefined
+  /** Whether somebody typed into the rows before they were handed over, and since. */
+  readonly typedBefore: boolean
+  readonly typedSince: boolean
 }
 
 /** Reads the customer's list, then ties each of its rows to the catalogue or leaves it outside. It saves nothing. */
@@ -59,7 +64,11 @@ export function QuotationItemMatcher(props: Props) {
   const { settings } = useSession()
   const [proposal, setProposal] = useState<Proposal>()
   const [isMatching, setMatching] = useState(false)
-  const propose = (lines: readonly TenderImportLine[], original: OriginalSource | undefined, isFromFile: boolean) => {
+  const propose = (
+    lines: readonly TenderImportLine[],
+    original: OriginalSource | undefined,
+    { isFromFile, isTypedInto }: Intake,
+  ) => {
     const rows = validateMatchedRows(lines, products, currency.precision)
     // A line that the import gives again as it was keeps its match, but not from one file to the next.
     const isOtherFile = isFromFile && proposal?.original && original && proposal.original.sha256 !== original.sha256
@@ -68,6 +77,8 @@ export function QuotationItemMatcher(props: Props) {
     setProposal({
       lines,
       original,
+      typedBefore: isTypedInto,
+      typedSince: known?.typedSince ?? false,
       rows: rows.map((row, at) => ({ ...row, ...matched.get(JSON.stringify(lines[at])) })),
     })
     setMatching(true)
@@ -82,9 +93,10 @@ export function QuotationItemMatcher(props: Props) {
           currency={currency.isBase ? settings.currency : ''}
           currencyPrecision={currency.precision}
           busy={busy}
+          typedSince={proposal?.typedSince}
           onCancel={onCancel}
-          onImport={(lines, original, isFromFile) =>
-            lines.length === 0 && original ? onApply([], original) : propose(lines, original, isFromFile)
+          onImport={(lines, original, intake) =>
+            lines.length === 0 && original ? onApply([], original) : propose(lines, original, intake)
           }
         />
       </Activity>
@@ -92,7 +104,7 @@ export function QuotationItemMatcher(props: Props) {
         <Review
           {...props}
           proposal={proposal}
-          onRows={(rows) => setProposal({ ...proposal, rows })}
+          onRows={(rows) => setProposal({ ...proposal, rows, typedSince: true })}
           onBack={() => setMatching(false)}
         />
       )}
@@ -109,6 +121,7 @@ interface ReviewProps extends Props {
 function Review({ products, currency, busy, proposal, onRows, onApply, onCancel, onBack }: ReviewProps) {
   const { rows } = proposal
   const { l } = useText()
+  const { insteadOfRows } = useLossQuestions()
   useUnsaved(true)
   const [page, setPage] = useState(0)
   const [error, setError] = useState<unknown>()
@@ -131,6 +144,7 @@ function Review({ products, currency, busy, proposal, onRows, onApply, onCancel,
       setError(refusal)
     }
   }
+  const cancel = () => insteadOfRows(proposal.typedBefore || proposal.typedSince, onCancel)
   const pages = Math.ceil(rows.length / MATCH_REVIEW_PAGE_SIZE)
   const name = l('Match quotation items', 'Huza ibikenewe muri devis')
   const source = proposal.original?.name ?? l('Manual / pasted items', 'Ibyanditswe')
@@ -204,7 +218,7 @@ function Review({ products, currency, busy, proposal, onRows, onApply, onCancel,
             >
               {l('Add reviewed lines to draft', 'Ongeraho imirongo yasuzumwe')}
             </Button>
-            <Button onClick={onCancel}>{l('Cancel', 'Hagarika')}</Button>
+            <Button onClick={cancel}>{l('Cancel', 'Hagarika')}</Button>
           </div>
         </footer>
       </Panel>
