@@ -686,6 +686,19 @@ test('a scan becomes the lines of a tender, once, and its original is given back
   const { lines } = await shop.change('get', { tenderId })
   assert.deepEqual([lines.length, lines[2]?.quantity], [5, 9])
 
+  // Corrected and imported again, the list would double them.
+  await goTo('Requirements')
+  await button('Upload document / enter requirements').click()
+  await button('Enter manually / paste table').click()
+  await main.getByLabel('Paste a table').fill('Product,Unit,Quantity\nEraser,pcs,5\n TONER  cartridge,pcs,8')
+  await button('Build editable preview').click()
+  await main.getByLabel('I reviewed the descriptions').check()
+  await button('Import reviewed requirements').click()
+  await sees('Already in this tender: 1 / 2.')
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+  assert.equal((await shop.change('get', { tenderId })).lines.length, 5)
+  await button('Cancel').click()
+
   const path = join(temporaryFolder(), 'copy.jpg')
   shop.platform.chooseFile(path)
   await button('Documents & history').click()

@@ -1,7 +1,9 @@
 import { useRef, useState } from 'react'
 import { formatMinorExact, formatQuantity } from '../../../../shared/format/numbers.ts'
+import type { TenderImportRow } from '../../../../shared/intake/rows.ts'
 import type { TenderLine } from '../../../../shared/tenders/records.ts'
 import {
+  askConfirm,
   type Column,
   newRequestId,
   PagedTable,
@@ -11,6 +13,7 @@ import {
   useEntries,
   useUnsaved,
 } from '../../../kit/index.ts'
+import { plainName } from '../../../selling/inventory/products.ts'
 import { RequirementIntakePanel } from '../../intake/RequirementIntakePanel.tsx'
 import { NON_CATALOG, StateBadge, tenderFulfilmentLabels, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
@@ -42,6 +45,21 @@ export function LinesSection() {
     form.set(lineValues(line, tender))
     editor.current?.scrollIntoView({ block: 'nearest' })
     editor.current?.querySelector('select')?.focus({ preventScroll: true })
+  }
+  /** A corrected list is imported again, as if that would correct the lines. */
+  const mayAdd = async (rows: readonly TenderImportRow[]) => {
+    const present = new Set(tender.lines.map(({ description }) => plainName(description)))
+    const known = rows.filter(({ description }) => present.has(plainName(description))).length
+    const question = {
+      title: l('Add these requirements once more?', 'Kongera kwinjiza ibi bikenewe?'),
+      message: l(
+        `Already in this tender: ${known} / ${rows.length}. The import doesn’t change them: it adds each once more, and then none can be removed.`,
+        `Ibisanzwe muri iri soko: ${known} / ${rows.length}. Kwinjiza ntibibihindura: byongera kwinjizwa, kandi ntibishobora gukurwaho.`,
+      ),
+      confirmLabel: l('Add once more', 'Ongera ubyinjize'),
+      danger: true,
+    }
+    return known === 0 || askConfirm(question)
   }
   const kindOf = ({ lineKind }: TenderLine) =>
     l(...(lineKind === 'service' ? tenderFulfilmentLabels.service_non_stock : NON_CATALOG))
@@ -78,6 +96,7 @@ export function LinesSection() {
           currencyPrecision={tender.currencyPrecision}
           busy={busy}
           onCancel={() => setImportId(undefined)}
+          mayImport={mayAdd}
           onImport={async (rows, sourceDocument) => {
             // Of the tender as it is shown now: a document ticked meanwhile must not cost the reviewed rows.
             const into = { tenderId: tender.id, expectedRevision: tender.revision }
