@@ -68,6 +68,10 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   assert.doesNotMatch(sheet.text, /Son pays/)
 
   const method = dialog.getByLabel('Uburyo bwo kwishyura')
+  const methodAtFirst = async () => {
+    await method.locator('option[value=cash]').waitFor({ state: 'attached' })
+    return method.inputValue()
+  }
   const leaveWithMobileMoney = async () => {
     await method.selectOption('momo')
     await dialog.getByRole('button', { name: 'Funga' }).last().click()
@@ -95,7 +99,7 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
 
   // Whoever is served next pays in cash, unless told otherwise.
   await button('Fungura konti').click()
-  assert.equal(await method.inputValue(), 'cash')
+  assert.equal(await methodAtFirst(), 'cash')
   await dialog.getByRole('button', { name: 'Funga' }).last().click()
 
   // The paid sale stays open above a list that no longer has it.
@@ -104,7 +108,7 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   await leaveWithMobileMoney()
   await button('Reba').click()
   await dialog.getByText('Son pays on Friday').waitFor()
-  assert.equal(await method.inputValue(), 'cash')
+  assert.equal(await methodAtFirst(), 'cash')
   await dialog.getByLabel('Amafaranga', { exact: true }).fill('4700')
   await sound('sale in Kinyarwanda')
   await button('Andika ubwishyu').click()

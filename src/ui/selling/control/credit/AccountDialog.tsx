@@ -8,12 +8,12 @@ import {
   DocumentFormatSelect,
   MetricCard,
   Notice,
-  type PaymentMethodChoice,
   saveExport,
   toast,
   useAction,
   useApi,
   useFields,
+  usePaymentMethod,
   useRequestId,
   useSession,
 } from '../../../kit/index.ts'
@@ -23,18 +23,18 @@ import { allocationsOf, emptyCollection, isComplete } from './collection.ts'
 
 interface Props {
   readonly account: OpenedAccount
-  readonly method: PaymentMethodChoice
   readonly format: { readonly value: DocumentFormat; readonly onChange: (format: DocumentFormat) => void }
   readonly onCollected: (account: OpenedAccount) => Promise<void>
   readonly onClose: () => void
 }
 
 /** One customer's sales and payments, and beside them the next payment. */
-export function AccountDialog({ account, method, format, onCollected, onClose }: Props) {
+export function AccountDialog({ account, format, onCollected, onClose }: Props) {
   const api = useApi()
   const { t, l, money } = useSession()
   const { accountId } = account
   const form = useFields(emptyCollection)
+  const method = usePaymentMethod()
   const requestId = useRequestId([accountId, method.value, form.values])
   const [last, setLast] = useState<{ batchId: number; received: number }>()
   const [runCollection, collecting] = useAction()

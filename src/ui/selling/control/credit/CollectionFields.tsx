@@ -24,7 +24,7 @@ interface Props {
 export function CollectionFields({ account, form, method, locked }: Props) {
   const { t, l } = useSession()
   const { values, field } = form
-  const tillAdvice = useOwnTillAdvice()
+  const tillAdvice = useOwnTillAdvice(method)
   const outOfRange = l('Enter a valid amount within the account balance.', 'Andika amafaranga atarenze umwenda.')
   return (
     <Panel title={l('Record one customer payment', 'Andika ubwishyu bumwe bw’umukiriya')}>
@@ -39,12 +39,7 @@ export function CollectionFields({ account, form, method, locked }: Props) {
           error={values.amount && !isPayable(values.amount, account.outstanding) ? outOfRange : undefined}
           {...field('amount')}
         />
-        <SelectField
-          label={t('paymentMethod')}
-          help={method.value === 'cash' && tillAdvice}
-          disabled={locked}
-          {...method}
-        />
+        <SelectField label={t('paymentMethod')} help={tillAdvice} disabled={locked} {...method} />
         <ScanField
           label={l('Reference', 'Nimero y’ubwishyu')}
           maxLength={160}

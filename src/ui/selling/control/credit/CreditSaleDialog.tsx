@@ -9,13 +9,13 @@ import {
   NumberField,
   PagedTable,
   Panel,
-  type PaymentMethodChoice,
   ScanField,
   SelectField,
   toast,
   useAction,
   useApi,
   useFields,
+  usePaymentMethod,
   useSession,
 } from '../../../kit/index.ts'
 import { isPayable } from './collection.ts'
@@ -23,19 +23,19 @@ import { useOwnTillAdvice } from './useOwnTillAdvice.ts'
 
 interface Props {
   readonly sale: OpenedCreditSale
-  readonly method: PaymentMethodChoice
   readonly onPaid: () => Promise<unknown>
   readonly onClose: () => void
 }
 
 const emptyPayment = { amount: '', reference: '', note: '' }
 
-export function CreditSaleDialog({ sale, method, onPaid, onClose }: Props) {
+export function CreditSaleDialog({ sale, onPaid, onClose }: Props) {
   const api = useApi()
   const { t, l, lang, money } = useSession()
   const { values, field, set } = useFields(emptyPayment)
+  const method = usePaymentMethod()
   const [run, busy] = useAction()
-  const tillAdvice = useOwnTillAdvice()
+  const tillAdvice = useOwnTillAdvice(method)
   const { saleId, outstanding } = sale
   const payable = isPayable(values.amount, outstanding)
 
@@ -96,7 +96,7 @@ export function CreditSaleDialog({ sale, method, onPaid, onClose }: Props) {
                 step={1}
                 {...field('amount')}
               />
-              <SelectField label={t('paymentMethod')} help={method.value === 'cash' && tillAdvice} {...method} />
+              <SelectField label={t('paymentMethod')} help={tillAdvice} {...method} />
               <ScanField
                 label={t('paymentReference')}
                 placeholder={t('paymentReference')}

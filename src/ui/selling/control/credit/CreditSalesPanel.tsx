@@ -1,17 +1,7 @@
 import type { CreditSale } from '../../../../sales/credit/payments.ts'
 import { formatDay } from '../../../kit/format/dates.ts'
 import { debtState, debtTones } from '../../../kit/format/debts.ts'
-import {
-  Badge,
-  Button,
-  type Column,
-  EmptyState,
-  TwoLines,
-  useApi,
-  useOpening,
-  usePaymentMethod,
-  useSession,
-} from '../../../kit/index.ts'
+import { Badge, Button, type Column, EmptyState, TwoLines, useApi, useOpening, useSession } from '../../../kit/index.ts'
 import { DebtTable } from '../DebtTable.tsx'
 import { useDebtList } from '../useDebtList.ts'
 import { CreditSaleDialog } from './CreditSaleDialog.tsx'
@@ -30,7 +20,6 @@ export function CreditSalesPanel() {
   const api = useApi()
   const { t, money } = useSession()
   const list = useDebtList(api.credit.list)
-  const method = usePaymentMethod()
   const read = ({ saleId }: CreditSale) => api.credit.get(saleId)
   const { opened: sale, open, reload, close } = useOpening(read, [list.toolbar, list.scope])
 
@@ -74,18 +63,7 @@ export function CreditSalesPanel() {
         onOpen={open}
         empty={<EmptyState icon="sales" title={t('noCustomerCredit')} />}
       />
-      {sale && (
-        <CreditSaleDialog
-          sale={sale}
-          method={method}
-          onPaid={() => Promise.all([reload(), list.reload()])}
-          onClose={() => {
-            // If kept, Mobile Money would be booked for the next customer's cash.
-            method.onChange('cash')
-            close()
-          }}
-        />
-      )}
+      {sale && <CreditSaleDialog sale={sale} onPaid={() => Promise.all([reload(), list.reload()])} onClose={close} />}
     </>
   )
 }

@@ -13,7 +13,6 @@ import {
   useAction,
   useApi,
   useOpening,
-  usePaymentMethod,
   useSession,
 } from '../../../kit/index.ts'
 import { useDebtList } from '../useDebtList.ts'
@@ -23,7 +22,6 @@ export function CustomerAccountsPanel() {
   const api = useApi()
   const { t, l, money } = useSession()
   const list = useDebtList(api.credit.accounts)
-  const method = usePaymentMethod()
   const [run] = useAction()
   // It outlasts the dialog: the next customer mostly wants the same.
   const [format, setFormat] = useState<DocumentFormat>('pdf')
@@ -104,17 +102,12 @@ export function CustomerAccountsPanel() {
       {account && (
         <AccountDialog
           account={account}
-          method={method}
           format={{ value: format, onChange: setFormat }}
           onCollected={(fresh) => {
             show(fresh)
             return list.reload()
           }}
-          onClose={() => {
-            // If kept, Mobile Money would be booked for the next customer's cash.
-            method.onChange('cash')
-            close()
-          }}
+          onClose={close}
         />
       )}
     </>
