@@ -206,7 +206,7 @@ function closeShift(
       ended_at: sqlTime(),
       status: 'closed',
     })
-    const details = { expectedCash, countedCash, variance, tolerance, reason, note }
+    const details = { expectedCash, countedCash, variance, tolerance, reason, note, cashIn, cashOut }
     audit(db, { user: session.userId, action: 'SHIFT_CLOSED', type: 'shift', id, details })
     return shiftMoneySummary(db, id)
   })

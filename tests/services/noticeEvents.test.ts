@@ -87,7 +87,11 @@ const told: readonly (readonly string[])[] = [
   ['Prepared-food closing submitted', 'Prepared|20|Sold|13|Remaining|4|Waste|2', 'Variance|1', 'Samosa|2'],
   ['Stock count submitted', 'SC-20260504-0001'],
   ['Stock count approved', 'SC-20260504-0001|Adjustments|1'],
-  ['Cashier shift closed', 'Expected|6,300 RWF|Counted|6,000 RWF|Variance|-300 RWF', 'Wrong change'],
+  [
+    'Cashier shift closed',
+    'Expected|6,300 RWF|Counted|6,000 RWF|Variance|-300 RWF',
+    'Cash in|1,500 RWF|Cash out|2,700 RWF|Reason|Wrong change',
+  ],
   [
     'Business day closed',
     'Revenue|5,400 RWF|Transactions|1|Net profit|1,921 RWF',

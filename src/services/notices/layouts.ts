@@ -292,6 +292,9 @@ function expense({ action, title, details, actor, l, money }: Notice): Layout {
 }
 
 function shiftClosing({ details, actor, l, money }: Notice): Layout {
+  const moved = (amount: unknown) => (toNumber(amount) > 0 ? money(amount) : '')
+  const cashIn = moved(details.cashIn)
+  const cashOut = moved(details.cashOut)
   return {
     hero: {
       figures: [
@@ -303,6 +306,8 @@ function shiftClosing({ details, actor, l, money }: Notice): Layout {
     },
     rows: [
       ['Cashier', actor],
+      [l('Cash in', 'Cash yinjiye'), cashIn],
+      [l('Cash out', 'Cash yasohotse'), cashOut],
       [l('Reason', 'Impamvu'), details.reason],
       [l('Note', 'Icyitonderwa'), details.note],
     ],
@@ -311,6 +316,8 @@ function shiftClosing({ details, actor, l, money }: Notice): Layout {
       ['Expected cash', money(details.expectedCash)],
       ['Counted cash', money(details.countedCash)],
       ['Variance', money(details.variance)],
+      ['Cash in', cashIn],
+      ['Cash out', cashOut],
       ['Reason', details.reason],
     ],
   }
