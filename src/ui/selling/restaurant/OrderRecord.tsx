@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { dotted } from '../../../shared/format/joined.ts'
 import { formatQuantity } from '../../../shared/format/numbers.ts'
 import { isOrderEditable, isOrderOpen } from '../../../shared/orderStatus.ts'
 import {
@@ -18,7 +19,7 @@ import type { TextKey } from '../../text/index.ts'
 import type { SellableProduct } from '../checkout/cart.ts'
 import { EditOrderDialog } from './EditOrderDialog.tsx'
 import { OrderStatus } from './OrderStatus.tsx'
-import { estimatedTotal, type Order } from './orders.ts'
+import { estimatedTotal, type Order, orderTitle } from './orders.ts'
 import { StationCard, TicketDialog } from './stations.tsx'
 
 interface Props {
@@ -177,7 +178,7 @@ function CancelDialog({ order, busy, onClose, onCancel }: CancelProps) {
   const [reason, setReason] = useState('')
   return (
     <Dialog
-      title={`${t('cancelCommande')} · ${order.orderNumber}`}
+      title={dotted(t('cancelCommande'), orderTitle(order))}
       description={t('cancelCommandeHelp')}
       size="narrow"
       danger
