@@ -113,7 +113,7 @@ interface ActiveShiftProps {
 
 function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
   const api = useApi()
-  const { t, l, money } = useSession()
+  const { t, l, lang, money } = useSession()
   const otherMethod = useOtherMethod()
   const { values, field, send, refusals } = movement
   const record = (event: FormEvent<HTMLFormElement>) => {
@@ -142,7 +142,11 @@ function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
   }
   const collected = money(till.creditCashCollections)
   return (
-    <Panel eyebrow={t('activeShift')} title={till.userName} actions={<Badge tone="good">{t('open')}</Badge>}>
+    <Panel
+      eyebrow={dotted(t('activeShift'), formatDateTime(till.startedAt, lang))}
+      title={till.userName}
+      actions={<Badge tone="good">{t('open')}</Badge>}
+    >
       <div className="stack">
         <div className="metrics desk-figures">
           {tillFigures.map((figure) => (
