@@ -1,4 +1,9 @@
-/* The two tables of a day's closing, with their columns in the order that all of its files have. */
+import { sumOf } from './sumOf.ts'
+
+/*
+ * The two tables of a day's closing, with their columns in the order that all of its files have, and what its reader needs
+ * to add up the figures.
+ */
 
 const cashFlowColumns = ['label', 'salesNet', 'supplierPayments', 'operatingExpensePayments', 'netMovement'] as const
 const accountabilityColumns = [
@@ -19,4 +24,42 @@ export function cashFlowRows(day: { readonly cashFlowBreakdown: Rows<typeof cash
 
 export function accountabilityRows(day: { readonly employeeAccountability: Rows<typeof accountabilityColumns> }) {
   return day.employeeAccountability.map((row) => accountabilityColumns.map((column) => row[column]))
+}
+
+interface Sold {
+  readonly transactions: number
+}
+
+/** The owner's own sales are in the day's figures, but not among the employees'. */
+export function hasOwnersSales(day: Sold & { readonly employeeAccountability: readonly Sold[] }): boolean {
+  return sumOf(day.employeeAccountability, ({ transactions }) => transactions) < day.transactions
+}
+
+interface Tills {
+  readonly cashExpected: number
+  readonly shiftSummaries: readonly {
+    readonly openingFloat: number
+    readonly cashSales: number
+    readonly cashRefunds: number
+    readonly cashIn: number
+    readonly cashOut: number
+  }[]
+}
+
+/**
+ * What the expected cash of a day's tills is the sum of. It is of the tills alone: among the day's payments in cash are
+ * also those that no till took, and not what one took after midnight.
+ */
+export function expectedCashParts({ cashExpected, shiftSummaries }: Tills) {
+  const openingFloat = sumOf(shiftSummaries, (till) => till.openingFloat)
+  const cashSales = sumOf(shiftSummaries, (till) => till.cashSales)
+  const cashRefunds = -sumOf(shiftSummaries, (till) => till.cashRefunds)
+  const cashIn = sumOf(shiftSummaries, (till) => till.cashIn)
+  const cashOut = -sumOf(shiftSummaries, (till) => till.cashOut)
+  // Days that older versions closed have no figure for it.
+  const creditCollections = cashExpected - openingFloat - cashSales - cashRefunds - cashIn - cashOut
+  const parts = { openingFloat, cashSales, creditCollections, cashRefunds, cashIn, cashOut }
+  return (Object.keys(parts) as (keyof typeof parts)[])
+    .filter((part) => parts[part] !== 0)
+    .map((part) => [part, parts[part]] as const)
 }

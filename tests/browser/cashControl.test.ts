@@ -201,6 +201,9 @@ test('the owner approves, voids, and closes and saves only the day that is in si
   await openTab('dailyClosing')
   await figure('revenue', '21,500 RWF')
   await looksRight()
+  const till = page.locator('.panel', { has: page.getByRole('heading', { name: t('cashReconciliation') }) })
+  const sum = '20,000 10,200 2,500 − 2,700 − 4,000 26,000 25,300 -700'
+  assert.equal((await till.locator('dd').allInnerTexts()).join(' ').replaceAll(' RWF', ''), sum)
   window.fail('control', 'closingPreview', 'The disk is busy')
   await field('date').fill('08/03/2026')
   await sees('The disk is busy')

@@ -100,7 +100,7 @@ test('the closing tells what staff took in cash without a shift, once a till was
   await asOwner('exportClosing', { format: 'pdf' })
   assert.match(
     shop.platform.printed[0] ?? '',
-    /cash without a shift, which no count covers: eric 7,000 RWF, grace 2,300 RWF/,
+    /cash without a shift, which no count covers: eric 7,000 RWF, grace 2,300 RWF.*Without the owner’s own sales/s,
   )
 })
 
@@ -234,9 +234,15 @@ test('the closing is saved with the chosen sections, and no name in it can act',
     { entity_id: '2026-03-09', details: '{"format":"csv","sections":["performance","staff","cash"]}' },
   ])
 
+  await asOwner('exportClosing', { format: 'pdf' })
   setRules(`debts_enabled = 0, closing_report_sections = '["control"]'`)
   await asOwner('exportClosing', { format: 'pdf' })
-  const [page = ''] = shop.platform.printed
+  const [paper = '', page = ''] = shop.platform.printed
+  assert.match(
+    paper,
+    /opening float 20,000 RWF, cash sales 10,200 RWF, customer collections in cash 2,500 RWF, cash refunds -2,700 RWF, cash out -4,000 RWF\..*26,000 RWF/s,
+  )
+  assert.doesNotMatch(paper, /owner’s own sales/)
   assert.match(page, /Corner &quot;&lt;b&gt;.*21,500 RWF.*Inventory losses<\/td><td>600 RWF/s)
   assert.doesNotMatch(page, /<img|Credit sales|Expected till cash/)
 })

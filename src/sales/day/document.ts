@@ -3,9 +3,10 @@ import { acceptedLogo } from '../../documents/logo.ts'
 import { type Markup, markup } from '../../documents/page.ts'
 import { isColour } from '../../gateway/input.ts'
 import { platform } from '../../platform/platform.ts'
-import { accountabilityRows, cashFlowRows } from '../../shared/closingTables.ts'
+import { accountabilityRows, cashFlowRows, expectedCashParts, hasOwnersSales } from '../../shared/closingTables.ts'
 import { csvText } from '../../shared/format/csv.ts'
 import { htmlTable, SHEET_STYLE } from '../../shared/format/html.ts'
+import { joined } from '../../shared/format/joined.ts'
 import { formatMoney } from '../../shared/format/numbers.ts'
 import type { BusinessDaySummary } from './summary.ts'
 
@@ -25,6 +26,15 @@ interface Section {
   }
 }
 
+const tillParts = {
+  openingFloat: 'opening float',
+  cashSales: 'cash sales',
+  creditCollections: 'customer collections in cash',
+  cashRefunds: 'cash refunds',
+  cashIn: 'cash in',
+  cashOut: 'cash out',
+}
+
 /** What the owner chose to have in the closing, for both of its files. */
 function sectionsOf(day: BusinessDaySummary, settings: BusinessSettings): Section[] {
   const { closingReportSections, debtsEnabled, currency } = settings
@@ -40,6 +50,9 @@ function sectionsOf(day: BusinessDaySummary, settings: BusinessSettings): Sectio
   ]
   const uncounted = day.cashOutsideShifts
     .map(({ employee, amount }) => `${employee} ${formatMoney(amount, currency)}`)
+    .join(', ')
+  const till = expectedCashParts(day)
+    .map(([part, amount]) => `${tillParts[part]} ${formatMoney(amount, currency)}`)
     .join(', ')
   const taxOnTop: Figure[] = [['Sales are without tax, which comes to another', day.salesTax]]
   const sections: Section[] = [
@@ -72,7 +85,11 @@ function sectionsOf(day: BusinessDaySummary, settings: BusinessSettings): Sectio
     {
       key: 'cash',
       title: 'Cash & payments',
-      note: uncounted && `Staff also took cash without a shift, which no count covers: ${uncounted}.`,
+      note: joined(
+        ' ',
+        till && `Expected till cash: ${till}.`,
+        uncounted && `Staff also took cash without a shift, which no count covers: ${uncounted}.`,
+      ),
       figures: [
         ['Expected till cash', day.cashExpected],
         ['Counted till cash', day.cashCounted],
@@ -100,6 +117,7 @@ function sectionsOf(day: BusinessDaySummary, settings: BusinessSettings): Sectio
     {
       key: 'staff',
       title: 'Employee accountability',
+      note: hasOwnersSales(day) ? 'Without the owner’s own sales.' : '',
       figures: [],
       table: {
         heads: ['Employee', 'Transactions', 'Sales', 'Refunds', 'Price variance', 'Cash shortage', 'Cash overage'],

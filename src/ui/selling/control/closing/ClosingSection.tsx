@@ -1,3 +1,4 @@
+import { expectedCashParts, hasOwnersSales } from '../../../../shared/closingTables.ts'
 import {
   Badge,
   type Column,
@@ -100,6 +101,14 @@ function Cash({ day }: Pick<Props, 'day'>) {
           <div className="stack">
             <Facts
               rows={[
+                ...expectedCashParts(day).map(
+                  ([part, amount]) =>
+                    [
+                      // Those of all methods stand further down.
+                      part === 'creditCollections' ? `${t(part)} (cash)` : t(part),
+                      amount < 0 ? `− ${money(-amount)}` : money(amount),
+                    ] as const,
+                ),
                 [t('expectedCash'), money(day.cashExpected)],
                 [t('countedCash'), money(day.cashCounted)],
                 [t('cashVariance'), <SignedAmount key="variance" amount={cashVariance} />],
@@ -138,7 +147,7 @@ function Cash({ day }: Pick<Props, 'day'>) {
 }
 
 function Staff({ day }: Pick<Props, 'day'>) {
-  const { t, money } = useSession()
+  const { t, l, money } = useSession()
   // Two people may have one name.
   const rows = day.employeeAccountability.map((row, place) => ({ ...row, place }))
   const marked = (amount: number, tone: string) => <span className={amount ? tone : undefined}>{money(amount)}</span>
@@ -152,7 +161,13 @@ function Staff({ day }: Pick<Props, 'day'>) {
     { title: t('cashOverages'), number: true, cell: ({ cashOverage }) => marked(cashOverage, 'good') },
   ]
   return (
-    <Panel flush title={t('employeeAccountability')}>
+    <Panel
+      flush
+      title={t('employeeAccountability')}
+      description={
+        hasOwnersSales(day) && l('Without the owner’s own sales.', 'Ntiharimo ibyo nyir’ubucuruzi yigurishirije.')
+      }
+    >
       <DataTable
         label={t('employeeAccountability')}
         columns={columns}
