@@ -398,6 +398,30 @@ test('Enter leads down the kitchen’s count, and saves it once behind the last 
   shop.sql(makeChapati, 'made_to_order')
 })
 
+test('before a day is closed, the tables that have not paid by then are named', async () => {
+  const tables: number[] = []
+  for (const table of [1, 2, 3, 4, 5, 6, 7]) {
+    const order = { note: `Table ${table}`, items: itemsOf([ids.tea, 1]) }
+    tables.push((await shop.asOwner('orders', 'create', order)).id)
+  }
+  shop.sql("UPDATE service_orders SET created_at = datetime(created_at, '-1 day') WHERE note = 'Table 2'")
+  await page.getByRole('tab', { name: t('dailyClosing') }).click()
+  const question = async () => {
+    await button('closeBusinessDay').click()
+    const words = await page.getByRole('alertdialog').innerText()
+    await page.keyboard.press('Escape')
+    return words.replace(/CMD-\d+/g, '#')
+  }
+  const named = 'figures: Table 7 · #, Table 6 · #, Table 5 · #, Table 4 · #, Table 3 · #, Table 2 · #'
+  assert.ok((await question()).includes(`${named} and others.`))
+  await shop.asOwner('sales', 'complete', { serviceOrderId: tables[0] })
+  assert.ok((await question()).includes(`${named}. `), 'one has paid since the page was opened')
+  await page.getByLabel(t('date'), { exact: true }).fill('01/01/2020')
+  await button('closeBusinessDay').and(page.locator(':enabled')).waitFor()
+  assert.ok(!(await question()).includes('#'))
+  for (const orderId of tables.slice(1)) await shop.asOwner('orders', 'cancel', { orderId, reason: 'Left' })
+})
+
 test('a salesperson has the changed price of an order approved where it is paid', async () => {
   shop.sql("UPDATE business_settings SET salesperson_price_override_policy = 'owner_approval'")
   shop.sql('UPDATE products SET min_sell_price = 700 WHERE id = ?', ids.tea)

@@ -1,5 +1,6 @@
 import '../cashControl.css'
 import { type MouseEvent, useState } from 'react'
+import { localTimeOf } from '../../../../shared/format/dates.ts'
 import { joined } from '../../../../shared/format/joined.ts'
 import { formatDay, todayIsoDate } from '../../../kit/format/dates.ts'
 import { workbookBase64 } from '../../../kit/format/workbook.ts'
@@ -17,6 +18,7 @@ import {
   usePageError,
   useSession,
 } from '../../../kit/index.ts'
+import { orderTitle } from '../../restaurant/orders.ts'
 import { ClosingSection } from './ClosingSection.tsx'
 import { type Closing, chosenSections, closingWorkbookRows } from './closingRows.ts'
 
@@ -52,7 +54,27 @@ export function DailyClosingTab() {
   // While the field holds something that is no date ("8/3/26"), the chosen day is still the one from before.
   const onChosenDay = (command: (day: Closing) => Promise<unknown>) => (event: MouseEvent<HTMLButtonElement>) =>
     day && event.currentTarget.form?.reportValidity() && command(day)
+  /** The Commandes of this day and before that nobody has paid yet. */
+  const unpaidOrders = async () => {
+    const { rows } = await api.orders.list({ scope: 'active', pageSize: 100 })
+    const unpaid = rows.filter(({ createdAt }) => localTimeOf(createdAt).slice(0, 10) <= date)
+    const orders = unpaid.slice(0, 6).map(orderTitle).join(', ')
+    const hasOthers = unpaid.length > 6
+    return (
+      orders &&
+      l(
+        `Not paid yet, and not in these figures: ${orders}${hasOthers ? ' and others' : ''}.`,
+        `Ibitarishyurwa, bitari muri iyi mibare: ${orders}${hasOthers ? ' n’ibindi' : ''}.`,
+      )
+    )
+  }
   const close = async ({ transactions }: Closing) => {
+    let unpaid = ''
+    // Only now: a table may have paid since the page was opened.
+    const readUnpaid = async () => {
+      unpaid = await unpaidOrders()
+    }
+    if (settings.businessType !== 'retail' && !(await run(readUnpaid))) return
     const agreed = await askConfirm({
       title: `${t('closeBusinessDay')} · ${formatDay(date)}`,
       message: joined(
@@ -70,6 +92,7 @@ export function DailyClosingTab() {
             'This day has only just begun: choose the evening before to close that one.',
             'Uyu munsi ugitangira: niba ushaka gusoza uw’ejo hashize, hitamo itariki yawo.',
           ),
+        unpaid,
         l(
           'The figures of this day are frozen as they stand. This cannot be undone.',
           'Imibare y’uyu munsi izabikwa uko iri ubu. Ibi ntibisubirwaho.',
