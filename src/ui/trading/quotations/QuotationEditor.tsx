@@ -21,7 +21,7 @@ import {
 } from '../../kit/index.ts'
 import { focusFirstChoice } from '../focusFirstChoice.ts'
 import { useLossQuestions } from '../useLossQuestions.ts'
-import { taxProfileName } from '../words.tsx'
+import { taxProfileName, usePriceExample } from '../words.tsx'
 import { CustomerFields } from './CustomerFields.tsx'
 import { DraftLines } from './DraftLines.tsx'
 import {
@@ -202,6 +202,7 @@ function Terms({ form, choices }: { readonly form: DraftFields; readonly choices
   const { values, field, set } = form
   const { currencies, baseCurrency, taxProfiles, hasTaxGroups } = choices
   const isOffered = currencies.some(({ code }) => code === values.customerCurrency)
+  const example = usePriceExample(taxProfiles.find(({ id }) => String(id) === values.taxProfileId))
   return (
     <div className="form-part fields three">
       <SelectField
@@ -233,6 +234,7 @@ function Terms({ form, choices }: { readonly form: DraftFields; readonly choices
             ['', l('No tax', 'Nta musoro')],
             ...taxProfiles.map((profile) => [String(profile.id), taxProfileName(profile)] as const),
           ]}
+          help={example}
           {...field('taxProfileId')}
         />
       )}
