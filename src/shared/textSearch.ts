@@ -12,7 +12,7 @@ const isClean = (text: string) => /^([\n!-~À-ž’]+( [\n!-~À-ž’]+)*)?$/.te
 /** One text a line. */
 const small = (text: string) => (isClean(text) ? text : text.split('\n').map(asTyped).join('\n')).toLowerCase()
 
-const plainLetters = new Map([...'‘’ʼ´'].map((mark) => [mark, "'"])).set('œ', 'oe').set('æ', 'ae')
+const plainLetters = new Map([...'‘’ʼ´'].map((mark) => [mark, "'"])).set('œ', 'oe').set('æ', 'ae').set('™', 'tm')
 
 function plainLetter(letter: string): string {
   const plain = plainLetters.get(letter) ?? letter.normalize('NFKD').replace(/[\u0300-\u036f]/g, '')
@@ -40,7 +40,7 @@ const longestFirst = (words: readonly string[]) => words.toSorted((one, other) =
 function soughtBy(text: string): Sought {
   // A piece with a figure stays whole: the code "A-12" is no ampoule of 12 watts.
   const words = text.split(' ').flatMap((piece) => (/\d/.test(piece) ? piece : (piece.match(/\p{L}+/gu) ?? [])))
-  const sizes = [...text.matchAll(/(?<!\S)(\S*\d)( ?)(\p{L}+)(?![\p{L}\p{N}])/gu)].map(
+  const sizes = [...text.matchAll(/(?<!\S)(\S*\d)( ?)(\p{L}?m[23]|\p{L}+)(?![\p{L}\p{N}])/gu)].map(
     ([typed, figure, blank, unit]) => ({ typed, other: `${figure}${blank ? '' : ' '}${unit}` }),
   )
   const [key = text] = longestFirst(words.flatMap((word) => word.split(/(?<=\d)(?=\p{L})/u)))
@@ -90,7 +90,7 @@ function withSizes(text: string, sizes: Sought['sizes']): string {
 
 /**
  * How a text was found: 1 as it stands, 2 by its words, 3 and 4 the same but for accents, 5 only with its sizes written as
- * they were typed; 0 not at all.
+ * they were typed, 6 where a cable of 2.5 mm² is called one of 2.5 mm; 0 not at all.
  */
 function fitOf(text: string, plain: string, [typed, plainTyped]: ReturnType<typeof readTyped>): number {
   if (!plain.includes(plainTyped.key)) return 0
@@ -99,7 +99,9 @@ function fitOf(text: string, plain: string, [typed, plainTyped]: ReturnType<type
   const plainFit = text === plain && typed.text === plainTyped.text ? 0 : howHeld(plain, plainTyped)
   if (plainFit) return plainFit + 2
   const { sizes } = plainTyped
-  return sizes.some(({ other }) => plain.includes(other)) && howHeld(withSizes(plain, sizes), plainTyped) ? 5 : 0
+  if (!sizes.some(({ other }) => plain.includes(other))) return 0
+  if (howHeld(withSizes(plain, sizes), plainTyped)) return 5
+  return howHeld(withSizes(plain.replace(/(?<=m)[23]\b/g, ''), sizes), plainTyped) ? 6 : 0
 }
 
 /** The same for one text after another, as a search in the database asks it. */
@@ -143,7 +145,7 @@ export function searchIn<Row extends object>(namesOf: (row: Row) => Texts, codes
     const [{ text: code }] = sought
     if (!code) return [rows]
     const wholeCode = `\n${withoutBlanks(code)}\n`
-    const parts: Found[][] = [[], [], [], [], [], []]
+    const parts: Found[][] = [[], [], [], [], [], [], []]
     for (const row of rows) {
       const { text, plain, codes } = known.get(row) ?? prepare(row)
       const fit = codes.includes(code) ? 1 : fitOf(text, plain, sought)

@@ -12,7 +12,9 @@ const shelf = names.map((name, index) => ({ id: index, name, sku: `ORVA-${String
 shelf.push({ id: 99, name: 'Chemise noir', sku: '12-4' }, { id: 100, name: 'Robinet 12-4', sku: 'ORVA-99' })
 for (const [index, name] of [
   ...['Lait Inyange 1 L', 'Lait Inyange 1L', 'Huile 1.25 L', 'Huile 1.5 L', 'Huile 12x5 L', 'Huile 5 Lux'],
-  ...['Bière Primus 12 pack 72 cl', 'Câble 5 mm'],
+  ...['Bière Primus 12 pack 72 cl', 'Câble 5 mm', 'Cable 2.5 mm2', 'DettolTM Soap'],
+  ...['Fanta 50cl x24', 'Fanta 50 cl', 'Fanta Citron 50cl', 'Crème fraîche 1 L', 'Crème 1L'],
+  ...['The 1kg', 'Thé 1 kg'],
 ].entries())
   shelf.push({ id: 200 + index, name, sku: 'X' })
 shelf.push({ id: 101, name: 'Nescafé', sku: 'ORVA-101' }, { id: 102, name: 'Café Maraba', sku: 'CAFE-1' })
@@ -38,6 +40,14 @@ test('a few words of a name find it, with accents or without, and the likeliest 
     ['1 l lait', 'Lait Inyange 1 L', 'Lait Inyange 1L'],
     ['biere 72 cl', 'Bière Primus 12 pack 72 cl'],
     ['PACK biere 72cl', 'Bière Primus 12 pack 72 cl'],
+    // One that differs only by that blank is meant, unless another one is written just so.
+    ['fanta 50cl', 'Fanta 50 cl', 'Fanta 50cl x24', 'Fanta Citron 50cl'],
+    ['lait inyange 1l', 'Lait Inyange 1L', 'Lait Inyange 1 L'],
+    ['creme 1 l', 'Crème 1L', 'Crème fraîche 1 L'],
+    ['thé 1kg', 'Thé 1 kg', 'The 1kg'],
+    ['cable 2.5mm', 'Cable 2.5 mm2'],
+    ['câble 2.5mm²', 'Cable 2.5 mm2'],
+    ['Dettol™ soap', 'DettolTM Soap'],
     ['huile 5l'],
     ['huile 12x5l', 'Huile 12x5 L'],
     ['cable 5m'],

@@ -1,4 +1,4 @@
-import { bareCode } from '../../shared/productCode.ts'
+import { bareCode, withoutBlanks } from '../../shared/productCode.ts'
 import { folded, searchIn } from '../../shared/textSearch.ts'
 
 export interface Coded {
@@ -36,7 +36,14 @@ export function findProducts<Product extends Findable>(
     ranks[place >= 0 ? Math.min(place, 1) : begins(product) ? 0 : 2]?.push(product)
   }
   for (const product of byWords.flat()) ranks[begins(product) ? 0 : 1]?.push(product)
-  const found = [coded, ...ranks].flat()
+  const names = ranks.flat()
+  const called = (read: (text: string) => string) => {
+    const whole = withoutBlanks(read(typed))
+    return names.find(({ name }) => withoutBlanks(read(name)) === whole)
+  }
+  // "fanta 50cl" means "Fanta 50 cl", and no "Fanta Citron 50cl".
+  const meant = /\d ?\p{L}/u.test(typed) ? (called((text) => text.toLowerCase()) ?? called(folded)) : undefined
+  const found = [...coded, ...(meant ? [meant] : []), ...names.filter((product) => product !== meant)]
   return { first: found.slice(0, most), total: found.length }
 }
 
