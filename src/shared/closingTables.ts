@@ -47,8 +47,8 @@ interface Tills {
 }
 
 /**
- * What the expected cash of a day's tills is the sum of. It is of the tills alone: among the day's payments in cash are
- * also those that no till took, and not what one took after midnight.
+ * What the expected cash of a day's tills is the sum of. The day's payments in cash are another sum: they include what no
+ * till took, and leave out what a till took after midnight.
  */
 export function expectedCashParts({ cashExpected, shiftSummaries }: Tills) {
   const openingFloat = sumOf(shiftSummaries, (till) => till.openingFloat)
@@ -56,7 +56,7 @@ export function expectedCashParts({ cashExpected, shiftSummaries }: Tills) {
   const cashRefunds = -sumOf(shiftSummaries, (till) => till.cashRefunds)
   const cashIn = sumOf(shiftSummaries, (till) => till.cashIn)
   const cashOut = -sumOf(shiftSummaries, (till) => till.cashOut)
-  // Days that older versions closed have no figure for it.
+  // Days that older versions closed have no figure for these: they are what the others leave.
   const creditCollections = cashExpected - openingFloat - cashSales - cashRefunds - cashIn - cashOut
   const parts = { openingFloat, cashSales, creditCollections, cashRefunds, cashIn, cashOut }
   return (Object.keys(parts) as (keyof typeof parts)[])

@@ -151,12 +151,12 @@ const style = (brand: string) => `
   header img { max-width: 64px; max-height: 64px; object-fit: contain }
   header div { flex: 1 }
   h1 { margin: 0; font-size: 20px; line-height: 1.2; overflow-wrap: anywhere }
-  h2 { margin: 12px 0 3px; font-size: 13px }
+  h2 { margin: 10px 0 3px; font-size: 13px }
   h3 { margin: 8px 0 2px; font-size: 11px }
   p { margin: 2px 0; color: #475569 }
   section, tr { break-inside: avoid }
   table { width: 100%; border-collapse: collapse }
-  th, td { padding: 2px 6px; border-bottom: 1px solid #e2e8f0; text-align: right }
+  th, td { padding: 1.5px 6px; border-bottom: 1px solid #e2e8f0; text-align: right }
   th { background: #f1f5f9; color: #475569 }
   tr > :first-child { text-align: left; overflow-wrap: anywhere }
   td:last-child { white-space: nowrap }
