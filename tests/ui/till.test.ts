@@ -252,6 +252,7 @@ test('a sale is settled by one payment, by several, or later', () => {
     [form({ credit: true, initialAmount: '12500' }), undefined, 0],
     [form({ credit: true, initialAmount: '12501' }), 'paymentExceedsTotal', 0],
     [{ ...split(row('cash', '4000')), credit: true }, undefined, 8500],
+    [{ ...split(), credit: true }, undefined, 12500],
     [{ ...split(row('cash', '0')), credit: true }, 'paymentAmountInvalid', 12500],
   ]
   for (const [typed, problem, remaining] of cases) {

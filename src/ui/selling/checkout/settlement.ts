@@ -63,7 +63,7 @@ const splitSum = (rows: readonly SplitRow[]) => sumOf(rows, (row) => typedAmount
 /** Whether somebody has typed the payment's amount, or its reference. */
 const isTaken = ({ preset, reference }: SplitRow) => preset === undefined || reference.trim() !== ''
 
-/** Whether it came unasked, and has given way to the credit. Nobody has paid it; one that was added may be received. */
+/** Whether it came unasked, and has given way to the credit. Nobody has paid it; one that was added may have been received. */
 const hasGivenWay = (row: SplitRow) => row.amount === '' && !row.isAdded && !isTaken(row)
 
 export interface SettlementCheck {
@@ -80,7 +80,9 @@ export function settlementCheck(form: SettlementForm, total: number): Settlement
   else if (credit) paidNow = typedAmount(form.initialAmount)
   const remaining = Math.max(0, total - paidNow)
   const used = new Set(rows.map((row) => row.method))
-  const invalid = split && (rows.length === 0 || rows.some((row) => !isPayment(row.amount) && !hasGivenWay(row)))
+  // On credit, all payments may be removed: the whole total is owed.
+  const lacksPayment = rows.length === 0 && !credit
+  const invalid = split && (lacksPayment || rows.some((row) => !isPayment(row.amount) && !hasGivenWay(row)))
   let problem: TextKey | undefined
   if (paidNow > total) problem = 'paymentExceedsTotal'
   else if (used.size < rows.length) problem = 'paymentMethodDuplicate'
@@ -94,7 +96,7 @@ function isPayment(text: string): boolean {
   return Number.isSafeInteger(amount) && amount > 0
 }
 
-/** Turning the split on starts with what was chosen before; turning it off keeps the first payment. */
+/** Turning the split on starts with what was chosen before; turning it off leaves one payment of them. */
 export function withSplit(
   form: SettlementForm,
   split: boolean,
