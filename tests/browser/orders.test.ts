@@ -458,6 +458,7 @@ test('a refused draft is edited with all its lines, and one that was saved unsee
     await sees(outcome)
   }
   await press('Cancel draft')
+  await page.getByRole('alertdialog', { name: 'Close without saving?' }).getByRole('button', { name: 'Close' }).click()
   await pick('PO-22')
   await sees('3,186 RWF')
   assert.deepEqual(shop.sql("SELECT id FROM customer_orders_v24 WHERE customer_reference = 'PO-23'"), [])

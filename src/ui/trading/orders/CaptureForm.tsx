@@ -23,6 +23,7 @@ import {
 import { focusFirstChoice } from '../focusFirstChoice.ts'
 import { RequirementIntakePanel } from '../intake/RequirementIntakePanel.tsx'
 import { precisionOf } from '../precision.ts'
+import { useLossQuestions } from '../useLossQuestions.ts'
 import { useRetainedRequest } from '../useRetainedRequest.ts'
 import { usePriceExample } from '../words.tsx'
 import { CaptureLines } from './CaptureLines.tsx'
@@ -56,7 +57,8 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
   const baseCurrency = sources.currencies.find(({ isBase }) => isBase)?.code ?? settings.currency
   const [blank] = useState(() => newOrderDraft(newRequestId(), baseCurrency))
   const form = useFields(blank)
-  useUnsaved(form.values !== blank)
+  const holdsUnsaved = useUnsaved(form.values !== blank)
+  const { mayClose } = useLossQuestions()
   const request = useRetainedRequest(api.customerOrders.create)
   const [intake, setIntake] = useState({ open: false, imports: 0 })
   const { values: draft, set } = form
@@ -136,7 +138,7 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
           >
             {uncertain ? say('retry') : l('Save customer PO locally', 'Bika komande kuri iki gikoresho')}
           </Button>
-          <Button disabled={saving} onClick={onCancel}>
+          <Button disabled={saving} onClick={async () => (!holdsUnsaved() || (await mayClose())) && onCancel()}>
             {l('Cancel draft', 'Hagarika ibyandikwa')}
           </Button>
           {/* Safe also where only the answer was lost: the draft keeps its request id, which is taken once. */}
