@@ -153,7 +153,7 @@ test('the inventory manager dispatches six, not eleven, and sees no billing', as
   await press('Record acceptance')
   await row(/Paper 10 pcs 6 pcs 4 pcs/)
   await deliver('5', 'DN-2')
-  await sees('Warehouse delivery exceeds PO remaining quantity')
+  await sees('Record only what is left here.')
   assert.equal(stock(), 94)
   assert.equal(await main.getByText('PO invoices & payments').count(), 0)
   await sound()

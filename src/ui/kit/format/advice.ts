@@ -249,6 +249,14 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
+    // Transport entered with the goods is a part of their cost, so an expense would count it twice.
+    /^Receipt paid amount is already allocated$/,
+    [
+      'Advances cover no more of a delivery than its goods cost. If this one also paid transport that was entered with the delivery, enter no expense: an owner settles the rest by “Unused money actually returned” and “Cash outside a cashier till”.',
+      'Amafaranga yo guhaha ntarenga igiciro cy’ibicuruzwa byakiriwe. Niba yanishyuye ubwikorezi bwanditswe hamwe na byo, ntubwandike nka dépense: nyir’ubucuruzi arangiza asigaye akoresheje “Ayasigaye yasubijwe” na “Cash itari muri till”.',
+    ],
+  ],
+  [
     /^(.+): price override is not allowed for salespeople$/,
     [
       '{detail}: the owner sets this price. Ask the owner to enter it.',
@@ -368,6 +376,28 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     [
       'A delivery is already recorded with this document and line. If it isn’t this one, enter another “Document line number”: 2, 3 and so on.',
       'Hari itangwa ryamaze kwandikwa kuri iyi nyandiko n’uyu murongo. Niba atari iri, andika undi “Umurongo ku nyandiko”: 2, 3, gutyo gutyo.',
+    ],
+  ],
+  [
+    // In this order: while stock is reserved for the rest, the quantity can't be changed.
+    /^(.+): delivery exceeds remaining quantity$/,
+    [
+      '{detail}: the tender has less left to deliver. If the buyer has ordered more, record only what is left. Then the owner raises the quantity under “Other actions”, “Requirements”, “Edit”, for the rest.',
+      '{detail}: ku isoko hasigaye make kuri aya. Niba umuguzi yatumije ibirenzeho, andika gusa ibisigaye. Hanyuma nyir’ubucuruzi yongere ingano muri “Ibindi bikorwa”, “Ibikenewe”, “Hindura”, kugira ngo n’ibindi byandikwe.',
+    ],
+  ],
+  [
+    /^(Warehouse delivery exceeds PO remaining quantity|Acceptance exceeds Customer PO remaining quantity)$/,
+    [
+      'That is more than is left. Record only what is left here. What the customer takes beyond it needs a new “Direct customer PO” with another reference, which the Owner can enter. Goods that replace returned ones belong under “Returns, quarantine & replacements”.',
+      'Ibyo biruta ibisigaye. Andika hano ibisigaye gusa. Ibyo umukiriya atwaye birenzeho bikenera “Komande iturutse ku mukiriya” nshya ifite indi nimero; nyir’ubucuruzi ashobora kuyandika. Ibisimbura ibyasubijwe byandikwa muri “Ibyasubijwe, ibyashyizwe ukwabyo n’ibisimbura”.',
+    ],
+  ],
+  [
+    /^Ordered quantity exceeds the remaining accepted Devis line quantity/,
+    [
+      'That is more than this quotation has left. First look through the list of customer POs: this order may be there already. If it isn’t, enter only what is left. What the customer orders beyond the quotation needs a “Direct customer PO” with another reference.',
+      'Ibyo biruta ibisigaye kuri iyi devis. Banza urebe ku rutonde rwa komande z’abakiriya: iyi komande ishobora kuba yaramaze kwandikwa. Niba itarimo, andika ibisigaye gusa. Ibyo umukiriya atumije birenze devis bikenera “Komande iturutse ku mukiriya” ifite indi nimero.',
     ],
   ],
   [
