@@ -289,19 +289,20 @@ test('goods of a pasted order are tied to the stock, and each unit that it isnâ€
   await enter('owner')
   await press('Capture customer PO')
   await fill(main, { Customer: 1, 'Customer PO reference': 'PO-27' })
-  // The customer's file comes first, alone, and is still there behind another origin and the pasted lines.
+  // The customer's file comes first, alone, and is still there behind a look at the offers and the pasted lines.
   await press('Upload / paste order lines')
   await page
     .locator('input[type=file]')
     .setInputFiles({ name: 'order.txt', mimeType: '', buffer: Buffer.from('Paper') })
   await press('Save original only; enter requirements later')
-  await fill(main, { Origin: 'tender' })
-  await fill(main, { Origin: 'direct' })
   await press('Upload / paste order lines')
   await press('Enter manually / paste table')
   const list = ['Product,Unit,Quantity,Unit price', 'paper,Cartons,3,60000', 'Soda,Crate,2,12000', 'Flags,pcs,1,900']
   await field('Paste a table or source text').fill(list.join('\n').replaceAll(',', '\t'))
   await press('Build editable preview')
+  // So is the list under review.
+  await fill(main, { Origin: 'quotation', 'Source offer': 0 })
+  await fill(main, { Origin: 'direct' })
   await page.getByLabel('I reviewed the descriptions').check()
   await press('Import reviewed requirements')
   await sees('Goods without a product')

@@ -10,6 +10,8 @@ import {
   taxProfileOf,
   validateCustomerOrderDraft,
   withCurrency,
+  withOffer,
+  withOrigin,
   withProduct,
 } from '../../src/ui/trading/orders/draft.ts'
 
@@ -38,6 +40,19 @@ test('a draft is sent in exact minor units, and a rate belongs to the currency t
   const inEuros = withCurrency(inDollars, 'EUR')
   assert.throws(() => checked(inEuros), /valid unit price/)
   assert.throws(() => checked({ ...inEuros, ...withLine({}) }), /valid exchange rate/)
+})
+
+test('a direct order is there again after a look at the offers', () => {
+  const terms = { revision: 1, customerId: 9, currencyCode: 'RWF', lines: [] }
+  const offer = { ...terms, id: 3, quotationNumber: 'Q-3' } as unknown as Parameters<typeof withOffer>[0]
+  let draft: CustomerOrderDraft = inDollars
+  for (const origin of ['tender', 'quotation'] as const) {
+    draft = { ...draft, ...withOrigin(draft, origin) }
+    draft = { ...draft, ...withOffer(offer, { currencies: [] }) }
+  }
+  assert.deepEqual([draft.customerId, draft.currencyCode, draft.lines], ['9', 'RWF', []])
+  const back = { ...draft, notes: 'Call first', ...withOrigin(draft, 'direct') }
+  assert.deepEqual(JSON.parse(JSON.stringify(back)), { ...inDollars, notes: 'Call first' })
 })
 
 const IN_BOTTLES = 'Soda is counted in bottle, and 1 crate = 24 bottle. Enter the quantity and the price in bottle'

@@ -57,13 +57,17 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
   const baseCurrency = sources.currencies.find(({ isBase }) => isBase)?.code ?? settings.currency
   const [blank] = useState(() => newOrderDraft(newRequestId(), baseCurrency))
   const form = useFields(blank)
-  const holdsUnsaved = useUnsaved(form.values !== blank)
-  const { mayClose } = useLossQuestions()
   const request = useRetainedRequest(api.customerOrders.create)
   const [intake, setIntake] = useState({ open: false, imports: 0 })
   const { values: draft, set } = form
+  // Until one is chosen, a look at the offers has changed nothing.
+  const entered = { ...draft, ...(!draft.originId && withOrigin(draft, 'direct')) }
+  const isTyped = Object.entries(entered).some(([name, value]) => value !== blank[name as keyof CustomerOrderDraft])
+  const holdsUnsaved = useUnsaved(isTyped)
+  const { mayClose } = useLossQuestions()
   const precision = precisionOf(sources, draft.currencyCode)
-  const importing = intake.open && draft.originKind === 'direct'
+  const direct = draft.originKind === 'direct'
+  const importing = intake.open && direct
   const uncertain = request.locked && !saving
 
   const save = async () => {
@@ -79,6 +83,8 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
       throw new Error(saved, { cause })
     }
   }
+  // An offer's currency would have its prices read anew.
+  const listCurrency = (draft.direct ?? draft).currencyCode
   const setImporting = (open: boolean) => setIntake({ ...intake, open })
   const takeImport = (rows: readonly TenderImportLine[], sourceDocument: OriginalSource | undefined) => {
     // The customer's file may come before or after the lines, and alone.
@@ -108,22 +114,24 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
           />
         )}
         <fieldset className="bare" disabled={request.locked} onChange={clearError}>
-          <Terms {...{ form, sources, baseCurrency }} onOrigin={() => setImporting(false)} />
+          <Terms {...{ form, sources, baseCurrency }} />
           <CaptureLines
-            // Other lines altogether start on their first page.
-            key={[draft.originKind, draft.originId, intake.imports].join()}
+            // Other lines altogether start on their first page. A list under review waits for the direct order's.
+            key={[intake.open ? '' : draft.originId, intake.imports].join()}
             form={form}
             products={sources.products}
             precision={precision}
             onImport={() => setImporting(true)}
           >
-            {importing && (
-              <RequirementIntakePanel
-                currency={draft.currencyCode}
-                currencyPrecision={precision}
-                onImport={takeImport}
-                onCancel={() => setImporting(false)}
-              />
+            {intake.open && (
+              <div hidden={!direct}>
+                <RequirementIntakePanel
+                  currency={listCurrency}
+                  currencyPrecision={precisionOf(sources, listCurrency)}
+                  onImport={takeImport}
+                  onCancel={() => setImporting(false)}
+                />
+              </div>
             )}
           </CaptureLines>
         </fieldset>
@@ -153,10 +161,9 @@ interface TermsProps {
   readonly form: ReturnType<typeof useFields<CustomerOrderDraft>>
   readonly sources: OrderSources
   readonly baseCurrency: string
-  readonly onOrigin: () => void
 }
 
-function Terms({ form: { values: draft, field, set }, sources, baseCurrency, onOrigin }: TermsProps) {
+function Terms({ form: { values: draft, field, set }, sources, baseCurrency }: TermsProps) {
   const { settings } = useSession()
   const { l, say } = useOrderText()
   const direct = draft.originKind === 'direct'
@@ -185,10 +192,7 @@ function Terms({ form: { values: draft, field, set }, sources, baseCurrency, onO
           l('For your own quotation or tender, choose that.', 'Niba ikomoka kuri devis cyangwa isoko byawe, bihitemo.')
         }
         value={draft.originKind}
-        onChange={(kind) => {
-          set(withOrigin(kind))
-          onOrigin()
-        }}
+        onChange={(kind) => set(withOrigin(draft, kind))}
       />
       {!direct && (
         <SelectField

@@ -47,6 +47,8 @@ export interface CustomerOrderDraft {
   readonly notes: string
   readonly lines: readonly CustomerOrderDraftLine[]
   readonly sourceDocument?: OriginalSource | undefined
+  /** During a look at the offers, what they replace of the direct order. */
+  readonly direct?: Pick<CustomerOrderDraft, 'customerId' | 'currencyCode' | 'exchangeRate' | 'lines'> | undefined
 }
 
 type Changes = Partial<CustomerOrderDraft>
@@ -82,8 +84,16 @@ export function newOrderDraft(requestId: string, currencyCode: string): Customer
 
 const noOffer = { originId: undefined, expectedOriginRevision: undefined }
 
-export function withOrigin(originKind: CustomerOrderDraft['originKind']): Changes {
-  return { ...noOffer, originKind, lines: originKind === 'direct' ? [emptyOrderLine()] : [] }
+export function withOrigin(draft: CustomerOrderDraft, originKind: CustomerOrderDraft['originKind']): Changes {
+  const {
+    customerId,
+    currencyCode,
+    exchangeRate,
+    lines,
+    direct = { customerId, currencyCode, exchangeRate, lines },
+  } = draft
+  if (originKind === 'direct') return { ...noOffer, originKind, ...direct, direct: undefined }
+  return { ...noOffer, originKind, lines: [], direct }
 }
 
 export function withOffer(offer: Offer | undefined, sources: Pick<OrderSources, 'currencies'>): Changes {
