@@ -335,6 +335,34 @@ test('a supplier’s delivery takes no cost and no way to pay from the last one'
   await field('Supplier').selectOption('')
 })
 
+test('an invoice that somebody else has entered meanwhile is named beneath its field, and moves nothing', async () => {
+  await page.setViewportSize({ width: 1093, height: 540 })
+  await goTo('Control', 'Supplier deliveries')
+  await sees('Recent supplier deliveries')
+  const place = () => button('Add line').boundingBox()
+  const atRest = await place()
+  const { id: mill } = await shop.asOwner('suppliers', 'create', { name: 'Hill Mill' })
+  const items = [{ productId: shop.oil, quantity: 1, unitCost: '1700' }]
+  const receive = (supplierId: number, supplierReference: string) =>
+    shop.asOwner('control', 'createReceipt', { supplierId, supplierReference, items })
+  const { receiptNumber } = await receive(shop.supplierId, 'INV-1207')
+  await receive(mill, 'INV-88')
+
+  const invoice = field('Supplier invoice / reference')
+  await invoice.fill('inv-1207 ')
+  await field('Supplier').selectOption('Lake Farms')
+  const named = page.getByText(`Entered already: ${receiptNumber}`)
+  await named.waitFor()
+  assert.deepEqual(await place(), atRest)
+  await sound()
+  for (const other of ['INV-120', 'INV-88', '']) {
+    await invoice.fill(other)
+    assert.equal(await page.getByText('Entered already').count(), 0, other)
+  }
+  await field('Supplier').selectOption('')
+  await page.setViewportSize({ width: 1100, height: 700 })
+})
+
 test('a refused delivery is named once until it is recorded, and no other one is begun as a loss', async () => {
   const sidebar = page.locator('.sidebar')
   const isOn = (name: string) => page.getByRole('tab', { name, selected: true }).waitFor()

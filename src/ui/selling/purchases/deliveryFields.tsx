@@ -15,12 +15,15 @@ interface Props {
 interface SupplierProps {
   readonly form: DeliveryForm
   readonly help?: string | undefined
+  /** What to know of the invoice. */
+  readonly invoiceHelp?: string | undefined
   /** What else changes when no supplier is chosen. */
   readonly withoutSupplier?: Partial<DeliveryTerms>
 }
 
 /** A supplier brings the currency that it usually invoices in. */
-export function SupplierFields({ form: { terms, field, set, choices }, help, withoutSupplier }: SupplierProps) {
+export function SupplierFields({ form, help, invoiceHelp, withoutSupplier }: SupplierProps) {
+  const { terms, field, set, choices } = form
   const { t } = useSession()
   const choose = (supplierId: string) => {
     const supplier = choices.suppliers.find(({ id }) => String(id) === supplierId)
@@ -42,7 +45,13 @@ export function SupplierFields({ form: { terms, field, set, choices }, help, wit
         value={terms.supplierId}
         onChange={choose}
       />
-      <Field label={t('supplierReference')} placeholder="INV-001" maxLength={120} {...field('supplierReference')} />
+      <Field
+        label={t('supplierReference')}
+        placeholder="INV-001"
+        maxLength={120}
+        help={invoiceHelp}
+        {...field('supplierReference')}
+      />
     </>
   )
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { dotted } from '../../../../shared/format/joined.ts'
+import { bareCode } from '../../../../shared/productCode.ts'
 import { Field, toast, useAction, useApi, useFields, useLoad, useSession, useUnsaved } from '../../../kit/index.ts'
 import { withoutSent } from '../../inventory/goodsLines.ts'
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
@@ -26,7 +27,15 @@ export function SupplierDeliveriesTab() {
   const [lines, setLines] = useState<readonly DeliveryLine[]>([])
   const [notes, setNotes] = useState('')
   useUnsaved(lines.length > 0)
-  const recent = useLoad(() => api.control.listReceipts(), [api])
+  const { supplierId, supplierReference } = form.terms
+  // Somebody else may have entered the same invoice since the page was opened.
+  const recent = useLoad(() => api.control.listReceipts(), [api], { again: supplierId })
+  const chosen = form.choices.suppliers.find(({ id }) => String(id) === supplierId)
+  const invoice = bareCode(supplierReference)
+  const entered = recent.data?.find(
+    (delivery) =>
+      invoice && delivery.supplier === chosen?.name && bareCode(delivery.supplierReference ?? '') === invoice,
+  )?.receiptNumber
   const preview = previewDelivery(form.terms, lines, form.choices, form.method.value)
 
   const submit = () =>
@@ -61,8 +70,12 @@ export function SupplierDeliveriesTab() {
         busy={busy}
         onSubmit={submit}
       >
-        <div className="fields three">
-          <SupplierFields form={form} />
+        <div className="fields three delivery-head">
+          <SupplierFields
+            form={form}
+            // No more than that: the rest of a delivery may come later.
+            invoiceHelp={entered ? l(`Entered already: ${entered}`, `Yaranditswe: ${entered}`) : undefined}
+          />
           <Field label={t('note')} maxLength={500} value={notes} onChange={setNotes} />
           <CurrencyFields
             form={form}
