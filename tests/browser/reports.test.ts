@@ -8,7 +8,7 @@ import { temporaryFolder } from '../support/folder.ts'
 import { faultsInSight } from '../support/look.ts'
 import { readPackage, readPdf, readRows, readWorkbook } from '../support/readers.ts'
 import { signIn } from '../support/signIn.ts'
-import { at, openTradingShop, tradeForADay } from '../support/tradingDay.ts'
+import { at, openTradingShop, takeBack, tradeForADay } from '../support/tradingDay.ts'
 import { openWindow } from '../support/window.ts'
 
 process.env.TZ = 'Africa/Kigali'
@@ -167,4 +167,34 @@ test('over midnight the figures stay, but are no longer called today’s', async
   assert.equal(await from.inputValue(), '02/05/2026')
   await button('Today').click()
   await netAmountIs('0 RWF')
+})
+
+test('the refunds are what the lists of a day have above its net amount, with tax and without', async () => {
+  await shop.later(at('05-16 12:00'))
+  await openReports('en')
+  const { id: taxProfileId } = await shop.asOwner('tenders', 'saveTaxProfile', { name: 'VAT', ratePercent: 18 })
+  const { saleNumber } = await shop.sell(shop.oil, 3, { taxProfileId })
+  await takeBack(shop, saleNumber, 1)
+  const days = [
+    ['Yesterday', '13,000 RWF', 'Refunds', '3,000 RWF', ['Actual sales value', 'Sales'], '16,000 RWF'],
+    ['Today', '6,000 RWF', 'Refunds · Net amount', '3,000 RWF', Array(2).fill('Sales without tax'), '9,000 RWF'],
+  ] as const
+  for (const [day, net, label, refunds, headings, sold] of days) {
+    await button(day).click()
+    await netAmountIs(net)
+    const figure = page.locator('.report-figures .metric').filter({ has: page.getByText(label, { exact: true }) })
+    assert.equal(await figure.locator('strong').innerText(), refunds)
+    for (const [place, tab] of ['employees', 'products'].entries()) {
+      await openTab(tab)
+      await page.getByRole('columnheader', { name: headings[place], exact: true }).waitFor()
+    }
+    await openTab('employees')
+    await page.getByRole('row', { name: 'Aline Uwase' }).getByText(sold).first().waitFor()
+    await openTab('overview')
+    await save('Export PDF', 'pdf')
+    const sheet = shop.platform.printed.at(-1) ?? ''
+    assert.ok(sheet.includes(`<span>${label}</span><b>${refunds}</b>`), day)
+  }
+  await page.getByRole('navigation').getByRole('button', { name: 'Dashboard' }).click()
+  await page.locator('.facts > div', { hasText: 'Refunds · Net amount' }).getByText('3,000 RWF').waitFor()
 })

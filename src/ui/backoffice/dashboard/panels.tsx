@@ -13,6 +13,7 @@ import {
 } from '../../kit/index.ts'
 import { describeActivity } from '../activity/describeActivity.ts'
 import { ActivitySign } from '../activity/signs.tsx'
+import { refundsLabel } from '../reports/report.ts'
 import type { DashboardSnapshot } from './records.ts'
 import { PanelLink } from './watches.tsx'
 
@@ -69,11 +70,13 @@ export function SalesPerformance({ today }: PanelProps) {
 
 export function BusinessHealth({ today }: PanelProps) {
   const { t, money } = useSession()
+  const refunds = today.refundsTotal - today.taxRefunds
   return (
     <Panel title={t('businessHealth')}>
       <Facts
         rows={[
           [t('itemsSold'), formatQuantity(today.itemsSold)],
+          [refundsLabel(today.taxRefunds, t), refunds > 0 ? money(refunds) : undefined],
           [t('damagedToday'), money(today.damagedValue)],
           [t('operatingExpenses'), money(today.operatingExpenses)],
         ]}

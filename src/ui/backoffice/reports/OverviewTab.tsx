@@ -12,15 +12,16 @@ import {
 } from '../../kit/index.ts'
 import { columnKinds } from './columns.tsx'
 import { ReportTable } from './ReportTable.tsx'
-import { hasSold, type PeriodReport, type SellersFilter } from './report.ts'
+import { hasSold, type PeriodReport, type SellersFilter, salesTitle } from './report.ts'
 
 interface SellersProps {
+  readonly report: PeriodReport
   readonly sellers: PeriodReport['byEmployee']
   readonly filter: SellersFilter
   readonly onFilter: (filter: SellersFilter) => void
 }
 
-export function OverviewTab({ report, ...sellers }: SellersProps & { readonly report: PeriodReport }) {
+export function OverviewTab({ report, ...sellers }: SellersProps) {
   const { t, settings } = useSession()
   return (
     <>
@@ -47,14 +48,14 @@ export function OverviewTab({ report, ...sellers }: SellersProps & { readonly re
       </div>
       {settings.businessType !== 'retail' && <PreparedMenu lines={report.preparedMenu} />}
       <div className="report-pair">
-        <Sellers {...sellers} salesTax={report.summary.salesTax} />
+        <Sellers {...sellers} report={report} />
         <LowStock products={report.lowStock} />
       </div>
     </>
   )
 }
 
-function Sellers({ sellers, filter, onFilter, salesTax }: SellersProps & { readonly salesTax: number }) {
+function Sellers({ report, sellers, filter, onFilter }: SellersProps) {
   const session = useSession()
   const { t } = session
   const { name, count, amount, variance } = columnKinds(session)
@@ -76,7 +77,7 @@ function Sellers({ sellers, filter, onFilter, salesTax }: SellersProps & { reado
         columns={[
           name(t('name'), 'fullName'),
           count(t('transactions'), 'transactions'),
-          amount(t(salesTax ? 'salesWithoutTax' : 'sales'), 'sales'),
+          amount(t(salesTitle('sales')(report)), 'sales'),
           variance(t('priceVariance'), 'priceVariance'),
         ]}
         empty={<EmptyState icon="reports" title={t('noEmployeeSales')} />}

@@ -74,7 +74,7 @@ export function ReportList({ report, tab, sellers, pageSize, onPageSize }: Repor
           <>
             <ReportTable
               label={t(reportTitleKey(tab))}
-              columns={listColumns(session)[tab] as Column<object>[]}
+              columns={listColumns(session, report)[tab] as Column<object>[]}
               rows={visible}
             />
             <PaginationBar {...bar} onPageSize={resize} />

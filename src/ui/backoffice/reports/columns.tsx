@@ -8,7 +8,7 @@ import { paymentMethodLabel } from '../../kit/format/words.ts'
 import { Badge, type Column, type Session, SignedAmount, TwoLines } from '../../kit/index.ts'
 import { StockChange } from '../../selling/inventory/stock/StockChange.tsx'
 import { movementTypeTextKey } from '../../text/codeKeys.ts'
-import type { PeriodReport } from './report.ts'
+import { type PeriodReport, salesTitle } from './report.ts'
 
 type Lists = Omit<PeriodReport, 'from' | 'to' | 'debtsEnabled' | 'customerAccounts' | 'summary' | 'invoicesLeftOut'>
 type Columns<List extends keyof Lists> = Column<Lists[List][number]>[]
@@ -70,7 +70,7 @@ const rateText = (currency: string, scaled: number | null, base: string) =>
   `1 ${currency} = ${formatFxRate(scaled)} ${base}`
 
 /** By the tab that shows them. */
-export function listColumns(session: Session) {
+export function listColumns(session: Session, report: PeriodReport) {
   const { t } = session
   const { text, name, code, day, count, quantity, amount, variance, date } = columnKinds(session)
   const sale = stacked(date, code('#', 'saleNumber'))
@@ -124,13 +124,13 @@ export function listColumns(session: Session) {
       name(t('name'), 'fullName'),
       count(t('transactions'), 'transactions'),
       amount(t('standardValue'), 'standardSales'),
-      amount(t('actualValue'), 'sales'),
+      amount(t(salesTitle('actualValue')(report)), 'sales'),
       variance(t('priceVariance'), 'priceVariance'),
     ] satisfies Columns<'byEmployee'>,
     products: [
       name(t('productName'), 'productName'),
       quantity(t('soldQuantity'), 'quantity'),
-      amount(t('sales'), 'sales'),
+      amount(t(salesTitle('sales')(report)), 'sales'),
       amount(t('grossProfit'), 'grossProfit'),
     ] satisfies Columns<'products'>,
     losses: [

@@ -1,3 +1,4 @@
+import { dotted } from '../../../shared/format/joined.ts'
 import { LONGEST_REPORT_LIST } from '../../../shared/reportExports.ts'
 import { searchIn } from '../../../shared/textSearch.ts'
 import type { Answer } from '../../bridge.ts'
@@ -31,6 +32,16 @@ export const isDebtTab = (tab: string) => tab === 'receivables' || tab === 'paya
 export function tabsOf(debtsEnabled: boolean) {
   return (Object.keys(reportTabs) as ReportTab[]).filter((tab) => debtsEnabled || !isDebtTab(tab))
 }
+
+/** Over what persons or products sold: whoever holds it against the receipts must know that the tax isn't in it. */
+export const salesTitle =
+  (untaxed: TextKey) =>
+  ({ summary }: Pick<PeriodReport, 'summary'>): TextKey =>
+    summary.salesTaxBeforeReturns ? 'salesWithoutTax' : untaxed
+
+/** By the refunds without tax, the trend, the sellers and the products add up to more than the net amount. */
+export const refundsLabel = (taxRefunds: number, t: (key: TextKey) => string) =>
+  dotted(t('refunds'), taxRefunds > 0 && t('netAmount'))
 
 /** What to say of a list that ends early: whoever adds it up would miss the rest. */
 export function cutNote({ products, adjustments }: PeriodReport, table: string): TextKey | undefined {

@@ -10,7 +10,7 @@ import { type Debt, debtState } from '../../kit/format/debts.ts'
 import { paymentMethodLabel } from '../../kit/format/words.ts'
 import { movementTypeTextKey } from '../../text/codeKeys.ts'
 import { type TextKey, type Translate, translator } from '../../text/index.ts'
-import { cutNote, type PeriodReport, type ReportTab } from './report.ts'
+import { cutNote, type PeriodReport, type ReportTab, salesTitle } from './report.ts'
 
 export type TableSettings = Pick<BusinessSettings, 'language' | 'currency' | 'tendersEnabled'>
 
@@ -30,10 +30,10 @@ type List = { [Name in keyof PeriodReport]: PeriodReport[Name] extends unknown[]
 
 function listOf<Name extends List, Row = PeriodReport[Name][number]>(
   name: Name,
-  ...columns: (readonly [Title, NoInfer<Cell<Row>>])[]
+  ...columns: (readonly [Title | ((report: PeriodReport) => TextKey), NoInfer<Cell<Row>>])[]
 ): Table {
   return (report, t) => [
-    columns.map(([title]) => titleText(title, t)),
+    columns.map(([title]) => titleText(typeof title === 'function' ? title(report) : title, t)),
     ...(report[name] as Row[]).map((row) =>
       columns.map(([, cell]) => (typeof cell === 'function' ? cell(row, t) : (row[cell] as CellValue))),
     ),
@@ -169,14 +169,14 @@ const tables = {
     ['name', 'fullName'],
     ['transactions', 'transactions'],
     ['standardValue', 'standardSales'],
-    ['actualValue', 'sales'],
+    [salesTitle('actualValue'), 'sales'],
     ['priceVariance', 'priceVariance'],
   ),
   products: listOf(
     'products',
     product,
     ['soldQuantity', 'quantity'],
-    ['sales', 'sales'],
+    [salesTitle('sales'), 'sales'],
     ['grossProfit', 'grossProfit'],
   ),
   losses: listOf(
