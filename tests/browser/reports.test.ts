@@ -136,6 +136,19 @@ test('lists are searched and paged, and only the period chosen last replaces the
   await netAmountIs('13,000 RWF')
 })
 
+test('a long list of low stock is turned to its end, though its panel is narrow', async () => {
+  for (let kind = 1; kind <= 110; kind++) await shop.product(`Low ${kind}`, 100, 200, { lowStockThreshold: 5 })
+  await openReports('en')
+  const panel = page.locator('.panel', { has: page.getByRole('heading', { name: 'Low stock' }) })
+  const names = new Set<string>()
+  for (let turned = 0; turned < 5; turned++) {
+    await panel.getByText(`${turned * 25 + 1}–`).waitFor()
+    for (const name of await panel.locator('td:first-child').allInnerTexts()) names.add(name)
+    if (turned < 4) await panel.getByRole('button', { name: 'Next' }).click()
+  }
+  assert.equal(names.size, 110)
+})
+
 test('what another desktop billed for a tender is missed only in the sums of that day', async () => {
   shop.sql(`INSERT INTO v2_tender_snapshots VALUES
     ('tender:a', 'main', 1, '{"invoices":[{"created_at":"2026-05-14 08:00:00"}]}', 'event-1', '2026-05-14')`)

@@ -3,6 +3,7 @@ import { formatDay } from '../../kit/format/dates.ts'
 import {
   Badge,
   EmptyState,
+  PagedTable,
   Panel,
   SalesTrendChart,
   Segmented,
@@ -90,9 +91,9 @@ function LowStock({ products }: { readonly products: PeriodReport['lowStock'] })
   const { t } = useSession()
   return (
     <Panel flush title={t('lowStock')} actions={<Badge>{products.length}</Badge>}>
-      <ReportTable
+      <PagedTable
         label={t('lowStock')}
-        rows={products.slice(0, 15)}
+        rows={products}
         columns={[
           { title: t('productName'), cell: ({ name }) => name },
           {
@@ -129,9 +130,9 @@ function PreparedMenu({ lines }: { readonly lines: PeriodReport['preparedMenu'] 
       )}
       actions={<Badge>{lines.length}</Badge>}
     >
-      <ReportTable
+      <PagedTable
         label={title}
-        rows={lines.slice(0, 80)}
+        rows={lines}
         columns={[
           day(t('date'), 'businessDate'),
           {
