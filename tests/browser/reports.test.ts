@@ -149,6 +149,19 @@ test('a long list of low stock is turned to its end, though its panel is narrow'
   assert.equal(names.size, 110)
 })
 
+test('what was found or came back is told from what was lost, on the page and in files', async () => {
+  await shop.asOwner('inventory', 'adjust', { productId: shop.oil, type: 'LOST', quantity: 2, reason: 'Seen' })
+  await openReports('en')
+  await openTab('losses')
+  const shown = await page.locator('.tab-panel td:nth-child(4)').allInnerTexts()
+  assert.deepEqual(shown, ['-2 pcs', '+1 pcs', '+1 pcs'])
+  const [, ...rows] = readRows(await save('Export Excel', 'xlsx'))
+  assert.deepEqual(
+    rows.map((row) => row[3]),
+    [-2, 1, 1],
+  )
+})
+
 test('what another desktop billed for a tender is missed only in the sums of that day', async () => {
   shop.sql(`INSERT INTO v2_tender_snapshots VALUES
     ('tender:a', 'main', 1, '{"invoices":[{"created_at":"2026-05-14 08:00:00"}]}', 'event-1', '2026-05-14')`)

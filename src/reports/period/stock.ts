@@ -80,7 +80,10 @@ export function movements(db: Db, range: DayRange): MovementRow[] {
 }
 
 interface AdjustmentRow extends Moved {
+  /** Without its sign, as is the value. */
   readonly quantity: number
+  /** Above zero for what was found or came back. */
+  readonly quantityDelta: number
   readonly value: number
 }
 
@@ -88,7 +91,8 @@ interface AdjustmentRow extends Moved {
 export function adjustments(db: Db, range: DayRange): AdjustmentRow[] {
   return all(
     db,
-    `SELECT ${moved}, ABS(m.quantity_delta) AS quantity, ${movedValue} AS value
+    `SELECT ${moved}, ABS(m.quantity_delta) AS quantity, m.quantity_delta AS quantityDelta,
+       ${movedValue} AS value
      FROM ${movedOn(range)} AND ${besideSales} AND m.movement_type NOT IN ('OPENING_STOCK', 'RECEIVE')
      ORDER BY +m.id DESC LIMIT ${LONGEST_REPORT_LIST}`,
   )

@@ -85,6 +85,13 @@ export function listColumns(session: Session, report: PeriodReport) {
     title: t('type'),
     cell: (row: { movementType: string }) => t(movementTypeTextKey(row.movementType)),
   }
+  const change = {
+    title: t('quantity'),
+    number: true,
+    cell: (row: { quantityDelta: number; unit: string }) => (
+      <StockChange quantity={row.quantityDelta} unit={row.unit} />
+    ),
+  }
   return {
     sales: [
       sale,
@@ -112,11 +119,7 @@ export function listColumns(session: Session, report: PeriodReport) {
       date,
       product,
       movement,
-      {
-        title: t('quantity'),
-        number: true,
-        cell: (row) => <StockChange quantity={row.quantityDelta} unit={row.unit} />,
-      },
+      change,
       reason,
       text(t('performedBy'), 'userName'),
     ] satisfies Columns<'movements'>,
@@ -137,7 +140,7 @@ export function listColumns(session: Session, report: PeriodReport) {
       date,
       product,
       movement,
-      { title: t('quantity'), number: true, cell: (row) => `${formatQuantity(row.quantity)} ${row.unit}` },
+      change,
       amount(t('amount'), 'value'),
       reason,
       text(t('performedBy'), 'userName'),

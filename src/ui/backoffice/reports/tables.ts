@@ -184,7 +184,7 @@ const tables = {
     date,
     product,
     movement,
-    ['quantity', 'quantity'],
+    ['quantity', 'quantityDelta'],
     ['unit', 'unit'],
     ['amount', 'value'],
     reason,
