@@ -14,7 +14,7 @@ for (const [index, name] of [
   ...['Lait Inyange 1 L', 'Lait Inyange 1L', 'Huile 1.25 L', 'Huile 1.5 L', 'Huile 12x5 L', 'Huile 5 Lux'],
   ...['Bière Primus 12 pack 72 cl', 'Câble 5 mm', 'Cable 2.5 mm2', 'DettolTM Soap'],
   ...['Fanta 50cl x24', 'Fanta 50 cl', 'Fanta Citron 50cl', 'Crème fraîche 1 L', 'Crème 1L'],
-  ...['The 1kg', 'Thé 1 kg'],
+  ...['The 1kg', 'Thé 1 kg', 'Tuyau 5 m3', 'Adaptateur tuyau 5m'],
 ].entries())
   shelf.push({ id: 200 + index, name, sku: 'X' })
 shelf.push({ id: 101, name: 'Nescafé', sku: 'ORVA-101' }, { id: 102, name: 'Café Maraba', sku: 'CAFE-1' })
@@ -46,6 +46,7 @@ test('a few words of a name find it, with accents or without, and the likeliest 
     ['creme 1 l', 'Crème 1L', 'Crème fraîche 1 L'],
     ['thé 1kg', 'Thé 1 kg', 'The 1kg'],
     ['cable 2.5mm', 'Cable 2.5 mm2'],
+    ['tuyau 5m', 'Adaptateur tuyau 5m', 'Tuyau 5 m3'],
     ['câble 2.5mm²', 'Cable 2.5 mm2'],
     ['Dettol™ soap', 'DettolTM Soap'],
     ['huile 5l'],
