@@ -387,10 +387,11 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
+    // A tender's or quotation's own goods in a direct order would be billed twice.
     /^(Warehouse delivery exceeds PO remaining quantity|Acceptance exceeds Customer PO remaining quantity)$/,
     [
-      'That is more than is left. Record only what is left here. What the customer takes beyond it needs a new “Direct customer PO” with another reference, which the Owner can enter. Goods that replace returned ones belong under “Returns, quarantine & replacements”.',
-      'Ibyo biruta ibisigaye. Andika hano ibisigaye gusa. Ibyo umukiriya atwaye birenzeho bikenera “Komande iturutse ku mukiriya” nshya ifite indi nimero; nyir’ubucuruzi ashobora kuyandika. Ibisimbura ibyasubijwe byandikwa muri “Ibyasubijwe, ibyashyizwe ukwabyo n’ibisimbura”.',
+      'That is more than is left. Record only what is left here. What the customer takes beyond it needs a new customer PO with another reference, which the Owner can enter: from the same tender or quotation while that has some left, otherwise a “Direct customer PO”. Goods that replace returned ones belong under “Returns, quarantine & replacements”.',
+      'Ibyo biruta ibisigaye. Andika hano ibisigaye gusa. Ibyo umukiriya atwaye birenzeho bikenera komande nshya ifite indi nimero, yandikwa na nyir’ubucuruzi: ikomoka kuri iryo soko cyangwa iyo devis niba hakiri ibisigaye, bitaba ibyo ikaba “Komande iturutse ku mukiriya”. Ibisimbura ibyasubijwe byandikwa muri “Ibyasubijwe, ibyashyizwe ukwabyo n’ibisimbura”.',
     ],
   ],
   [
