@@ -116,7 +116,7 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
         <fieldset className="bare" disabled={request.locked} onChange={clearError}>
           <Terms {...{ form, sources, baseCurrency }} />
           <CaptureLines
-            // Other lines altogether start on their first page. A list under review waits for the direct order's.
+            // Other lines altogether start on their first page. A list under review outlasts a look at the offers.
             key={[intake.open ? '' : draft.originId, intake.imports].join()}
             form={form}
             products={sources.products}
