@@ -28,8 +28,8 @@ export function SupplierDeliveriesTab() {
   const [notes, setNotes] = useState('')
   useUnsaved(lines.length > 0)
   const { supplierId, supplierReference } = form.terms
-  // Somebody else may have entered the same invoice since the page was opened.
-  const recent = useLoad(() => api.control.listReceipts(), [api], { again: supplierId })
+  // Somebody else may enter the same invoice meanwhile.
+  const recent = useLoad(() => api.control.listReceipts(), [api], { again: [supplierId, lines.length].join() })
   const chosen = form.choices.suppliers.find(({ id }) => String(id) === supplierId)
   const invoice = bareCode(supplierReference)
   const entered = recent.data?.find(
