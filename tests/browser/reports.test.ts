@@ -203,7 +203,7 @@ test('the refunds are what the lists of a day have above its net amount, with ta
   await takeBack(shop, saleNumber, 1)
   const days = [
     ['Yesterday', '13,000 RWF', 'Refunds', '3,000 RWF', ['Actual sales value', 'Sales'], '16,000 RWF'],
-    ['Today', '6,000 RWF', 'Refunds · Net amount', '3,000 RWF', Array(2).fill('Sales without tax'), '9,000 RWF'],
+    ['Today', '6,000 RWF', 'Refunds without tax', '3,000 RWF', Array(2).fill('Sales without tax'), '9,000 RWF'],
   ] as const
   for (const [day, net, label, refunds, headings, sold] of days) {
     await button(day).click()
@@ -222,5 +222,5 @@ test('the refunds are what the lists of a day have above its net amount, with ta
     assert.ok(sheet.includes(`<span>${label}</span><b>${refunds}</b>`), day)
   }
   await page.getByRole('navigation').getByRole('button', { name: 'Dashboard' }).click()
-  await page.locator('.facts > div', { hasText: 'Refunds · Net amount' }).getByText('3,000 RWF').waitFor()
+  await page.locator('.facts > div', { hasText: 'Refunds without tax' }).getByText('3,000 RWF').waitFor()
 })

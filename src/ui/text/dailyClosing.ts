@@ -15,6 +15,7 @@ export const dailyClosing = {
   taxOnTop: ['Sales are without tax, which comes to another', 'Ibyagurishijwe ntibirimo umusoro ungana na'],
   paymentReconciliation: ['Payment reconciliation', 'Guhuza ubwishyu'],
   refunds: ['Refunds', 'Amafaranga yasubijwe'],
+  refundsWithoutTax: ['Refunds without tax', 'Amafaranga yasubijwe hatarimo umusoro'],
   closeBusinessDay: ['Close business day', 'Soza umunsi w’ubucuruzi'],
   openShiftsBlockClosing: ['open shift(s) must be closed first.', 'shifts zifunguye zigomba kubanza gufungwa.'],
   pendingCountsBlockClosing: [

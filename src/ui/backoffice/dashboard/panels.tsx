@@ -13,7 +13,7 @@ import {
 } from '../../kit/index.ts'
 import { describeActivity } from '../activity/describeActivity.ts'
 import { ActivitySign } from '../activity/signs.tsx'
-import { refundsLabel } from '../reports/report.ts'
+import { refundsTitle } from '../reports/report.ts'
 import type { DashboardSnapshot } from './records.ts'
 import { PanelLink } from './watches.tsx'
 
@@ -49,9 +49,10 @@ export function InventoryHealth({ today, onOpen }: PanelProps & { readonly onOpe
 
 export function SalesPerformance({ today }: PanelProps) {
   const { t, money } = useSession()
+  const soldTax = today.salesTax + today.taxRefunds
   const columns: Column<DashboardSnapshot['performance'][number]>[] = [
     { title: t('name'), cell: ({ fullName }) => <b className="strong">{fullName}</b> },
-    { title: t(today.salesTax ? 'salesWithoutTax' : 'sales'), number: true, cell: ({ sales }) => money(sales) },
+    { title: t(soldTax ? 'salesWithoutTax' : 'sales'), number: true, cell: ({ sales }) => money(sales) },
     { title: t('priceVariance'), number: true, cell: ({ priceVariance }) => <SignedAmount amount={priceVariance} /> },
     { title: t('transactions'), number: true, cell: ({ transactions }) => transactions },
   ]
@@ -76,7 +77,7 @@ export function BusinessHealth({ today }: PanelProps) {
       <Facts
         rows={[
           [t('itemsSold'), formatQuantity(today.itemsSold)],
-          [refundsLabel(today.taxRefunds, t), refunds > 0 ? money(refunds) : undefined],
+          [t(refundsTitle(today.taxRefunds)), refunds > 0 ? money(refunds) : undefined],
           [t('damagedToday'), money(today.damagedValue)],
           [t('operatingExpenses'), money(today.operatingExpenses)],
         ]}

@@ -47,7 +47,10 @@ export function OverviewTab({ report, ...sellers }: SellersProps) {
           />
         </Panel>
       </div>
-      {settings.businessType !== 'retail' && <PreparedMenu lines={report.preparedMenu} />}
+      {settings.businessType !== 'retail' && (
+        // Another period begins on its first page.
+        <PreparedMenu key={[report.from, report.to].join()} lines={report.preparedMenu} />
+      )}
       <div className="report-pair">
         <Sellers {...sellers} report={report} />
         <LowStock products={report.lowStock} />
@@ -78,7 +81,7 @@ function Sellers({ report, sellers, filter, onFilter }: SellersProps) {
         columns={[
           name(t('name'), 'fullName'),
           count(t('transactions'), 'transactions'),
-          amount(t(salesTitle('sales')(report)), 'sales'),
+          amount(t(salesTitle(report, 'sales')), 'sales'),
           variance(t('priceVariance'), 'priceVariance'),
         ]}
         empty={<EmptyState icon="reports" title={t('noEmployeeSales')} />}

@@ -1,6 +1,6 @@
 import { signedMoney } from '../../kit/format/numbers.ts'
 import { MetricCard, MetricCardWithHelp, useSession } from '../../kit/index.ts'
-import { type PeriodReport, refundsLabel } from './report.ts'
+import { type PeriodReport, refundsTitle } from './report.ts'
 
 /** The period's sums, above every tab. */
 export function ReportFigures({ summary }: Pick<PeriodReport, 'summary'>) {
@@ -11,7 +11,7 @@ export function ReportFigures({ summary }: Pick<PeriodReport, 'summary'>) {
       {summary.salesTax > 0 && <MetricCard label={t('tax')} value={money(summary.salesTax)} />}
       <MetricCard label={t('grossTotal')} value={money(summary.grossSalesWithTax)} />
       {summary.taxNetRefunds > 0 && (
-        <MetricCard label={refundsLabel(summary.taxRefunds, t)} value={money(summary.taxNetRefunds)} />
+        <MetricCard label={t(refundsTitle(summary.taxRefunds))} value={money(summary.taxNetRefunds)} />
       )}
       <MetricCard label={t('transactions')} value={summary.transactions} />
       <MetricCardWithHelp label={t('grossProfit')} value={money(summary.grossProfit)} help={t('grossProfitHelp')} />

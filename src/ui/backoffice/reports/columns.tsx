@@ -127,13 +127,13 @@ export function listColumns(session: Session, report: PeriodReport) {
       name(t('name'), 'fullName'),
       count(t('transactions'), 'transactions'),
       amount(t('standardValue'), 'standardSales'),
-      amount(t(salesTitle('actualValue')(report)), 'sales'),
+      amount(t(salesTitle(report, 'actualValue')), 'sales'),
       variance(t('priceVariance'), 'priceVariance'),
     ] satisfies Columns<'byEmployee'>,
     products: [
       name(t('productName'), 'productName'),
       quantity(t('soldQuantity'), 'quantity'),
-      amount(t(salesTitle('sales')(report)), 'sales'),
+      amount(t(salesTitle(report, 'sales')), 'sales'),
       amount(t('grossProfit'), 'grossProfit'),
     ] satisfies Columns<'products'>,
     losses: [

@@ -6,7 +6,7 @@ import type { BusinessSettings } from '../../bridge.ts'
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { type TextKey, translator } from '../../text/index.ts'
 import { printStyle } from './printStyle.ts'
-import { hasSold, type PeriodReport, type ReportTab, refundsLabel } from './report.ts'
+import { hasSold, type PeriodReport, type ReportTab, refundsTitle } from './report.ts'
 import { type ReportTableKind, reportTableRows, type TableSettings } from './tables.ts'
 
 type PrintSettings = TableSettings & Pick<BusinessSettings, 'shopName' | 'primaryColor' | 'businessLogoDataUrl'>
@@ -56,9 +56,8 @@ function overview(printing: Printing): string {
 const card = (title: string, content: string) => `<section class="card"><h2>${title}</h2>${content}</section>`
 
 function metrics({ report: { summary, debtsEnabled }, say, money }: Printing): string {
-  const labelled = (label: string, value: string | number) =>
-    `<div class="metric"><span>${label}</span><b>${value}</b></div>`
-  const box = (name: TextKey, value: string | number) => labelled(say(name), value)
+  const box = (name: TextKey, value: string | number) =>
+    `<div class="metric"><span>${say(name)}</span><b>${value}</b></div>`
   const figures = ['grossProfit', 'operatingExpenses', 'netOperatingProfit', 'priceVariance'] as const
   const debts = debtsEnabled ? (['outstandingReceivables', 'outstandingPayables'] as const) : []
   const boxes = [
@@ -69,9 +68,7 @@ function metrics({ report: { summary, debtsEnabled }, say, money }: Printing): s
           box('grossTotal', money(summary.grossSalesWithTax)),
         ]
       : [box('sales', money(summary.sales))]),
-    ...(summary.taxNetRefunds > 0
-      ? [labelled(refundsLabel(summary.taxRefunds, say), money(summary.taxNetRefunds))]
-      : []),
+    ...(summary.taxNetRefunds > 0 ? [box(refundsTitle(summary.taxRefunds), money(summary.taxNetRefunds))] : []),
     box('transactions', summary.transactions),
     ...[...figures, ...debts].map((name) => box(name, money(summary[name]))),
   ]

@@ -1,4 +1,3 @@
-import { dotted } from '../../../shared/format/joined.ts'
 import { LONGEST_REPORT_LIST } from '../../../shared/reportExports.ts'
 import { searchIn } from '../../../shared/textSearch.ts'
 import type { Answer } from '../../bridge.ts'
@@ -33,15 +32,12 @@ export function tabsOf(debtsEnabled: boolean) {
   return (Object.keys(reportTabs) as ReportTab[]).filter((tab) => debtsEnabled || !isDebtTab(tab))
 }
 
-/** Over what persons or products sold: whoever holds it against the receipts must know that the tax isn't in it. */
-export const salesTitle =
-  (untaxed: TextKey) =>
-  ({ summary }: Pick<PeriodReport, 'summary'>): TextKey =>
-    summary.salesTaxBeforeReturns ? 'salesWithoutTax' : untaxed
+/** The heading over what each person or product sold. With tax, it says that the tax isn't in it. */
+export const salesTitle = ({ summary }: Pick<PeriodReport, 'summary'>, untaxed: TextKey): TextKey =>
+  summary.salesTaxBeforeReturns ? 'salesWithoutTax' : untaxed
 
-/** By the refunds without tax, the trend, the sellers and the products add up to more than the net amount. */
-export const refundsLabel = (taxRefunds: number, t: (key: TextKey) => string) =>
-  dotted(t('refunds'), taxRefunds > 0 && t('netAmount'))
+/** By these refunds, the trend, the sellers and the products add up to more than the net amount. */
+export const refundsTitle = (taxRefunds: number): TextKey => (taxRefunds > 0 ? 'refundsWithoutTax' : 'refunds')
 
 /** What to say of a list that ends early: whoever adds it up would miss the rest. */
 export function cutNote({ products, adjustments }: PeriodReport, table: string): TextKey | undefined {

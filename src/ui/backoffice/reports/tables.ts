@@ -169,14 +169,14 @@ const tables = {
     ['name', 'fullName'],
     ['transactions', 'transactions'],
     ['standardValue', 'standardSales'],
-    [salesTitle('actualValue'), 'sales'],
+    [(report) => salesTitle(report, 'actualValue'), 'sales'],
     ['priceVariance', 'priceVariance'],
   ),
   products: listOf(
     'products',
     product,
     ['soldQuantity', 'quantity'],
-    [salesTitle('sales'), 'sales'],
+    [(report) => salesTitle(report, 'sales'), 'sales'],
     ['grossProfit', 'grossProfit'],
   ),
   losses: listOf(
