@@ -10,6 +10,7 @@ import {
   taxProfileOf,
   validateCustomerOrderDraft,
   withCurrency,
+  withCustomer,
   withOffer,
   withOrigin,
   withProduct,
@@ -53,6 +54,9 @@ test('a direct order is there again after a look at the offers', () => {
   assert.deepEqual([draft.customerId, draft.currencyCode, draft.lines], ['9', 'RWF', []])
   const back = { ...draft, notes: 'Call first', ...withOrigin(draft, 'direct') }
   assert.deepEqual(JSON.parse(JSON.stringify(back)), { ...inDollars, notes: 'Call first' })
+  const looking = { ...back, ...withOrigin(back, 'tender') }
+  const corrected = { ...looking, ...withCustomer(looking, '7') }
+  assert.equal(withOrigin(corrected, 'direct').customerId, '7')
 })
 
 const IN_BOTTLES = 'Soda is counted in bottle, and 1 crate = 24 bottle. Enter the quantity and the price in bottle'

@@ -34,6 +34,7 @@ import {
   taxProfileOf,
   validateCustomerOrderDraft,
   withCurrency,
+  withCustomer,
   withOffer,
   withOrigin,
 } from './draft.ts'
@@ -213,6 +214,7 @@ function Terms({ form: { values: draft, field, set }, sources, baseCurrency }: T
           (settings.quotationsCreateEnabled ? entered : `${entered} ${openQuotations}`)
         }
         {...field('customerId')}
+        onChange={(id) => set(withCustomer(draft, id))}
       />
       <Field
         label={l('Customer PO reference', 'Nimero ya komande y’umukiriya')}

@@ -96,6 +96,11 @@ export function withOrigin(draft: CustomerOrderDraft, originKind: CustomerOrderD
   return { ...noOffer, originKind, lines: [], direct }
 }
 
+/** Until an offer is chosen, it is still the direct order's. */
+export function withCustomer({ originId, direct }: CustomerOrderDraft, customerId: string): Changes {
+  return { customerId, ...(direct && !originId && { direct: { ...direct, customerId } }) }
+}
+
 export function withOffer(offer: Offer | undefined, sources: Pick<OrderSources, 'currencies'>): Changes {
   if (!offer) return { ...noOffer, lines: [] }
   return {
