@@ -2,7 +2,8 @@ import { useRef, useState } from 'react'
 import type { QuotationPayload } from '../../../quotations/content.ts'
 import type { QuotationView } from '../../../quotations/originals.ts'
 import type { OriginalSource } from '../../../shared/intake/files.ts'
-import { formatDay } from '../../kit/format/dates.ts'
+import { isInForce } from '../../../shared/tax/policy.ts'
+import { formatDay, todayIsoDate } from '../../kit/format/dates.ts'
 import {
   askConfirm,
   Button,
@@ -202,7 +203,9 @@ function Terms({ form, choices }: { readonly form: DraftFields; readonly choices
   const { values, field, set } = form
   const { currencies, baseCurrency, taxProfiles, hasTaxGroups } = choices
   const isOffered = currencies.some(({ code }) => code === values.customerCurrency)
-  const example = usePriceExample(taxProfiles.find(({ id }) => String(id) === values.taxProfileId))
+  const tax = taxProfiles.find(({ id }) => String(id) === values.taxProfileId)
+  // One that doesn't hold today is refused.
+  const example = usePriceExample(tax && isInForce(tax, todayIsoDate()) ? tax : undefined)
   return (
     <div className="form-part fields three">
       <SelectField
