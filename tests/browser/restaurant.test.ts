@@ -412,10 +412,10 @@ test('before a day is closed, the tables that have not paid by then are named', 
     await page.keyboard.press('Escape')
     return words.replace(/CMD-\d+/g, '#')
   }
-  const named = 'figures: Table 7 · #, Table 6 · #, Table 5 · #, Table 4 · #, Table 3 · #, Table 2 · #'
-  assert.ok((await question()).includes(`${named} and others.`))
+  const named = 'Table 6 · #, Table 5 · #, Table 4 · #, Table 3 · #, Table 2 · #'
+  assert.ok((await question()).includes(`figures: ${named}, Table 1 · # and others.`))
   await shop.asOwner('sales', 'complete', { serviceOrderId: tables[0] })
-  assert.ok((await question()).includes(`${named}. `), 'one has paid since the page was opened')
+  assert.ok((await question()).includes(`figures: Table 7 · #, ${named}. `), 'one has paid since the page was opened')
   await page.getByLabel(t('date'), { exact: true }).fill('01/01/2020')
   await button('closeBusinessDay').and(page.locator(':enabled')).waitFor()
   assert.ok(!(await question()).includes('#'))

@@ -58,7 +58,8 @@ export function DailyClosingTab() {
   const unpaidOrders = async () => {
     const { rows } = await api.orders.list({ scope: 'active', pageSize: 100 })
     const unpaid = rows.filter(({ createdAt }) => localTimeOf(createdAt).slice(0, 10) <= date)
-    const orders = unpaid.slice(0, 6).map(orderTitle).join(', ')
+    // They come newest first, and the guests of the oldest are the likeliest to have left.
+    const orders = unpaid.slice(-6).map(orderTitle).join(', ')
     const hasOthers = unpaid.length > 6
     return (
       orders &&
