@@ -28,8 +28,12 @@ export function SupplierDeliveriesTab() {
   const [notes, setNotes] = useState('')
   useUnsaved(lines.length > 0)
   const { supplierId, supplierReference } = form.terms
-  // Somebody else may enter the same invoice meanwhile.
-  const recent = useLoad(() => api.control.listReceipts(), [api], { again: [supplierId, lines.length].join() })
+  const recent = useLoad(() => api.control.listReceipts(), [api], {
+    // Somebody else may enter the same invoice meanwhile.
+    again: [supplierId, lines.length].join(),
+    // The error line would push the form down under the hand.
+    silent: supplierId !== '' || lines.length > 0,
+  })
   const chosen = form.choices.suppliers.find(({ id }) => String(id) === supplierId)
   const invoice = bareCode(supplierReference)
   const entered = recent.data?.find(
