@@ -391,7 +391,7 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     /^(Warehouse delivery exceeds PO remaining quantity|Acceptance exceeds Customer PO remaining quantity)$/,
     [
       'That is more than is left. Record only what is left here. What the customer takes beyond it needs a new customer PO with another reference, which the Owner can enter: from the same tender or quotation while that has some left, otherwise a “Direct customer PO”. Goods that replace returned ones belong under “Returns, quarantine & replacements”.',
-      'Ibyo biruta ibisigaye. Andika hano ibisigaye gusa. Ibyo umukiriya atwaye birenzeho bikenera komande nshya ifite indi nimero, yandikwa na nyir’ubucuruzi: ikomoka kuri iryo soko cyangwa iyo devis niba hakiri ibisigaye, bitaba ibyo ikaba “Komande iturutse ku mukiriya”. Ibisimbura ibyasubijwe byandikwa muri “Ibyasubijwe, ibyashyizwe ukwabyo n’ibisimbura”.',
+      'Ibyo biruta ibisigaye. Andika hano ibisigaye gusa. Ibyo umukiriya atwaye birenzeho bikenera komande nshya ifite indi nimero, yandikwa na nyir’ubucuruzi: ikomoka kuri iryo soko cyangwa iyo devis niba hakiri ibisigaye, bitabaye ibyo ikaba “Komande iturutse ku mukiriya”. Ibisimbura ibyasubijwe byandikwa muri “Ibyasubijwe, ibyashyizwe ukwabyo n’ibisimbura”.',
     ],
   ],
   [
