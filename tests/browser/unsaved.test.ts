@@ -59,6 +59,8 @@ function passDay(): void {
 }
 
 async function endSession(press: string): Promise<void> {
+  // By then, what the last field has asked for is answered: it would end the session before the press.
+  await button(press).click({ trial: true })
   passDay()
   await button(press).click()
   await page.getByText('Your session has expired').waitFor()
@@ -237,9 +239,9 @@ test('what takes long to type is there again after a look elsewhere, and so is t
 test('whoever signs in again after the end of her session goes on where she was', async () => {
   const receive = button('Receive delivery')
   await show(delivery)
+  await field('Supplier').selectOption('Kivu Traders')
   await pickMilk('.delivery-lines')
   await field('Purchase unit cost · RWF').fill('900')
-  await field('Supplier').selectOption('Kivu Traders')
   await endSession('Receive delivery')
   // Nothing of the page is seen, or reached by keys.
   const controls = page.locator('a, button, input, select, summary, textarea, [tabindex]').filter({ visible: true })
