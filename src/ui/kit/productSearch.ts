@@ -28,8 +28,7 @@ export function findProducts<Product extends Findable>(
 ): { readonly first: readonly Product[]; readonly total: number } {
   const [coded = [], asTyped = [], ...byWords] = search(products, typed)
   // "5 m" is rarely said of 5 m³.
-  const likely = byWords.slice(0, -1).flat()
-  const unlikely = byWords.at(-1) ?? []
+  const unlikely = byWords.pop() ?? []
   const wanted = typed.trim().toLowerCase()
   const [firstWord = ''] = folded(typed).split(' ')
   const begins = ({ name }: Product) => folded(name.slice(0, firstWord.length)).startsWith(firstWord)
@@ -38,7 +37,7 @@ export function findProducts<Product extends Findable>(
     const place = product.name.toLowerCase().indexOf(wanted)
     ranks[place >= 0 ? Math.min(place, 1) : begins(product) ? 0 : 2]?.push(product)
   }
-  for (const product of likely) ranks[begins(product) ? 0 : 1]?.push(product)
+  for (const product of byWords.flat()) ranks[begins(product) ? 0 : 1]?.push(product)
   const names = [...ranks, unlikely].flat()
   const called = (read: (text: string) => string) => {
     const whole = withoutBlanks(read(typed))

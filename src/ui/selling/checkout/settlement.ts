@@ -63,7 +63,7 @@ const splitSum = (rows: readonly SplitRow[]) => sumOf(rows, (row) => typedAmount
 /** Whether somebody has typed the payment's amount, or its reference. */
 const isTaken = ({ preset, reference }: SplitRow) => preset === undefined || reference.trim() !== ''
 
-/** Whether it came unasked, and has given way to the credit. Nobody has paid it; one that was added may have been received. */
+/** Whether it came unasked, and has given way to the credit. Nobody has paid it; one that was added may be in the till. */
 const hasGivenWay = (row: SplitRow) => row.amount === '' && !row.isAdded && !isTaken(row)
 
 export interface SettlementCheck {

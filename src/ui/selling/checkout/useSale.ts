@@ -59,7 +59,7 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const api = useApi()
   const { clearError } = usePageError()
   const [run, busy] = useAction()
-  // Before the catalogue, whose many products take a moment: until then, a cart that has waited shows its total without tax.
+  // Before the catalogue, whose many products take a moment: a cart that has waited shows no tax until then.
   const { methods, profiles, currencies, baseCurrency, lacksTax, reload } = useChoices()
   const catalogue = useCatalogue()
 
