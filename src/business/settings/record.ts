@@ -2,6 +2,7 @@ import { type Db, get } from '../../db/sql.ts'
 import { asText } from '../../gateway/input.ts'
 import type { businessTypes, priceOverridePolicies } from '../../shared/choices.ts'
 import type { TenderPolicy } from '../../shared/tenders/access.ts'
+import { withoutAccents } from '../../shared/withoutAccents.ts'
 import { readTenderPolicyV24 } from '../tenderPolicy.ts'
 
 export const backgroundThemes = ['neutral', 'warm', 'cool'] as const
@@ -99,12 +100,7 @@ function hasHistory(db: Db, table: 'quotations_v24' | 'tenders'): boolean {
 
 /** Two spellings of a business category that differ only in case, accents or spacing give the same key. */
 function normalizeBusinessProfile(value: unknown): string {
-  return asText(value)
-    .trim()
-    .toLowerCase()
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .replace(/\s+/g, ' ')
+  return withoutAccents(asText(value).trim().toLowerCase()).replace(/\s+/g, ' ')
 }
 
 const tradingCategories: ReadonlySet<string> = new Set(['trading & distribution', 'ubucuruzi & ikwirakwiza'])
