@@ -42,8 +42,11 @@ function openSales() {
     recordSaleLineTaxV24(db, { saleId, saleItemId, policy, tax: line, currencyCode: 'RWF', fxRate: '1' })
     return { saleId, saleItemId }
   }
-  const refund = ({ saleId, saleItemId }: ReturnType<typeof post>, quantity: number) => {
-    const share = originalTaxRefundV24(db, saleItemId, quantity)
+  const refund = (
+    { saleId, saleItemId }: ReturnType<typeof post>,
+    quantity: number,
+    share = originalTaxRefundV24(db, saleItemId, quantity),
+  ) => {
     assert(share)
     assert.equal(share.net + share.tax, share.gross)
     const { id } = run(
@@ -71,8 +74,10 @@ test('returns give back exactly what a line charged, however it is split', () =>
   const cases: [quantity: number, net: number, tax: number, returns: number[], refunds: string][] = [
     [3, 1000, 180, [1, 1, 1], '333+60 333+60 334+60'],
     [3, 1000, 180, [2, 1], '667+120 333+60'],
+    // Half of what was paid, although both halves of its parts are rounded up.
+    [2, 8475, 1525, [1, 1], '4238+762 4237+763'],
     // Rounded one by one, these shares come to more than the line: the last ones make do with what is left.
-    [10, 85, 15, Array(10).fill(1), '9+2 9+2 9+2 9+2 9+2 9+2 9+2 10+1 11+0 1+0'],
+    [10, 85, 15, Array(10).fill(1), '9+1 9+1 9+1 9+1 9+1 9+1 9+1 9+1 9+1 4+6'],
     [5, 500, 3, [1, 1, 1, 1, 1], '100+1 100+1 100+1 101+0 99+0'],
     [0.3, 100, 18, [0.1, 0.1, 0.1], '33+6 33+6 34+6'],
   ]
@@ -81,6 +86,9 @@ test('returns give back exactly what a line charged, however it is split', () =>
     assert.equal(returns.map((returned) => refund(line, returned)).join(' '), refunds)
     assert.throws(() => refund(line, 0.1), { message: 'Return quantity exceeds original posted line' })
   }
+  const halfReturned = post(2, 8475, 1525)
+  refund(halfReturned, 1, { net: 4238, tax: 763, gross: 5001 })
+  assert.equal(refund(halfReturned, 1), '4237+762', 'after a franc too much, as older versions paid it')
   const line = post(2, 10, 0)
   for (const quantity of [0, -1, Number.NaN, 2.001])
     assert.throws(() => refund(line, quantity), { message: 'Return quantity exceeds original posted line' })

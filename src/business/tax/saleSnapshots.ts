@@ -114,7 +114,10 @@ export function originalTaxRefundV24(db: Db, saleItemId: number, quantity: numbe
   const [net, tax] = [line.net - line.returnedNet, line.tax - line.returnedTax]
   const rest = { net, tax, gross: net + tax }
   if (asked === left) return rest
-  return refundWithin(rest, { net: shareHalfUp(line.net, asked, sold), tax: shareHalfUp(line.tax, asked, sold) })
+  // Rounded on its own as well, the tax would make 5,001 of half of 10,000.
+  const gross = shareHalfUp(line.net + line.tax, asked, sold)
+  const shareOfNet = shareHalfUp(line.net, asked, sold)
+  return refundWithin(rest, { net: shareOfNet, tax: gross - shareOfNet })
 }
 
 /**
