@@ -245,6 +245,22 @@ test('a debtor is found by the name that is read, however it was copied', async 
     assert.equal((await shop.asOwner('credit', 'list', { search })).total, 4)
     assert.equal((await shop.asOwner('sales', 'list', { ...period, search })).total, 4)
   }
+
+  // Else a hotel would pay what the one account shows, and still owe what stands in the other.
+  for (const [name, creditCustomerPhone] of [
+    ['Hôtel Ibirunga', '0788 123 456'],
+    ['HOTEL IBIRUNGA', '+250788123456'],
+    ['Hotel Ibirunga', '0788 123 457'],
+  ] as const)
+    await shop.sellOnCredit(name, shop.bread, 1, { creditCustomerPhone })
+  const { rows } = await shop.asOwner('credit', 'accounts', { search: 'hotel' })
+  assert.deepEqual(
+    rows.map((row: Record<string, unknown>) => pick(row, 'customerName', 'outstanding')),
+    [
+      ['Hotel Ibirunga', 900],
+      ['Hôtel Ibirunga', 1800],
+    ],
+  )
   await shop.stop()
 })
 

@@ -11,6 +11,7 @@ import { type Page, readPage } from '../../shared/paging.ts'
 import { isNumberSought, phoneKey } from '../../shared/phoneKey.ts'
 import { sumOf } from '../../shared/sumOf.ts'
 import { fitFor } from '../../shared/textSearch.ts'
+import { withoutAccents } from '../../shared/withoutAccents.ts'
 import { adjustedSql, isCreditSale, outstandingSql, PAID_AT_SALE, paidSql, type SaleStatus } from '../balance.ts'
 import { type CreditPayment, type DebtListInput, paymentColumns } from './payments.ts'
 
@@ -66,9 +67,9 @@ function reading(db: Db): Reading {
   return { currency: baseCurrency(db).code, source: 'local_workstation', asOf: now().toISOString() }
 }
 
-/** The same whatever the letter case and spacing of the name. */
+/** The same whatever the letter case, spacing and accents of the name: one cashier types them, another doesn't. */
 function customerAccountKeyV24({ customerName, customerPhone }: Debtor): string {
-  const name = customerName.normalize('NFKC').trim().replace(/\s+/g, ' ').toLowerCase()
+  const name = withoutAccents(customerName.normalize('NFKC')).trim().replace(/\s+/g, ' ').toLowerCase()
   return hash('sha256', `${name}|${phoneKey(customerPhone)}`).slice(0, 32)
 }
 
