@@ -1,6 +1,7 @@
 import { removeTaxAssignment } from '../business/tax/assignments.ts'
+import { idInAnyCase } from '../db/anyCase.ts'
 import { sqlTime } from '../db/clock.ts'
-import { all, type Db, get, insert, run, tx, unlessTaken, update, value } from '../db/sql.ts'
+import { all, type Db, get, insert, run, tx, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, safeText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -13,8 +14,6 @@ interface Category {
   readonly inventoryCount: number
   readonly menuCount: number
 }
-
-const nameTaken = 'That category already exists'
 
 /** The inventory manager chooses only among categories in use. */
 function listCategories({ db, session }: Request): Category[] {
@@ -32,6 +31,11 @@ function listCategories({ db, session }: Request): Category[] {
   )
 }
 
+function refuseTaken(db: Db, name: string, exceptId?: number): void {
+  const holder = idInAnyCase(db, 'categories', name)
+  if (holder !== undefined && holder !== exceptId) throw new Error('That category already exists')
+}
+
 function insertCategory(db: Db, name: string): number {
   return insert(db, 'categories', { name, is_active: 1, created_at: sqlTime() })
 }
@@ -39,7 +43,8 @@ function insertCategory(db: Db, name: string): number {
 function createCategory({ db, session }: Request, input: Untrusted<{ name: string }>): { id: number; name: string } {
   const name = safeText(input.name, 'Category', 100)
   return tx(db, () => {
-    const id = unlessTaken(nameTaken, () => insertCategory(db, name))
+    refuseTaken(db, name)
+    const id = insertCategory(db, name)
     audit(db, { user: session.userId, action: 'CATEGORY_CREATED', type: 'category', id, details: { name } })
     return { id, name }
   })
@@ -56,7 +61,8 @@ function updateCategory({ db, session }: Request, input: Untrusted<{ id: number;
   const id = idOf(input.id)
   return tx(db, () => {
     const before = nameOf(db, id)
-    unlessTaken(nameTaken, () => update(db, 'categories', id, { name }))
+    refuseTaken(db, name, id)
+    update(db, 'categories', id, { name })
     const details = { before: { name: before }, after: { name } }
     audit(db, { user: session.userId, action: 'CATEGORY_UPDATED', type: 'category', id, details })
     return { ok: true }
@@ -95,7 +101,7 @@ function deleteUnusedCategory({ db, session }: Request, input: Untrusted<{ id: n
 
 /** The category of that name in any letter case, made when it is new. One that was set aside stays so. */
 export function categoryAsItIs(db: Db, name: string): number {
-  return value<number>(db, 'SELECT id FROM categories WHERE name = ?', name) ?? insertCategory(db, name)
+  return idInAnyCase(db, 'categories', name) ?? insertCategory(db, name)
 }
 
 /** The same where naming one puts it back in use. */

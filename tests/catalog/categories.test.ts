@@ -70,6 +70,27 @@ test('categories are named once, counted, set aside and deleted only while unuse
     await refuses(shop.call('categories', method, keeper, { id }), 'Access denied')
 })
 
+test('letter case doesn’t count in a category’s name, also beyond A to Z', async () => {
+  const named = (name: string): number =>
+    shop.sql('SELECT c.id FROM products p JOIN categories c ON c.id = p.category_id WHERE p.name = ?', name)[0].id
+  const { id } = await shop.asOwner('categories', 'create', { name: 'Légumes' })
+  const other = (await shop.asOwner('categories', 'create', { name: 'Épices' })).id
+  await shop.asOwner('products', 'create', { name: 'Leek', category: 'LÉGUMES' })
+  await shop.asOwner('products', 'importCsv', { rows: [{ name: 'Carrot', category: 'lÉgumes' }] })
+  assert.deepEqual(['Leek', 'Carrot'].map(named), [id, id])
+  const taken = 'That category already exists'
+  await refuses(shop.asOwner('categories', 'create', { name: 'LÉGUMES' }), taken)
+  await refuses(shop.asOwner('categories', 'update', { id: other, name: 'LÉGUMES' }), taken)
+  await shop.asOwner('categories', 'update', { id, name: 'LÉGUMES' })
+
+  // An earlier version let both stand: each can still be saved, and named.
+  shop.sql("UPDATE categories SET name = 'Légumes' WHERE id = ?", other)
+  await shop.asOwner('categories', 'update', { id: other, name: 'Légumes' })
+  await shop.asOwner('products', 'create', { name: 'Onion', category: 'légumes' })
+  await shop.asOwner('products', 'create', { name: 'Cabbage', category: 'LÉGUMES' })
+  assert.deepEqual(['Onion', 'Cabbage'].map(named), [other, id])
+})
+
 test('products follow their subcategory into another category', async () => {
   const food = (await shop.asOwner('categories', 'create', { name: 'Food' })).id
   const home = (await shop.asOwner('categories', 'create', { name: 'Home' })).id
