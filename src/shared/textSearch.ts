@@ -15,7 +15,12 @@ const small = (text: string) => (isClean(text) ? text : text.split('\n').map(asT
 const plainLetters = new Map([...'‘’ʼ´'].map((mark) => [mark, "'"])).set('œ', 'oe').set('æ', 'ae').set('™', 'tm')
 
 function plainLetter(letter: string): string {
-  const plain = plainLetters.get(letter) ?? letter.normalize('NFKD').replace(/[\u0300-\u036f]/g, '')
+  const plain =
+    plainLetters.get(letter) ??
+    letter
+      .normalize('NFKD')
+      .replace(/[\u0300-\u036f]/g, '')
+      .replace('\u2044', '/') // ½ comes as 1⁄2, with a stroke of its own.
   plainLetters.set(letter, plain)
   return plain
 }

@@ -17,6 +17,7 @@ for (const [index, name] of [
   ...['The 1kg', 'Thé 1 kg', 'Tuyau 5 m3', 'Adaptateur tuyau 5m'],
 ].entries())
   shelf.push({ id: 200 + index, name, sku: 'X' })
+shelf.push({ id: 103, name: 'Coude ½', sku: 'X' }, { id: 104, name: 'Coude 3/4', sku: 'X' })
 shelf.push({ id: 101, name: 'Nescafé', sku: 'ORVA-101' }, { id: 102, name: 'Café Maraba', sku: 'CAFE-1' })
 
 test('a few words of a name find it, with accents or without, and the likeliest comes first', () => {
@@ -54,9 +55,11 @@ test('a few words of a name find it, with accents or without, and the likeliest 
     ['cable 5m'],
     ['pampers 44', 'Pampers Taille 3 x44'],
     ['pampers 4'],
+    ['coude 1/2', 'Coude ½'],
+    ['coude ¾', 'Coude 3/4'],
     // What has a figure in it is a code or a size, and means nothing in parts.
     ['A-12'],
-    ['1/2'],
+    ['1/2', 'Coude ½'],
     ['12-4', 'Chemise noir', 'Robinet 12-4'],
     // The jeans have no 12 in their name, and the shirt has it in its code.
     ['noir 12'],
