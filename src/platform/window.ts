@@ -200,7 +200,9 @@ async function showPage(engine: Engine, session: PageSession, { page, script, re
   const loaded = Promise.withResolvers<void>()
   loaded.promise.catch(() => {})
   let pageAddress = ''
-  const goHome = () => void engine.tell('Page.navigate', { url: page.address }, id)
+  const prepared = Promise.withResolvers<void>()
+  // A slow browser may tell of the starting page before it has taken up the script, which the page can't do without.
+  const goHome = () => void prepared.promise.then(() => engine.tell('Page.navigate', { url: page.address }, id))
 
   engine.listen(
     {
@@ -260,6 +262,7 @@ async function showPage(engine: Engine, session: PageSession, { page, script, re
     send('Page.addScriptToEvaluateOnNewDocument', { source: `${commands} ${script}` }),
     send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
   ])
+  prepared.resolve()
   const { frame } = (await send('Page.getFrameTree')).frameTree
   if (!pageAddress && frame.url === starting) goHome()
   await loaded.promise

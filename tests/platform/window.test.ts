@@ -3,6 +3,7 @@ import processes from 'node:child_process'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
 import { type TestContext, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
@@ -94,6 +95,43 @@ test('every text reaches the page as it is, whatever a script or JSON would make
   for (const text of texts) window.post(text)
   await all.promise
   assert.deepEqual(heard, texts)
+})
+
+test('a browser that is slow to take up the bridge shows no page without it', async (t) => {
+  const folder = temporaryFolder()
+  writeFileSync(join(folder, 'own.html'), '<script>sendToHost(typeof bridge)</script>')
+  const { spawn } = processes
+  const mock = t.mock.method(processes, 'spawn', ((program: string, args: string[], options: object) => {
+    const child = spawn(program, args, options)
+    const [, , , input, output] = child.stdio as unknown as [null, null, null, Writable, Readable]
+    const write = input.write.bind(input)
+    let awaited = /Page\.frameNavigated/
+    input.write = (message: string) => {
+      if (message.includes('Page.navigate')) awaited = /Page\.frameNavigated[^\0]*own\.html/
+      if (!message.includes('Page.addScriptToEvaluateOnNewDocument')) return write(message)
+      const { sessionId } = JSON.parse(message.slice(0, -1))
+      write(`${JSON.stringify({ id: 1_000_000, method: 'Page.reload', sessionId })}\0`)
+      output.on('data', function pass(chunk: Buffer) {
+        if (!awaited.test(String(chunk))) return
+        output.off('data', pass)
+        write(message)
+      })
+      return true
+    }
+    return child
+  }) as typeof spawn)
+  syncBuiltinESMExports()
+  t.after(() => {
+    mock.mock.restore()
+    syncBuiltinESMExports()
+  })
+  const window = await openWindow({ profile: join(folder, 'profile'), headless: true })
+  t.after(() => window.close())
+  const page = { address: pathToFileURL(join(folder, 'own.html')).href, byOrigin: false }
+  const found = new Promise((resolve) => {
+    void window.show({ page, script: 'bridge = {}', receive: async (text) => `${resolve(text)}` })
+  })
+  assert.equal(await found, 'object')
 })
 
 test('a window put on a part of the screen grows to its least size inside what the taskbar leaves free', async (t) => {
