@@ -2,7 +2,7 @@ import { sumOf } from './sumOf.ts'
 
 /*
  * The two tables of a day's closing, with their columns in the order that all of its files have, and what its reader needs
- * to add up the figures.
+ * to add up the figures and to know what they leave out.
  */
 
 const cashFlowColumns = ['label', 'salesNet', 'supplierPayments', 'operatingExpensePayments', 'netMovement'] as const
@@ -62,4 +62,30 @@ export function expectedCashParts({ cashExpected, shiftSummaries }: Tills) {
   return (Object.keys(parts) as (keyof typeof parts)[])
     .filter((part) => parts[part] !== 0)
     .map((part) => [part, parts[part]] as const)
+}
+
+interface OtherTills {
+  readonly openSinceEarlier: readonly string[]
+  readonly tillsElsewhere: readonly { readonly employee: string; readonly amount: number }[]
+}
+
+/** Tills that the counted cash leaves out, so that a day may not call it balanced: in English and in Kinyarwanda. */
+export function tillsLeftOut(
+  { openSinceEarlier, tillsElsewhere }: OtherTills,
+  money: (amount: number) => string,
+): (readonly [english: string, kinyarwanda: string])[] {
+  const sentences: (readonly [string, string])[] = []
+  const cashiers = openSinceEarlier.join(', ')
+  if (cashiers)
+    sentences.push([
+      `Still open since an earlier day, and not counted yet: ${cashiers}.`,
+      `Shift iracyafunguye kuva ku munsi wabanje, itarabaruwe: ${cashiers}.`,
+    ])
+  const tills = tillsElsewhere.map(({ employee, amount }) => `${employee} ${money(amount)}`).join(', ')
+  if (tills)
+    sentences.push([
+      `Other computers’ tills, which aren’t in these sums, differ: ${tills}.`,
+      `Till zo ku zindi mudasobwa, zitabariwe hano, zifite ikinyuranyo: ${tills}.`,
+    ])
+  return sentences
 }

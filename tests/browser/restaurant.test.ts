@@ -255,7 +255,7 @@ test('a line in another unit is not sent, and a cancelled order lets go of the t
   await open('commandes')
   shop.sql('UPDATE products SET is_active = 0 WHERE id = ?', ids.milk)
   await button('checkoutCommande').click()
-  await page.getByText('Milk is archived. The Owner can reactivate it').waitFor()
+  await page.getByText('Milk is no longer available for checkout. The Owner can reactivate it').waitFor()
   shop.sql('UPDATE products SET is_active = 1 WHERE id = ?', ids.milk)
   await open('commandes')
   await button('cancelCommande').click()
@@ -412,10 +412,14 @@ test('before a day is closed, the tables that have not paid by then are named', 
     await page.keyboard.press('Escape')
     return words.replace(/CMD-\d+/g, '#')
   }
-  const named = 'Table 6 · #, Table 5 · #, Table 4 · #, Table 3 · #, Table 2 · #'
-  assert.ok((await question()).includes(`figures: ${named}, Table 1 · # and others.`))
+  const named = 'figures: Table 7 · #, Table 6 · #, Table 5 · #, Table 4 · #, Table 3 · #, Table 2 · #'
+  assert.ok((await question()).includes(`${named} and others.`))
   await shop.asOwner('sales', 'complete', { serviceOrderId: tables[0] })
-  assert.ok((await question()).includes(`figures: Table 7 · #, ${named}. `), 'one has paid since the page was opened')
+  assert.ok((await question()).includes(`${named}. `), 'one has paid since the page was opened')
+  window.fail('orders', 'list', 'The disk is busy')
+  assert.match(await question(), /^(?!.*#).*cannot be undone/s, 'the day can be closed all the same')
+  await page.getByText('The disk is busy').waitFor()
+  window.fail('orders', 'list')
   await page.getByLabel(t('date'), { exact: true }).fill('01/01/2020')
   await button('closeBusinessDay').and(page.locator(':enabled')).waitFor()
   assert.ok(!(await question()).includes('#'))

@@ -104,6 +104,54 @@ test('the closing tells what staff took in cash without a shift, once a till was
   )
 })
 
+test('the closing names the tills that its cash leaves out, and keeps their names', async (t) => {
+  const { shop, asGrace, asOwner } = await openCounter(new Date('2026-03-08T21:30:00Z'))
+  t.after(shop.stop)
+  await asGrace('openShift', { openingFloat: 1000 })
+  const eric = await shop.staff('salesperson', 'eric')
+  shop.at(new Date('2026-03-08T22:30:00Z'))
+  await shop.call('control', 'openShift', eric, { openingFloat: 1500 })
+  await shop.call('control', 'closeShift', eric, { countedCash: 1500 })
+  const staffId = "(SELECT global_id FROM sync_entity_map WHERE entity_type = 'staff' AND local_id = '1')"
+  const countedElsewhere = (till: string, day: string, variance: number, actor = staffId) =>
+    shop.sql(
+      `INSERT INTO v2_remote_shift_summaries (entity_id, branch_id, actor_id, payload_json, occurred_at)
+       VALUES (?, 'branch', ${actor}, ?, '2026-03-10T06:00:00.000Z')`,
+      till,
+      JSON.stringify({ variance, started_at: `${day} 08:00:00` }),
+    )
+  countedElsewhere('short', '2026-03-09', -3000)
+  countedElsewhere('balanced', '2026-03-09', 0)
+  countedElsewhere('other day', '2026-03-08', -400)
+  countedElsewhere('by a stranger', '2026-03-09', 200, 'NULL')
+  // After a restore, the cloud gives back what this computer had counted itself.
+  countedElsewhere('own', '2026-03-09', -700)
+  shop.sql(`INSERT INTO v2_remote_event_provenance
+    (event_id, business_id, branch_id, device_id, entity_type, entity_id, event_type, occurred_at)
+    SELECT 'event', business_id, branch_id, device_id, 'shift_summary', 'own', 'shift.summary_posted', '' FROM v2_foundation`)
+  const leftOut = {
+    cashVariance: 0,
+    openSinceEarlier: ['grace'],
+    tillsElsewhere: [
+      { employee: 'Aline Uwase', amount: -3000 },
+      { employee: 'Remote staff (unresolved)', amount: 200 },
+    ],
+  }
+  assert.partialDeepStrictEqual(await asOwner('closeDay'), leftOut)
+  await asGrace('closeShift', { countedCash: 500, reason: 'Wrong change' })
+  assert.partialDeepStrictEqual(await asOwner('closingPreview'), leftOut)
+
+  const path = join(temporaryFolder(), 'closing')
+  shop.platform.chooseFile(path)
+  await asOwner('exportClosing', { format: 'pdf' })
+  await asOwner('exportClosing', { format: 'csv' })
+  for (const file of [shop.platform.printed[0], readFileSync(path, 'utf8')])
+    assert.match(file ?? '', /not counted yet: grace\..*differ: Aline Uwase -3,000 RWF, Remote staff/s)
+  // As versions closed a day that knew of no such tills.
+  shop.sql("UPDATE business_day_closings SET summary_json = json_remove(summary_json, '$.openSinceEarlier')")
+  assert.deepEqual((await asOwner('closingPreview')).openSinceEarlier, [])
+})
+
 test('what happens after local midnight belongs to the new day', async (t) => {
   const { shop, asGrace, asOwner, sell, bread, morningSales } = await openCounter(new Date('2026-03-09T21:30:00Z'))
   t.after(shop.stop)

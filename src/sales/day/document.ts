@@ -3,7 +3,13 @@ import { acceptedLogo } from '../../documents/logo.ts'
 import { type Markup, markup } from '../../documents/page.ts'
 import { isColour } from '../../gateway/input.ts'
 import { platform } from '../../platform/platform.ts'
-import { accountabilityRows, cashFlowRows, expectedCashParts, hasOwnersSales } from '../../shared/closingTables.ts'
+import {
+  accountabilityRows,
+  cashFlowRows,
+  expectedCashParts,
+  hasOwnersSales,
+  tillsLeftOut,
+} from '../../shared/closingTables.ts'
 import { csvText } from '../../shared/format/csv.ts'
 import { htmlTable, SHEET_STYLE } from '../../shared/format/html.ts'
 import { joined } from '../../shared/format/joined.ts'
@@ -16,6 +22,8 @@ interface Section {
   readonly key: string
   readonly title: string
   readonly note?: string
+  /** What the figures leave out: a spreadsheet has it, too. */
+  readonly leftOut?: readonly string[]
   readonly figures: readonly Figure[]
   readonly table?: {
     readonly title?: string
@@ -90,6 +98,7 @@ function sectionsOf(day: BusinessDaySummary, settings: BusinessSettings): Sectio
         till && `Expected till cash: ${till}.`,
         uncounted && `Staff also took cash without a shift, which no count covers: ${uncounted}.`,
       ),
+      leftOut: tillsLeftOut(day, (amount) => formatMoney(amount, currency)).map(([english]) => english),
       figures: [
         ['Expected till cash', day.cashExpected],
         ['Counted till cash', day.cashCounted],
@@ -132,10 +141,11 @@ function sectionsOf(day: BusinessDaySummary, settings: BusinessSettings): Sectio
 const shopNameOf = (settings: BusinessSettings) => settings.shopName || 'Quillmart'
 
 export function closingCsv(day: BusinessDaySummary, settings: BusinessSettings): string {
-  const sections = sectionsOf(day, settings).flatMap(({ title, figures, table }) => [
+  const sections = sectionsOf(day, settings).flatMap(({ title, figures, leftOut = [], table }) => [
     [],
     [title.toUpperCase(), ''],
     ...figures.map(([label, value]) => [label, value]),
+    ...leftOut.map((sentence) => [sentence]),
     ...(table && figures.length > 0 ? [[]] : []),
     ...(table ? [table.heads, ...table.rows] : []),
   ])
@@ -177,12 +187,13 @@ ${sectionsOf(day, settings).map((section) => printedSection(section, currency))}
 </body></html>`.html
 }
 
-function printedSection({ title, note, figures, table }: Section, currency: string): Markup {
+function printedSection({ title, note, leftOut = [], figures, table }: Section, currency: string): Markup {
+  const remarks = joined(' ', note, ...leftOut)
   const rows = figures.map(
     ([label, value, kind]) =>
       markup`<tr><td>${label}</td><td>${kind === 'count' ? value : formatMoney(value, currency)}</td></tr>`,
   )
-  return markup`<section><h2>${title}</h2>${note && markup`<p>${note}</p>`}
+  return markup`<section><h2>${title}</h2>${remarks && markup`<p>${remarks}</p>`}
 ${rows.length > 0 && markup`<table class="figures">${rows}</table>`}
 ${table?.title && markup`<h3>${table.title}</h3>`}
 ${table && { html: htmlTable([table.printedHeads, ...table.rows]) }}</section>`

@@ -1,5 +1,6 @@
 import { type DayRange, oneDay, onLocalDays } from '../../db/localDay.ts'
 import { all, type Db, value } from '../../db/sql.ts'
+import { identity } from '../../journal/outbox.ts'
 import { sumOf } from '../../shared/sumOf.ts'
 import { payableFigures, receivableFigures } from '../figures/debts.ts'
 import { lossTypes, lossValue, stockVarianceValue } from '../figures/losses.ts'
@@ -51,6 +52,8 @@ export function businessDaySummary(db: Db, businessDate: string) {
     cashCounted: ofTills(({ countedCash, expectedCash }) => countedCash ?? expectedCash),
     cashVariance: ofTills(({ variance }) => variance ?? 0),
     cashOutsideShifts: closedShifts.length > 0 || isTillClosedOn(db, day) ? cashOutsideShifts(db, day) : [],
+    openSinceEarlier: openSinceBefore(db, businessDate),
+    tillsElsewhere: differencesElsewhere(db, day),
     openShifts: shifts.length - closedShifts.length,
     pendingCounts: pendingCounts(db, day),
     paymentBreakdown: money.received,
@@ -80,6 +83,35 @@ export function businessDaySummary(db: Db, businessDate: string) {
 function shiftsStartedOn(db: Db, day: DayRange): ShiftMoneySummary[] {
   const shifts = all<{ id: number }>(db, `SELECT id FROM shifts WHERE ${onLocalDays('started_at', day)} ORDER BY +id`)
   return shifts.map(({ id }) => shiftMoneySummary(db, id))
+}
+
+/** Whose till took this day's cash, too, and is still to be counted. */
+function openSinceBefore(db: Db, businessDate: string): string[] {
+  return all<{ name: string }>(
+    db,
+    `SELECT u.full_name AS name FROM shifts s JOIN users u ON u.id = s.user_id
+     WHERE s.status = 'open' AND NOT ${onLocalDays('s.started_at', { from: businessDate })} ORDER BY s.started_at`,
+  ).map(({ name }) => name)
+}
+
+/**
+ * The tills of other computers that were counted with a difference. None has a shift here. After a restore, this
+ * computer's own come back from the cloud, too, and may have been counted again since.
+ */
+function differencesElsewhere(db: Db, day: DayRange): { readonly employee: string; readonly amount: number }[] {
+  return all(
+    db,
+    `SELECT COALESCE(u.full_name, 'Remote staff (unresolved)') AS employee,
+       CAST(s.payload_json ->> '$.variance' AS INTEGER) AS amount
+     FROM v2_remote_shift_summaries s
+       LEFT JOIN sync_entity_map staff ON staff.entity_type = 'staff' AND staff.global_id = s.actor_id
+       LEFT JOIN users u ON u.id = CAST(staff.local_id AS INTEGER)
+     WHERE amount <> 0 AND ${onLocalDays("(s.payload_json ->> '$.started_at')", day)}
+       AND NOT EXISTS (SELECT 1 FROM v2_remote_event_provenance p
+         WHERE p.entity_type = 'shift_summary' AND p.entity_id = s.entity_id AND p.device_id = ?)
+     ORDER BY s.occurred_at`,
+    identity(db).deviceId,
+  )
 }
 
 /** It may have stood open since the day before. */

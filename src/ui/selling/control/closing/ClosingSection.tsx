@@ -1,4 +1,4 @@
-import { expectedCashParts, hasOwnersSales } from '../../../../shared/closingTables.ts'
+import { expectedCashParts, hasOwnersSales, tillsLeftOut } from '../../../../shared/closingTables.ts'
 import {
   Badge,
   type Column,
@@ -70,7 +70,8 @@ function Cash({ day }: Pick<Props, 'day'>) {
   const { t, l, money } = useSession()
   const { cashVariance, openShifts, shiftSummaries, cashOutsideShifts, paymentBreakdown, cashFlowBreakdown } = day
   const uncounted = cashOutsideShifts.map(({ employee, amount }) => `${employee} ${money(amount)}`).join(', ')
-  const isAllCounted = shiftSummaries.length > 0 && !openShifts && !uncounted
+  const leftOut = tillsLeftOut(day, money).map((sentence) => l(...sentence))
+  const isAllCounted = shiftSummaries.length > 0 && !openShifts && !uncounted && leftOut.length === 0
   const columns: Column<(typeof cashFlowBreakdown)[number]>[] = [
     { title: t('paymentMethod'), cell: ({ label }) => <b className="strong">{label}</b> },
     { title: t('netSalesCashFlow'), number: true, cell: ({ salesNet }) => money(salesNet) },
@@ -123,6 +124,9 @@ function Cash({ day }: Pick<Props, 'day'>) {
                 )}
               />
             )}
+            {leftOut.map((sentence) => (
+              <Notice key={sentence} type="warning" message={sentence} />
+            ))}
           </div>
         </Panel>
         <Panel title={t('paymentReconciliation')}>

@@ -2,6 +2,7 @@ import '../cashControl.css'
 import { type MouseEvent, useState } from 'react'
 import { localTimeOf } from '../../../../shared/format/dates.ts'
 import { joined } from '../../../../shared/format/joined.ts'
+import { SESSION_EXPIRED } from '../../../../shared/session.ts'
 import { formatDay, todayIsoDate } from '../../../kit/format/dates.ts'
 import { workbookBase64 } from '../../../kit/format/workbook.ts'
 import {
@@ -9,6 +10,7 @@ import {
   Button,
   DateField,
   EmptyState,
+  messageOf,
   Notice,
   saveExport,
   toast,
@@ -31,8 +33,8 @@ const exportButtons = [
 /** One day's figures, to be looked through, frozen and saved as a file. */
 export function DailyClosingTab() {
   const api = useApi()
-  const { t, l, settings } = useSession()
-  const { error, clearError } = usePageError()
+  const { t, l, money, settings } = useSession()
+  const { error, setError, clearError } = usePageError()
   const [date, setDate] = useState(todayIsoDate)
   const {
     data: shown,
@@ -58,8 +60,8 @@ export function DailyClosingTab() {
   const unpaidOrders = async () => {
     const { rows } = await api.orders.list({ scope: 'active', pageSize: 100 })
     const unpaid = rows.filter(({ createdAt }) => localTimeOf(createdAt).slice(0, 10) <= date)
-    // They come newest first, and the guests of the oldest are the likeliest to have left.
-    const orders = unpaid.slice(-6).map(orderTitle).join(', ')
+    // The newest: those that were left behind weeks ago would hide tonight's.
+    const orders = unpaid.slice(0, 6).map(orderTitle).join(', ')
     const hasOthers = unpaid.length > 6
     return (
       orders &&
@@ -73,7 +75,13 @@ export function DailyClosingTab() {
     let unpaid = ''
     // Only now: a table may have paid since the page was opened.
     const readUnpaid = async () => {
-      unpaid = await unpaidOrders()
+      try {
+        unpaid = await unpaidOrders()
+      } catch (error) {
+        // The day can be closed all the same, but the question must not wait for whoever signs in next.
+        if (messageOf(error) === SESSION_EXPIRED) throw error
+        setError(error)
+      }
     }
     if (settings.businessType !== 'retail' && !(await run(readUnpaid))) return
     const agreed = await askConfirm({
@@ -112,7 +120,9 @@ export function DailyClosingTab() {
     if (format !== 'excel') return api.control.exportClosing({ date, format })
     // Another till may have sold since this day was read.
     const day = await api.control.closingPreview({ date })
-    const base64 = workbookBase64([{ name: t('dailyClosing'), rows: closingWorkbookRows(day, settings, t) }])
+    const base64 = workbookBase64([
+      { name: t('dailyClosing'), rows: closingWorkbookRows(day, settings, { t, l, money }) },
+    ])
     return api.reports.exportExcel({ base64, fileName: `ORVANTA_Daily_Closing_${date}.xlsx` })
   }
   const sections = chosenSections(settings)

@@ -1,7 +1,8 @@
-import { accountabilityRows, cashFlowRows } from '../../../../shared/closingTables.ts'
+import { accountabilityRows, cashFlowRows, tillsLeftOut } from '../../../../shared/closingTables.ts'
 import type { CellValue } from '../../../../shared/format/workbook.ts'
 import type { Answer, BusinessSettings } from '../../../bridge.ts'
-import type { TextKey, Translate } from '../../../text/index.ts'
+import type { Session } from '../../../kit/index.ts'
+import type { TextKey } from '../../../text/index.ts'
 
 export type Closing = Answer<'control', 'closingPreview'>
 export type Section = keyof typeof figures
@@ -78,11 +79,16 @@ export function figuresOf(section: Section, { debtsEnabled }: Settings, place: '
 }
 
 /** The closing's one sheet, in the business's language and with plain numbers. */
-export function closingWorkbookRows(day: Closing, settings: Settings, t: Translate): CellValue[][] {
+export function closingWorkbookRows(
+  day: Closing,
+  settings: Settings,
+  { t, l, money }: Pick<Session, 't' | 'l' | 'money'>,
+): CellValue[][] {
   const words = (...keys: TextKey[]) => keys.map((key) => t(key))
   const tables: Partial<Record<Section, CellValue[][]>> = {
     performance: day.salesTax > 0 ? [[t('taxOnTop'), day.salesTax]] : [],
     cash: [
+      ...tillsLeftOut(day, money).map((sentence) => [l(...sentence)]),
       [],
       words('cashFlowByMethod'),
       words('paymentMethod', 'sales', 'supplierPayments', 'operatingExpenses', 'netCashMovement'),
