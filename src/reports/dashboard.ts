@@ -9,6 +9,7 @@ import { sums } from '../sales/figures/sums.ts'
 import { tradingFigures, voidCount } from '../sales/figures/trading.ts'
 import { continuityRow, isBackupDue } from '../services/backups/state.ts'
 import { reportSettings } from '../services/mail/record.ts'
+import { syncEnrollment } from '../sync/state.ts'
 import { tenderPaymentSummaryV24 } from '../tenders/billing/payments.ts'
 import { auditEntries } from './auditList.ts'
 import { salesTrend, staffFigures } from './period/sales.ts'
@@ -53,20 +54,38 @@ export function dashboardData(db: Db) {
     performance: bestSellers(db, today),
     activity: latestActivity(db),
     trend: salesTrend(db, today),
-    isBackupOn: Boolean(reportSettings(db).backup_enabled || continuityRow(db)?.enabled),
-    ...mailedBackupsStopped(db),
+    ...backupsElsewhere(db),
   }
+}
+
+interface BackupsElsewhere {
+  readonly isBackupOn: boolean
+  readonly noBackupMailedSince?: string | undefined
+  readonly noVaultBackupSince?: string | undefined
+}
+
+/** The copies that leave this computer: they stop without a word, for many reasons. Where they are mailed, that suffices. */
+function backupsElsewhere(db: Db): BackupsElsewhere {
+  const mail = reportSettings(db)
+  if (mail.backup_enabled) {
+    // Where none has left yet, the days count from the last settings.
+    const last = mail.backup_last_success_at ?? mail.updated_at
+    return { isBackupOn: true, noBackupMailedSince: lateSince(last, mail.backup_interval_hours) }
+  }
+  const vault = continuityRow(db)
+  const { server_url, revoked_at } = syncEnrollment(db)
+  // A connected vault has no address of its own, and stays switched on when the connection is forgotten.
+  const hasServer = vault?.endpoint || (server_url && !revoked_at)
+  if (!vault?.enabled || !vault.recovery_key_exported_at || !hasServer) return { isBackupOn: false }
+  const last = vault.last_success_at ?? vault.recovery_key_exported_at
+  return { isBackupOn: true, noVaultBackupSince: lateSince(last, vault.interval_hours) }
 }
 
 /** An evening without internet is no alarm, nor is a weekend. */
 const PATIENCE_HOURS = 3 * 24
 
-/** They stop without a word, for many reasons. Where none has left yet, the days count from the last settings. */
-function mailedBackupsStopped(db: Db): { readonly noBackupMailedSince?: string } {
-  const { backup_enabled, backup_interval_hours, backup_last_success_at, updated_at } = reportSettings(db)
-  const last = backup_last_success_at ?? updated_at
-  if (!backup_enabled || !isBackupDue(last, backup_interval_hours + PATIENCE_HOURS)) return {}
-  return { noBackupMailedSince: localDateIso(readSqlTime(last)) }
+function lateSince(last: string, intervalHours: number): string | undefined {
+  return isBackupDue(last, intervalHours + PATIENCE_HOURS) ? localDateIso(readSqlTime(last)) : undefined
 }
 
 function bestSellers(db: Db, today: DayRange) {

@@ -97,18 +97,25 @@ test('only a failure of the day’s own figures is told, and they can be asked f
   assert.equal(await page.getByText('Operating expense watch').count(), 0)
 })
 
-test('the data are called protected only while some backup is switched on', async () => {
+test('the data are called protected only while copies leave', async () => {
   shop.sql('UPDATE online_services SET backup_enabled = 0')
   for (const [language, vault, words] of [
-    ['rw', 0, 'Nta backup ifunguye'],
-    ['en', 0, 'No backup is switched on'],
-    ['en', 1, 'Business data protected on this device'],
+    ['rw', 'enabled = 0', 'Nta backup ifunguye'],
+    ['en', 'enabled = 1', 'No backup is switched on'],
+    [
+      'en',
+      "endpoint = 'https://vault.invalid', recovery_key_exported_at = '2026-05-12 08:00:00'",
+      'Business data protected on this device',
+    ],
+    ['rw', "last_success_at = '2026-05-11 08:00:00'", 'Nta backup ya Business Continuity kuva 11/05/2026'],
+    ['en', 'enabled = 1', 'No Business Continuity backup since 11/05/2026'],
   ]) {
     shop.sql('UPDATE business_settings SET language = ?', language)
-    shop.sql('UPDATE cloud_continuity SET enabled = ?', vault)
+    shop.sql(`UPDATE cloud_continuity SET ${vault}`)
     await page.reload()
     await signIn(page, 'owner')
     assert.equal(await page.locator('.page-head .badge').innerText(), words)
+    assert.deepEqual(await faultsInSight(page), [], words)
   }
 })
 

@@ -231,6 +231,34 @@ test('the scheduler uploads when the interval has passed, and makes no copy for 
   assert.equal(lastError(), null)
 })
 
+test('the dashboard counts on a vault that takes copies, and tells when none has left for long', async (t) => {
+  const { shop, vault } = await shopAndVault(t)
+  const badge = async () => {
+    const { token } = await shop.call('auth', 'login', { username: 'owner', password })
+    const { isBackupOn, noVaultBackupSince } = await shop.call('dashboard', 'get', token)
+    return noVaultBackupSince ?? isBackupOn
+  }
+  await enrollInVault(shop, vault.url)
+  assert.equal(await badge(), false, 'the key exists on this computer alone')
+  await exportRecoveryKey(shop)
+  assert.equal(await badge(), true)
+  const days = 24 * 60
+  shop.at(later(4 * days))
+  assert.equal(await badge(), '2026-05-04', 'none has ever left')
+
+  shop.sql("UPDATE cloud_continuity SET endpoint = ''")
+  assert.equal(await badge(), false)
+  connect(shop, vault.url)
+  await shop.runJob('continuity')
+  shop.at(later(8 * days - 1))
+  assert.equal(await badge(), true)
+  shop.at(later(8 * days))
+  assert.equal(await badge(), '2026-05-08')
+  const { token } = await shop.call('auth', 'login', { username: 'owner', password })
+  await shop.call('syncV201', 'forgetLocal', token)
+  assert.equal(await badge(), false, 'no server is left to send to')
+})
+
 test('an upload that outlives a reset leaves no trace in the new business', async (t) => {
   const { shop, vault } = await shopAndVault(t)
   await enrollInVault(shop, vault.url)

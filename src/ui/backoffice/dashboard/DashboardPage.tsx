@@ -68,13 +68,18 @@ export function DashboardPage({ navigate }: { readonly navigate: Navigate }) {
 }
 
 /** Whether a copy outlives the computer. Without any it is no alarm: the owner may copy the data by hand. */
-function BackupBadge({ today: { isBackupOn, noBackupMailedSince } }: { readonly today: DashboardSnapshot }) {
+function BackupBadge({ today }: { readonly today: DashboardSnapshot }) {
   const { t, l } = useSession()
+  const { isBackupOn, noBackupMailedSince, noVaultBackupSince } = today
   if (!isBackupOn) return <Badge>{l('No backup is switched on', 'Nta backup ifunguye')}</Badge>
-  if (noBackupMailedSince)
+  const lastDay = noBackupMailedSince ?? noVaultBackupSince
+  if (lastDay)
     return (
       <Badge tone="warn" icon="alert">
-        {l('No mailed backup since', 'Nta backup yoherejwe kuri email kuva')} {formatDay(noBackupMailedSince)}
+        {noBackupMailedSince
+          ? l('No mailed backup since', 'Nta backup yoherejwe kuri email kuva')
+          : l('No Business Continuity backup since', 'Nta backup ya Business Continuity kuva')}{' '}
+        {formatDay(lastDay)}
       </Badge>
     )
   return (
