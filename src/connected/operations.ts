@@ -3,7 +3,7 @@ import { operation, type Request, type Untrusted } from '../gateway/operation.ts
 import { masterDataConflictDetailsV24, resolveMasterDataConflictUseRemoteV24 } from '../sync/conflicts.ts'
 import { syncNowV201 } from '../sync/pass.ts'
 import { updateCloudSharingV24 } from './cloudSharing.ts'
-import { forgetDownloadedSettings } from './configuration/refresh.ts'
+import { forgetSettingsExchange } from './configuration/refresh.ts'
 import { type AccountInput, listAccountEnrollmentBranchesV24 } from './enrolment/account.ts'
 import { listOwnerEnrollmentBranchesV24, type OwnerTokenInput, ownerAccess } from './enrolment/branches.ts'
 import { listConnectedDevicesV24 } from './enrolment/devices.ts'
@@ -26,7 +26,7 @@ async function statusAfterStaffSetup({ db, hold }: Request) {
 export const syncV201 = {
   status: operation(owner, statusAfterStaffSetup),
   syncNow: operation(owner, () => {
-    forgetDownloadedSettings()
+    forgetSettingsExchange()
     return syncNowV201().then(status)
   }),
   forgetLocal: operation(owner, ({ db }) => {

@@ -4,6 +4,7 @@ import { refuses } from '../support/business.ts'
 import { asDesktop, type Desktop } from '../support/cloud/desktops.ts'
 import { joinSharedShop, openSharedShop, signInAt } from '../support/cloud/sharedShop.ts'
 import { faults } from '../support/cloud.ts'
+import { allowStaffExpenses } from '../support/finance.ts'
 
 const PUBLISH = '/owner/business-configuration'
 
@@ -103,8 +104,6 @@ test('after a failed publication the next one ends with the settings as they are
     cloud.failNext(PUBLISH, fault)
     assert.match(await save(first, { cashVarianceTolerance: amount }), /^Saved locally, but/)
     assert.equal(lastAction(first), 'BUSINESS_CONFIGURATION_SHARE_PENDING')
-    assert.equal((await first.sync()).businessConfiguration.publicationPending, 1)
-    assert.equal(await tolerance(first), amount)
     assert.equal(await save(first, { cashVarianceTolerance: amount + 1 }), null)
     assert.equal(cloud.configurations.length, before + 2)
     await second.sync()
@@ -121,6 +120,49 @@ test('after a failed publication the next one ends with the settings as they are
   cloud.calls.length = 0
   assert.equal(await save(first, { businessLogoDataUrl: null }), null)
   assert.deepEqual(cloud.calls, [])
+})
+
+test('what the first desktop has not shared goes out by itself, but never over newer settings', async (context) => {
+  const { cloud, first, second, later } = await twoDesktops(context)
+  const sent = () => cloud.calls.filter(({ method, path }) => method === 'POST' && path === PUBLISH).length
+  const standing = async (desktop: Desktop) => {
+    const { last_error, publicationPending } = (await desktop.status()).businessConfiguration
+    return [last_error, publicationPending]
+  }
+  await allowStaffExpenses(first, { mode: 'unrestricted' })
+  cloud.failNext(PUBLISH, faults.answer(503))
+  let before = sent()
+  for (let pass = 0; pass < 3; pass++) await first.sync()
+  assert.deepEqual([sent() - before, await standing(first)], [1, [null, 1]])
+  later(11)
+  await first.sync()
+  await second.sync()
+  assert.equal((await second.asOwner('staffOperating', 'policy')).enabled, true)
+
+  // A pass leaves a save alone that is on its way, and a save comes in the middle of a pass's own publication.
+  before = sent()
+  cloud.failNext(PUBLISH, faults.meanwhile(first.sync))
+  assert.deepEqual([await save(first, { cashVarianceTolerance: 10 }), sent() - before], [null, 1])
+  await first.asOwner('finance', 'updateCategory', { id: 1, name: 'Shop rent' })
+  let notice: unknown
+  const saveMore = async () => (notice = await save(first, { cashVarianceTolerance: 20 }))
+  cloud.failNext(PUBLISH, faults.meanwhile(saveMore))
+  await first.sync()
+  await second.sync()
+  assert.deepEqual([notice, await tolerance(second), await standing(first)], [null, 20, [null, 0]])
+
+  await save(second, { cashVarianceTolerance: 700 })
+  before = sent()
+  await second.sync()
+  assert.equal(sent(), before)
+  await publish(second, { reviewId: (await review(second)).reviewId })
+  cloud.cutOff.add(first.deviceId)
+  await save(first, { cashVarianceTolerance: 30 })
+  cloud.cutOff.clear()
+  before = sent()
+  for (let pass = 0; pass < 3; pass++) await first.sync()
+  const asks = 'Configuration changed in Cloud. Review both versions before choosing.'
+  assert.deepEqual([sent() - before, await standing(first), await tolerance(first)], [1, [asks, 1], 30])
 })
 
 test('categories, taxes, rights and the tender policy arrive under this desktop’s own ids', async (context) => {
@@ -189,9 +231,21 @@ test('a category that nobody made here holds no settings up, but one that the ow
   await second.restart()
   assert.ok(await arrives(2))
 
+  // An employee's stays in use until the owner's settings name it. In another letter case it is still the same.
+  await allowStaffExpenses(first, { mode: 'unrestricted', staffCanCreateCategory: true })
+  assert.ok(await arrives(3))
+  const cashier = await signInAt(second, 'till')
+  const ice = (await second.call('staffOperating', 'createCategory', cashier, { name: 'Glaçons' })).id
+  const isInUse = () => second.sql('SELECT is_active FROM expense_categories WHERE id = ?', ice)[0].is_active === 1
+  assert.ok((await arrives(4)) && isInUse())
+  const named = await first.asOwner('finance', 'createCategory', { name: 'GLAÇONS' })
+  assert.ok((await arrives(5)) && isInUse())
+  await first.asOwner('finance', 'deleteCategory', named)
+  assert.ok((await arrives(6)) && !isInUse())
+
   const own = await second.asOwner('finance', 'createCategory', { name: 'Night guard' })
   await second.asOwner('finance', 'createExpense', { categoryId: own.id, amount: 900, paymentMethod: 'cash' })
-  assert.ok(!(await arrives(3)))
+  assert.ok(!(await arrives(7)))
 })
 
 test('a snapshot that is forged, older, or would rebase the books changes nothing', async (context) => {

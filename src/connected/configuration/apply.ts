@@ -14,7 +14,7 @@ import { pendingStaffBusinessJoinV24 } from '../staff/joinProgress.ts'
 import { readDocument } from './check.ts'
 import { type BusinessConfigurationSnapshot, refuse } from './document.ts'
 import { exportBusinessConfigurationV24 } from './export.ts'
-import { baselineOf, configurationState, setConfigurationState } from './state.ts'
+import { baselineOf, configurationState, EDITED_HERE, setConfigurationState } from './state.ts'
 import { writeConfiguration, writeCurrencies } from './write.ts'
 
 /** A configuration whose signature has been verified for this business and branch. */
@@ -38,10 +38,14 @@ export function isRollback(db: Db, { revision, digest }: SignedSnapshot): boolea
 const named = (document: BusinessConfigurationSnapshot, shop_name: unknown) =>
   ({ ...document, profile: { ...document.profile, shop_name } }) as BusinessConfigurationSnapshot
 
-/** Nobody here made a default category that came back at a start, nor one that another desktop's expense brought. */
+/**
+ * No owner here made a default category that came back at a start, nor an employee's, nor one that another desktop's
+ * expense brought.
+ */
 function cameByItself(db: Db, categoryId: string): boolean {
   const id = localId(db, 'expense_category', categoryId)
-  if (value(db, 'SELECT 1 FROM expense_categories WHERE id = ? AND created_by IS NULL', id)) return true
+  const isOwners = "created_by IN (SELECT id FROM users WHERE role = 'owner')"
+  if (!value(db, `SELECT 1 FROM expense_categories WHERE id = ? AND ${isOwners}`, id)) return true
   const first = value<number | null>(db, 'SELECT MIN(id) FROM expenses WHERE category_id = ?', id)
   return !!first && !hasOutboxEvent(db, mapId(db, 'expense', first) ?? '', 'expense.posted')
 }
@@ -82,7 +86,7 @@ export function applyBusinessConfigurationV24(snapshot: SignedSnapshot): void {
   if (isRollback(db, snapshot)) refuse('revision rollback or conflict')
   const isEdited = hasDrifted(db)
   if (revision === configurationState(db).revision) {
-    setConfigurationState(db, { last_error: isEdited ? 'local_owner_configuration_conflict' : null })
+    setConfigurationState(db, { last_error: isEdited ? EDITED_HERE : null })
     cacheBusinessConfigurationAuthorityV24(context, signed)
   } else if (isEdited) refuse('conflict with local Owner draft')
   else adoptSnapshot(snapshot)

@@ -34,20 +34,27 @@ function confirmBusinessConfigurationPublicationV24(
   db: Db,
   sent: BusinessConfigurationPublication,
   { revision, digest }: Untrusted,
-): number {
-  const { pending_json } = configurationState(db)
-  if (canonicalJson(JSON.parse(pending_json ?? 'null')) !== canonicalJson(sent))
-    refuse('publication acknowledgement is stale')
+): void {
+  const held = configurationState(db)
+  const isPending = canonicalJson(JSON.parse(held.pending_json ?? 'null')) === canonicalJson(sent)
+  // Another window, or a pass, may have sent the same text and had its receipt first.
+  if (!isPending && !(Number(revision) <= held.revision)) refuse('publication acknowledgement is stale')
   if (!Number.isSafeInteger(revision) || Number(revision) < 1 || digest !== sha256(sent.body))
     refuse('publication receipt is invalid')
-  setConfigurationState(db, { ...baselineOf(Number(revision), sent.body), pending_json: null, last_error: null })
-  return Number(revision)
+  if (isPending)
+    setConfigurationState(db, { ...baselineOf(Number(revision), sent.body), pending_json: null, last_error: null })
 }
 
+/** Of two versions that were made apart only the owner can take one. */
+export const CHANGED_IN_CLOUD = 'Configuration changed in Cloud. Review both versions before choosing.'
+
 const ownersRefusal = ({ status, error }: CloudAnswer) =>
-  status === 409
-    ? 'Configuration changed in Cloud. Review both versions before choosing.'
-    : `Configuration publication failed: ${error || status}`
+  status === 409 ? CHANGED_IN_CLOUD : `Configuration publication failed: ${error || status}`
+
+let underWay = 0
+
+/** Whether somebody's settings are on their way from this window. */
+export const isSendingConfiguration = () => underWay > 0
 
 /** Brings the settings as they stand now to the cloud, and answers their revision. What fails stays pending. */
 export async function sendConfiguration(
@@ -57,19 +64,22 @@ export async function sendConfiguration(
   refusal = ownersRefusal,
 ): Promise<number> {
   const guard = ownerGuard(db, stillAllowed)
-  async function publish(): Promise<{ revision: number; body: string }> {
+  async function publish(): Promise<void> {
     const publication = prepareBusinessConfigurationPublicationV24(db)
     const answer = await request(access, '/owner/business-configuration', { body: publication })
     if (!answer.ok) throw new Error(refusal(answer))
     guard('Business workspace changed; publication receipt will be recovered on retry')
-    return {
-      revision: confirmBusinessConfigurationPublicationV24(db, publication, answer.body),
-      body: publication.body,
-    }
+    confirmBusinessConfigurationPublicationV24(db, publication, answer.body)
   }
-  const first = await publish()
-  // The first may have been left by an older attempt. Then today's settings follow.
-  return first.body === localBody(db) ? first.revision : (await publish()).revision
+  underWay++
+  try {
+    await publish()
+    // That may have been left by an older attempt. Then today's settings follow.
+    if (configurationState(db).applied_json !== localBody(db)) await publish()
+    return configurationState(db).revision
+  } finally {
+    underWay--
+  }
 }
 
 export interface ConfigurationPublishing extends Partial<AccountCredentials> {

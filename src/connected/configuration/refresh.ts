@@ -6,6 +6,7 @@ import {
   renewMarker,
 } from '../../auth/managed/marker.ts'
 import { hasRecipient, nowMs } from '../../auth/managed/state.ts'
+import { tenderPolicyAuthorityV24 } from '../../business/tenderPolicy.ts'
 import type { Db } from '../../db/sql.ts'
 import { logFault } from '../../platform/log.ts'
 import { messageOf } from '../../shared/messageOf.ts'
@@ -15,7 +16,8 @@ import { type CloudAnswer, type Link, PassEnded, send } from '../../sync/transpo
 import { pendingStaffBusinessJoinV24 } from '../staff/joinProgress.ts'
 import { applyBusinessConfigurationV24, stageInitialJoinCurrencyV24, verified } from './apply.ts'
 import { syncBusinessNameV24 } from './name.ts'
-import { businessConfigurationStatusV24, isConfigured, setConfigurationState } from './state.ts'
+import { CHANGED_IN_CLOUD, isSendingConfiguration, sendConfiguration } from './publication.ts'
+import { businessConfigurationStatusV24, EDITED_HERE, isConfigured, setConfigurationState } from './state.ts'
 
 export const sharesSettings = (db: Db) => isShared(sharingLocalV24(db), 'settings')
 
@@ -32,9 +34,14 @@ interface Download {
 
 let latest: Download | undefined
 
-/** Lets the next pass ask the cloud, however long the settings are. */
-export function forgetDownloadedSettings(): void {
+/** With a logo, a publication that fails again and again uses up the owner's mobile data. */
+const AFTER_FAILURE = 10 * 60_000
+let failedAt = Number.NEGATIVE_INFINITY
+
+/** Lets the next pass ask the cloud, however long the settings are, and publish again what has just failed. */
+export function forgetSettingsExchange(): void {
   latest = undefined
+  failedAt = Number.NEGATIVE_INFINITY
 }
 
 /** With a logo the settings are long: downloaded by every pass, they cost an idle desktop a gigabyte a day. */
@@ -81,9 +88,32 @@ async function hasCurrencyForJoin(link: Link): Promise<boolean> {
   return (await refreshBusinessConfigurationV24(link, { stageOnly: true })).ready
 }
 
+/** Whether this is the first desktop, and its settings have not reached the cloud as they stand here. */
+function hasUnpublished(db: Db): boolean {
+  const { publicationPending, last_error } = businessConfigurationStatusV24(db)
+  const waits = publicationPending ? last_error !== CHANGED_IN_CLOUD : last_error === EDITED_HERE
+  return waits && tenderPolicyAuthorityV24(db).scope === 'connected-primary'
+}
+
+/** What the owner has changed goes out by itself. A failure is no question to him, unless the cloud's has changed, too. */
+async function publishEdits(link: Link): Promise<void> {
+  const { db } = link
+  if (!hasUnpublished(db) || isSendingConfiguration() || Math.abs(nowMs() - failedAt) < AFTER_FAILURE) return
+  setConfigurationState(db, { last_error: null })
+  try {
+    await sendConfiguration(db, link, link.assertHeld)
+  } catch (error) {
+    link.assertHeld()
+    if (messageOf(error) === CHANGED_IN_CLOUD) throw error
+    logFault('shared settings', error)
+    failedAt = nowMs()
+  }
+}
+
 async function refreshOrRecord(link: Link): Promise<void> {
   try {
     await refreshBusinessConfigurationV24(link)
+    await publishEdits(link)
   } catch (error) {
     if (error instanceof PassEnded) throw error
     logFault('business configuration', error)

@@ -37,6 +37,9 @@ interface ConfigurationState {
   readonly review_json: string | null
 }
 
+/** As `last_error`: the settings here differ from the revision that this desktop holds. */
+export const EDITED_HERE = 'local_owner_configuration_conflict'
+
 export const configurationState = (db: Db) =>
   get<ConfigurationState>(db, `SELECT * FROM ${TABLE} WHERE id = 1`) as ConfigurationState
 

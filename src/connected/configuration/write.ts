@@ -1,8 +1,9 @@
 /** Writes a checked configuration into the tables of this desktop, inside the caller's transaction. */
 import { baseCurrency, configureBusinessCurrenciesV24 } from '../../business/money/currencies.ts'
+import { idInAnyCase } from '../../db/anyCase.ts'
 import { sqlTime } from '../../db/clock.ts'
 import { localId } from '../../db/globalIds.ts'
-import { type Db, get, insert, run, update, value } from '../../db/sql.ts'
+import { all, type Db, get, insert, run, update, value } from '../../db/sql.ts'
 import { identity } from '../../journal/outbox.ts'
 import {
   type BusinessConfigurationSnapshot,
@@ -18,6 +19,7 @@ import {
   type SharedTaxTable,
 } from './document.ts'
 import { branchOf, inBranch } from './export.ts'
+import { configurationState } from './state.ts'
 
 /** The names of the columns are ours, never the document's. */
 const columnsOf = (row: Row, fields: readonly string[]) => Object.fromEntries(fields.map((key) => [key, row[key]]))
@@ -32,12 +34,10 @@ export function writeCurrencies(db: Db, currencies: readonly SharedCurrency[]): 
   configureBusinessCurrenciesV24(db, { baseCurrency: base, enabledCurrencies: currencies })
 }
 
-const categoryNamed = (db: Db, name: string) =>
-  value<number>(db, 'SELECT id FROM expense_categories WHERE name = ?', name)
-
 /** Every business starts with the same categories, each under an id of its own: the document's id takes its place. */
 function bindCategory(db: Db, { id: globalId, name }: SharedExpenseCategory): number {
-  const id = categoryNamed(db, name) ?? insert(db, 'expense_categories', { name, created_at: sqlTime() })
+  const id =
+    idInAnyCase(db, 'expense_categories', name) ?? insert(db, 'expense_categories', { name, created_at: sqlTime() })
   const mapping = { entity_type: 'expense_category', local_id: String(id), global_id: globalId }
   const unbind = 'DELETE FROM sync_entity_map WHERE entity_type = ? AND (local_id = ? OR global_id = ?)'
   run(db, unbind, ...Object.values(mapping))
@@ -45,9 +45,23 @@ function bindCategory(db: Db, { id: globalId, name }: SharedExpenseCategory): nu
   return id
 }
 
-/** A category that the document doesn't name stays on its expenses, disabled. */
+/** What an employee added here is his to use until the owner's settings name it: then they decide. */
+function employeesCategories(db: Db): number[] {
+  const { body_json } = configurationState(db)
+  const held: readonly SharedExpenseCategory[] = body_json ? JSON.parse(body_json).expenseCategories : []
+  const named = new Set(held.map(({ id }) => localId(db, 'expense_category', id)))
+  const ofEmployees = `SELECT id FROM expense_categories
+    WHERE is_active = 1 AND created_by IN (SELECT id FROM users WHERE role <> 'owner')`
+  return all<{ id: number }>(db, ofEmployees)
+    .map(({ id }) => id)
+    .filter((id) => !named.has(id))
+}
+
+/** Any other category that the document doesn't name stays on its expenses, disabled. */
 function writeExpenseCategories(db: Db, categories: readonly SharedExpenseCategory[]): void {
+  const inUse = employeesCategories(db)
   run(db, 'UPDATE expense_categories SET is_active = 0')
+  for (const id of inUse) update(db, 'expense_categories', id, { is_active: 1 })
   // Two may have swapped their names: each first gives its own up.
   const known = new Map<SharedExpenseCategory, number>()
   for (const category of categories) {
@@ -56,7 +70,7 @@ function writeExpenseCategories(db: Db, categories: readonly SharedExpenseCatego
   }
   for (const [{ name, is_active }, id] of known) {
     // An expense of another desktop may have brought the new name ahead, as a category of its own.
-    const namesake = categoryNamed(db, name)
+    const namesake = idInAnyCase(db, 'expense_categories', name)
     if (namesake !== undefined) update(db, 'expense_categories', namesake, { name: `${name} (${namesake})` })
     update(db, 'expense_categories', id, { name, is_active })
   }

@@ -34,7 +34,9 @@ const tasks = [
     label: ['Review the shared settings', 'Suzuma igenamiterere rihuriweho'],
     waits: (status) => {
       const { last_error, publicationPending } = status.businessConfiguration
-      return sharesSettings(status) && (lacksFirstSettings(status) || !!last_error || publicationPending === 1)
+      // The first desktop sends again by itself what has not got through.
+      const awaitsSending = status.joined && publicationPending === 1
+      return sharesSettings(status) && (lacksFirstSettings(status) || !!last_error || awaitsSending)
     },
   },
   {
