@@ -1,8 +1,10 @@
 import { sqlTime } from '../db/clock.ts'
 import { getDb } from '../db/connection.ts'
 import { holdDatabase } from '../db/hold.ts'
+import { getDatabasePath } from '../db/open.ts'
 import { type Db, tx } from '../db/sql.ts'
 import { isJobRunning, type Job, runJob } from '../gateway/scheduler.ts'
+import { takeLock } from '../platform/lock.ts'
 import { logFault } from '../platform/log.ts'
 import { messageOf } from '../shared/messageOf.ts'
 import { recoverUnitConstraintBlockV24 } from './inbox.ts'
@@ -79,20 +81,29 @@ async function exchange(link: Link, steps: readonly PassStep[]): Promise<void> {
   recordSuccess(db)
 }
 
-/** A failure is written into the state, where the owner's panel finds it. */
+/**
+ * Of several windows on one database, one passes at a time, and the others leave that pass out: two at once would each
+ * settle the same refused edit. A failure is written into the state, where the owner's panel finds it.
+ */
 async function runPass(steps: readonly PassStep[]): Promise<void> {
   if (isPausedForRecovery()) return
   const db = getDb()
   const isHeld = holdDatabase(db)
+  let letGo: (() => void) | undefined
   try {
     recoverUnitConstraintBlockV24(db)
     const link = openLink(db)
-    if (link) await exchange(link, steps)
+    if (link) {
+      letGo = takeLock(`${getDatabasePath()}.syncing`)
+      if (letGo) await exchange(link, steps)
+    }
     // Most businesses never connect: their disk is left alone.
     else if (syncState(db).status !== 'offline') setState(db, { status: 'offline' })
   } catch (error) {
     logFault('sync', error)
     if (!(error instanceof PassEnded) && isHeld()) recordFailure(db, error)
+  } finally {
+    letGo?.()
   }
 }
 

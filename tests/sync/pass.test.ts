@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
+import { readdirSync } from 'node:fs'
 import { basename } from 'node:path'
 import { after, test } from 'node:test'
+import { startApp } from '../support/app.ts'
 import { openShop, password, refuses } from '../support/business.ts'
 import { connect, enrol, joinCloud, refuseNewest, settle } from '../support/cloud/desktops.ts'
 import type { Fault } from '../support/cloud/faults.ts'
@@ -31,10 +33,28 @@ async function connectedShop() {
 
 test('a desktop that is not enrolled writes nothing', async () => {
   const shop = await openShop()
-  const changes = () => shop.sql('SELECT total_changes() AS changes')
+  const changes = () => [shop.sql('SELECT total_changes() AS changes'), readdirSync(shop.folder)]
   const before = changes()
   assert.partialDeepStrictEqual(await shop.asOwner('syncV201', 'syncNow'), { status: 'offline', enrolled: false })
   assert.deepEqual(changes(), before)
+})
+
+test('of two windows one passes at a time, and a killed one keeps the other from nothing', async () => {
+  const { cloud, desktop, sell, pushes } = await connectedShop()
+  const second = await startApp({ folder: desktop.folder, now })
+  after(second.stop)
+  await sell()
+  cloud.failNext(
+    '/sync/push',
+    faults.meanwhile(() => second.runJob('sync')),
+  )
+  await desktop.sync()
+  assert.equal(pushes().length, 1)
+  await sell()
+  cloud.failNext('/sync/push', faults.meanwhile(desktop.stop))
+  await assert.rejects(desktop.sync(), /stopped/)
+  const { token } = await second.call('auth', 'login', { username: 'owner', password })
+  assert.partialDeepStrictEqual(await second.call('syncV201', 'syncNow', token), { status: 'up_to_date', pending: 0 })
 })
 
 test('fifty events leave in a pass, those first that others refer to', async () => {
