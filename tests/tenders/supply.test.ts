@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
 import { test } from 'node:test'
 import { refuses } from '../support/business.ts'
 import { rowsOf } from '../support/purchases.ts'
@@ -20,7 +21,7 @@ const usable = {
   inspectionPassed: true,
 }
 
-test('the till and a service order take only what no tender is promised', async () => {
+test('the till, a service order and a transfer take only what no tender is promised', async () => {
   const shop = await openTradingShop({ setup: { businessType: 'hybrid' } })
   const product = { name: 'Rice', unit: 'kg', costPrice: 900, sellingPrice: 1200, openingStock: 10 }
   const { id: rice } = await shop.asOwner('products', 'create', product)
@@ -30,7 +31,14 @@ test('the till and a service order take only what no tender is promised', async 
     shop.asOwner('orders', 'create', { tableLabel: '1', items: [{ productId: rice, quantity: 6.01 }] }),
     'Rice: insufficient stock for this Commande after tender commitments',
   )
-  await sell(shop, 6, rice)
+  const sendAway = async (quantity: number) => {
+    const items = [{ productId: rice, quantity }]
+    const { transferId } = await shop.asOwner('transfers', 'create', { destinationBranchId: randomUUID(), items })
+    return shop.asOwner('transfers', 'dispatch', { transferId })
+  }
+  await refuses(sendAway(6.01), 'Rice: only 6 kg available after tender commitments')
+  await sendAway(1)
+  await sell(shop, 5, rice)
   await shop.change('releaseReservations', { tenderId, reason: 'Postponed' })
   await sell(shop, 1, rice)
   const again = await shop.change('reserve', { tenderId })

@@ -9,6 +9,7 @@ import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { identity, insertOutbox } from '../../journal/outbox.ts'
 import { QUANTITY_TOLERANCE } from '../../shared/quantities.ts'
 import { countsWholePieces } from '../../shared/units.ts'
+import { freeStock } from '../../stock/freeStock.ts'
 import {
   findTransfer,
   insertTransfer,
@@ -190,12 +191,12 @@ function takeStep(
 export function dispatchTransferV4(request: Request, input: Untrusted<OfTransfer>): StockTransferSnapshot {
   function check({ items }: StockTransferSnapshot): void {
     for (const { localProductId, productName, quantity } of items) {
-      const { name, stockQuantity } = activeProduct(
-        request.db,
-        localProductId,
-        `${productName}: product is unavailable`,
-      )
+      const product = activeProduct(request.db, localProductId, `${productName}: product is unavailable`)
+      const { id, name, unit, stockQuantity } = product
       if (stockQuantity + QUANTITY_TOLERANCE < quantity) throw new Error(`${name}: insufficient stock for transfer`)
+      const { available } = freeStock(request.db, id)
+      if (available + QUANTITY_TOLERANCE < quantity)
+        throw new Error(`${name}: only ${available} ${unit} available after tender commitments`)
     }
   }
   return takeStep(request, input.transferId, 'dispatched', { check })
