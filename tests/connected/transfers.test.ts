@@ -134,6 +134,25 @@ test('lines find their products by barcode, then by SKU, and two may arrive as o
   }
 })
 
+test('goods that were linked once are known from then on, unless something else fits or their product no longer does', async () => {
+  const maize = await addProduct(a, 'Maize', { openingStock: 9, barcode: '600900' })
+  const [white, yellow] = [await addProduct(b, 'White maize'), await addProduct(b, 'Yellow maize')]
+  async function arrivesAs(): Promise<number | null> {
+    await everybody()
+    const transfer = await create([maize, 1])
+    await everybody()
+    const [{ localProductId }] = (await newest(b)).items
+    if (localProductId === null) await step(b, 'linkItem', transfer, { lineNo: 1, productId: white })
+    await step(a, 'cancel', transfer, { reason: 'Not today' })
+    return localProductId
+  }
+  assert.deepEqual([await arrivesAs(), await arrivesAs()], [null, white])
+  b.sql("UPDATE products SET barcode = '600900' WHERE id = ?", yellow)
+  assert.equal(await arrivesAs(), yellow)
+  b.sql('UPDATE products SET barcode = NULL, is_active = 0 WHERE id = ?', yellow)
+  assert.deepEqual([await arrivesAs(), await arrivesAs()], [null, white])
+})
+
 test('goods bring their cost along to every desktop of the branch, unless they were free', async () => {
   const cases = [
     { name: 'Dearer by now', sent: 450, known: 350, after: 450 },

@@ -1,5 +1,5 @@
 /** Every device keeps a copy of each transfer that reaches it; only one of the branch that acts moves stock. */
-import { type Db, update } from '../../db/sql.ts'
+import { type Db, update, value } from '../../db/sql.ts'
 import { asNumber, asText, recordsOf } from '../../gateway/input.ts'
 import type { Arrived, SyncEventEnvelope } from '../../journal/events.ts'
 import { identity } from '../../journal/outbox.ts'
@@ -22,6 +22,15 @@ import { isSameWord, moveTransferStock, productBy, type TransferProduct } from '
 /** Only the number of its row: the first product of every branch has the same. */
 const automaticSku = /^ORVA-\d/i
 
+/** What somebody here last linked the same goods to. It may be a mistake, so nothing else may fit. */
+const linkedBefore = (db: Db, { productGid }: Pick<NewLine, 'productGid'>) =>
+  value<number>(
+    db,
+    `SELECT local_product_id FROM v2_stock_transfer_items WHERE product_gid = ? AND local_product_id IS NOT NULL
+     ORDER BY rowid DESC LIMIT 1`,
+    productGid,
+  )
+
 function transferLocalProductV4(db: Db, line: Omit<NewLine, 'localProductId'>): number | null {
   const fits = (product: TransferProduct | undefined): product is TransferProduct =>
     product?.isActive === 1 && isSameWord(product.unit, line.baseUnit)
@@ -31,7 +40,9 @@ function transferLocalProductV4(db: Db, line: Omit<NewLine, 'localProductId'>): 
   if (fits(byBarcode)) return byBarcode.id
   const sku = line.sku?.trim() ?? ''
   const bySku = productBy(db, 'sku', sku || null)
-  return fits(bySku) && (!automaticSku.test(sku) || isSameWord(bySku.name, line.productName)) ? bySku.id : null
+  if (fits(bySku) && (!automaticSku.test(sku) || isSameWord(bySku.name, line.productName))) return bySku.id
+  const byLink = productBy(db, 'id', linkedBefore(db, line) ?? null)
+  return fits(byLink) ? byLink.id : null
 }
 
 function arrivedLine(db: Db, given: Arrived<TransferLine>): NewLine {
