@@ -5,7 +5,7 @@ import { audit } from '../gateway/audit.ts'
 import { asNumber, idOf } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
 import type { Session } from '../shared/session.ts'
-import { countHolding, revalueUncounted } from '../stock/counts.ts'
+import { countHolding, revalueCount } from '../stock/counts.ts'
 import { codeTaken, placeInCatalog, productColumns } from './productCreation.ts'
 import {
   type ItemType,
@@ -136,19 +136,22 @@ function refuseTypeChange(from: ItemType, to: ItemType, history: History): void 
 /** Every field: one that a form left out would be cleared. */
 export type ProductEdit = Required<Omit<ProductInput, 'openingStock'>>
 
-/** Where each field stands, in `products p` and its category `c`. Whoever changes one hands all others back as they are. */
+/**
+ * Where each field stands, in `products p` and its category `c`. Whoever changes one hands all others back as they are,
+ * but for a subcategory or supplier that was archived since: an edit refuses those.
+ */
 export const editedFields: Readonly<Record<keyof ProductEdit, string>> = {
   name: 'p.name',
   sku: 'p.sku',
   barcode: 'p.barcode',
   category: 'c.name',
-  subcategoryId: 'p.subcategory_id',
+  subcategoryId: '(SELECT id FROM subcategories WHERE id = p.subcategory_id AND is_active = 1)',
   itemType: 'p.item_type',
   unit: 'p.unit',
   costPrice: 'p.cost_price',
   sellingPrice: 'p.selling_price',
   lowStockThreshold: 'p.low_stock_threshold',
-  preferredSupplierId: 'p.preferred_supplier_id',
+  preferredSupplierId: '(SELECT id FROM suppliers WHERE id = p.preferred_supplier_id AND is_active = 1)',
 }
 
 /**
@@ -201,7 +204,7 @@ export function updateRetailProductLocal(
     }
     const columns = { ...productColumns(product, place), updated_at: sqlTime() }
     unlessTaken(codeTaken, () => update(db, 'products', id, columns))
-    if (!isUsed) revalueUncounted(db, id, prices.costPrice)
+    revalueCount(db, id, prices.costPrice, isUsed)
     const { lowStockThreshold: _, ...after } = product
     const entry = { user: session.userId, type: 'product', id }
     audit(db, { ...entry, action: 'PRODUCT_UPDATED', details: { before, after } })

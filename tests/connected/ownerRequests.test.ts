@@ -99,6 +99,12 @@ test('what the books here do not bear is rejected for good, and changes nothing'
 })
 
 test('a price is changed once, though its receipt is lost, and the desktop is not forgotten before that is through', async () => {
+  // What was archived since doesn't keep the price from changing.
+  const { id: supplierId } = await desktop.asOwner('suppliers', 'create', { name: 'Lake Drinks' })
+  const { id: subcategoryId } = await desktop.asOwner('subcategories', 'create', { name: 'Fizzy', categoryId: 1 })
+  shop.sql('UPDATE products SET subcategory_id = ?, preferred_supplier_id = ?', subcategoryId, supplierId)
+  await desktop.asOwner('suppliers', 'setActive', { id: supplierId, isActive: false })
+  await desktop.asOwner('subcategories', 'setActive', { id: subcategoryId, isActive: false })
   const command = price()
   await desktop.sync()
   assert.partialDeepStrictEqual((await listed()).requests, [
