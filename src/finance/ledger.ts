@@ -26,7 +26,7 @@ interface Expense {
   readonly values: ExpenseValues
   readonly status: 'posted' | 'voided'
   readonly fromTill: boolean
-  /** The till that paid it. The expense of another device may be from a till and still have none here. */
+  /** The till of this computer that paid it. An expense from another computer's till has none here. */
   readonly shiftId: number | null
 }
 
@@ -91,7 +91,7 @@ export function postExpense(db: Db, values: ExpenseValues, { userId, shiftId, ti
 }
 
 /** An advance takes an expense as evidence only with this record of its currency. */
-function freezeMoney(db: Db, expenseId: number, amount: number): void {
+export function freezeMoney(db: Db, expenseId: number, amount: number): void {
   const base = ledgerCurrency(db)
   recordMoneySnapshotV24(db, {
     ownerType: 'expense',

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { readSqlTime } from '../../src/db/clock.ts'
 import { insert } from '../../src/db/sql.ts'
+import { purchasingAdvances } from '../../src/finance/advances/commands.ts'
 import { identity } from '../../src/journal/outbox.ts'
 import { giveNumber } from '../../src/sales/numbers.ts'
 import { type Receiver, receiver } from '../support/arrivals.ts'
@@ -172,6 +173,17 @@ test('an expense is filed under the category of its name in any case, or a new o
       ['Fuel', '2026-03-01', 'posted', null, 1],
     ],
   )
+})
+
+test('an expense is frozen only for an advance of this desktop, and one that can’t be is booked all the same', () => {
+  const { db, arrive, rows } = receiver()
+  arrive('expense:a', 'expense.posted', { amount: 900 })
+  const advance = { employeeId: 1, amountMinor: 5000, purpose: 'Food', method: 'bank', reference: 'MM-1' }
+  const session = { userId: 1, role: 'owner' }
+  purchasingAdvances.issue.run({ db, session } as never, { ...advance, requestId: 'one', confirmed: true } as never)
+  for (const amount of [800, 12.5]) arrive(`expense:${amount}`, 'expense.posted', { amount })
+  assert.deepEqual(rows('SELECT amount FROM expenses').flat(), [900, 800, 12.5])
+  assert.deepEqual(rows('SELECT base_amount_minor FROM transaction_money_snapshots').flat(), [800])
 })
 
 const money = (base_amount_minor: unknown, fields: object = {}) => ({

@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test'
 import { openShop, password, refuses } from '../support/business.ts'
 import { connect, type Desktop, joinCloud, refuseNewest, settle } from '../support/cloud/desktops.ts'
 import { sharedDomains } from '../support/cloud/sharing.ts'
+import { openTill, TRANSPORT } from '../support/finance.ts'
 import { rowsOf } from '../support/purchases.ts'
 
 const now = new Date(2026, 11, 26, 12)
@@ -192,7 +193,38 @@ test('a count is not approved once a sale from elsewhere has moved its stock', a
   )
 })
 
-test('an advance is shown on the other desktop as a copy to read', async (t) => {
+test('a till follows its expense, wherever that is corrected or voided, until it is counted', async (t) => {
+  const { a, b, meet } = await twoDesktops(t)
+  const cashier = await a.staff('salesperson')
+  const till = await openTill(a, cashier, 10_000)
+  const spent = { categoryId: TRANSPORT, paymentMethod: 'cash' }
+  const pay = async (amount: number) => {
+    await a.asOwner('finance', 'createExpense', { ...spent, amount, fromTill: true, shiftId: till.id })
+    await meet()
+  }
+  const standing = (desktop: Desktop) => rowsOf(desktop, "SELECT id FROM expenses WHERE status = 'posted'").flat()[0]
+  const cancel = (desktop: Desktop) =>
+    desktop.asOwner('finance', 'voidExpense', { id: standing(desktop), reason: 'Not ours', password })
+  await pay(450)
+  for (const amount of [4500, 4000]) {
+    await b.asOwner('finance', 'updateExpense', { ...spent, id: standing(b), amount, reason: 'Mistyped' })
+    await meet()
+    assert.equal(await till.expected(), 10_000 - amount)
+  }
+  await Promise.all([a, b].map(cancel))
+  await meet()
+  assert.equal(await till.expected(), 10_000)
+
+  await pay(500)
+  await a.call('control', 'closeShift', cashier, { countedCash: 9500 })
+  const movements = () => rowsOf(a, 'SELECT COUNT(*) FROM shift_cash_movements')
+  const counted = movements()
+  await cancel(b)
+  await meet()
+  assert.deepEqual(movements(), counted)
+})
+
+test('an advance is a copy to read on the other desktop, and settled by an expense from there', async (t) => {
   const { a, b, meet } = await twoDesktops(t)
   await a.staff('housekeeper')
   await a.asOwner('purchasingAdvances', 'issue', {
@@ -209,6 +241,21 @@ test('an advance is shown on the other desktop as a copy to read', async (t) => 
   const [own, copies] = [await advances(a), await advances(b)]
   assert.deepEqual([own.length, own[0].readOnlyProjection, copies.length], [1, undefined, 1])
   assert.partialDeepStrictEqual(copies, [{ amount_minor: 30_000, readOnlyProjection: true, sourceDevice: a.deviceId }])
+
+  await b.asOwner('finance', 'createExpense', { categoryId: TRANSPORT, amount: 12_500 })
+  await meet()
+  const [expense] = (await a.asOwner('purchasingAdvances', 'list')).expenses
+  await a.asOwner('purchasingAdvances', 'reconcile', {
+    advanceId: own[0].id,
+    kind: 'purchase',
+    expenseId: expense.id,
+    amountMinor: 12_500,
+    reference: 'Taxi',
+    confirmed: true,
+    requestId: randomUUID(),
+  })
+  await meet()
+  for (const desktop of [a, b]) assert.equal((await advances(desktop))[0].unsettledMinor, 17_500)
 })
 
 test('a delivery on debt is booked on one desktop and paid off on the other', async (t) => {

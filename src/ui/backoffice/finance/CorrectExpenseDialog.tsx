@@ -1,7 +1,7 @@
 import { formatDateTime } from '../../kit/format/dates.ts'
 import { Dialog, Field, TwoLines, toast, useAction, useApi, useFields, useLoad, useSession } from '../../kit/index.ts'
 import { type ExpenseChoices, ExpenseFields } from './ExpenseFields.tsx'
-import { type Expense, isFromOwnTill } from './records.ts'
+import type { Expense } from './records.ts'
 
 interface Props extends ExpenseChoices {
   readonly expense: Expense
@@ -40,7 +40,7 @@ export function CorrectExpenseDialog({ expense, onClose, onChanged, ...choices }
       submitDisabled={!values.reason.trim()}
       busy={busy}
     >
-      {isFromOwnTill(expense) && (
+      {expense.fromTill === 1 && (
         <p>
           {l(
             `If the till that paid is still open, a new amount also changes it: its cashier records no “${t('cashIn')}” or “${t('cashOut')}” for it.`,

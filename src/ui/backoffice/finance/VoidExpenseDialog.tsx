@@ -10,7 +10,7 @@ import {
   useFields,
   useSession,
 } from '../../kit/index.ts'
-import { type Expense, isFromOwnTill } from './records.ts'
+import type { Expense } from './records.ts'
 
 interface Props {
   readonly expense: Expense
@@ -42,7 +42,7 @@ export function VoidExpenseDialog({ expense, onClose, onChanged }: Props) {
       busy={busy}
     >
       <Notice type="warning" message={t('voidExpenseHelp')} />
-      {isFromOwnTill(expense) && (
+      {expense.fromTill === 1 && (
         <p>
           {l(
             `If its till is still open, the money counts as back in it: if it isn’t there, its cashier records it once as “${t('cashOut')}”.`,

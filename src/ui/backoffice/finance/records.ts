@@ -12,9 +12,6 @@ export type Advance = AdvancesView['rows'][number]
 export type StaffOptions = Answer<'staffOperating', 'options'>
 export type StaffRequest = Answer<'staffOperating', 'history'>[number]
 
-/** Whether a till of this computer paid it: a correction or a void moves no other one. */
-export const isFromOwnTill = ({ fromTill, shiftId }: Expense) => fromTill === 1 && shiftId !== null
-
 export function byName(records: readonly { readonly id: number; readonly name: string }[]): Option[] {
   return records.map(({ id, name }) => [String(id), name])
 }
