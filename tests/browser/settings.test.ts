@@ -147,6 +147,13 @@ test('the expense policy and the tax profiles save on their own, also in the cla
   assert.ok(await late.isChecked())
   const policy = await shop.asOwner('staffOperating', 'policy')
   assert.deepEqual([policy.maxPerDay, policy.allowedPaymentMethods], [5000, ['cash', 'momo']])
+  // Whoever stops it may take the sources away first.
+  const [cash, allow] = ['Cash from employee', 'Allow staff to record'].map((label) => page.getByLabel(label))
+  for (const box of [cash, page.getByLabel('Company Mobile Money'), allow]) await box?.uncheck()
+  await button('Save expense settings').click()
+  await allow?.check()
+  await cash?.and(page.locator(':checked')).waitFor()
+  assert.equal((await shop.asOwner('staffOperating', 'policy')).enabled, false)
 
   await page.getByLabel('Treatment naming shortcut').selectOption('Standard-rated VAT')
   await page.getByLabel('Rate (%)').fill('18')

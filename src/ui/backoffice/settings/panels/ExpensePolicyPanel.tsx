@@ -53,10 +53,13 @@ function PolicyEditor({ policy }: { readonly policy: Policy }) {
   const { values, field, refill } = draft
   const maxPerExpense = toNumber(values.maxPerExpense)
   const maxPerDay = toNumber(values.maxPerDay)
-  const limitsAmiss = values.enabled && values.mode === 'limit' && (maxPerExpense <= 0 || maxPerDay < maxPerExpense)
+  const limitsAmiss = values.mode === 'limit' && (maxPerExpense <= 0 || maxPerDay < maxPerExpense)
+  const hasSource = values.allowedPaymentMethods.length > 0
   const save = () =>
     run(async () => {
-      const chosen = { ...values, maxPerExpense, maxPerDay, expectedRevision: values.revision }
+      // Without a source no policy is stored, not even one that is off.
+      const allowedPaymentMethods = hasSource ? values.allowedPaymentMethods : (['cash'] as const)
+      const chosen = { ...values, allowedPaymentMethods, maxPerExpense, maxPerDay, expectedRevision: values.revision }
       refill(draftOf(await api.staffOperating.savePolicy(chosen)))
       toast.success(
         l('Expense policy saved on this workstation.', 'Amabwiriza y’ibisohoka yabitswe kuri iyi mudasobwa.'),
@@ -107,7 +110,7 @@ function PolicyEditor({ policy }: { readonly policy: Policy }) {
         className="end"
         busy={busy}
         busyLabel={l('Saving…', 'Kubika…')}
-        disabled={limitsAmiss || values.allowedPaymentMethods.length === 0}
+        disabled={values.enabled && (limitsAmiss || !hasSource)}
         onClick={save}
       >
         {l('Save expense settings', 'Bika amabwiriza y’ibisohoka')}
