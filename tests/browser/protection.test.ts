@@ -118,6 +118,17 @@ test('the owner activates delivery, proves an address and gets a report', async 
   const { reportLanguage, transactionEmailPolicy } = await shop.asOwner('online', 'status')
   assert.deepEqual([reportLanguage, transactionEmailPolicy.saleCompleted], ['en', true])
 
+  // A mistyped address doesn't lock the rest.
+  await dialog.getByLabel('Report email').fill('onwer@shop.rw')
+  await press('Send confirmation code')
+  await dialog.getByText('No report or alert is sent until this address is confirmed.').waitFor()
+  await idle()
+  await dialog.getByLabel('Transaction email alerts').uncheck()
+  await press('Save')
+  await idle()
+  const { reportsEnabled, transactionEmailsEnabled } = await shop.asOwner('online', 'status')
+  assert.deepEqual([reportsEnabled, transactionEmailsEnabled], [true, false])
+
   // Left unsaved: the next dialog's Save must not store it.
   await dialog.getByRole('switch', { name: 'Daily report' }).uncheck()
   await press('Cancel')

@@ -14,6 +14,7 @@ import {
   provisionMailer,
   startMailServer,
 } from '../support/mailServer.ts'
+import { exportRecoveryKey } from '../support/vault.ts'
 
 const server = await startMailServer()
 after(server.stop)
@@ -201,6 +202,33 @@ test('nothing is switched on that could not be delivered', async (t) => {
   )
   assertShows(await save({ reportsEnabled: true }), { reportsEnabled: true, reportVerified: true })
   assertShows(await save(other), { reportsEnabled: false, reportVerified: false })
+})
+
+test('a mistyped address and a lost key lock no other setting', async (t) => {
+  const shop = await shopFor(t)
+  const save = async (change: object) =>
+    shop.asOwner('online', 'setPolicy', { ...(await shop.asOwner('online', 'status')), ...change })
+  await provisionMailer(shop, server)
+  shop.sql("UPDATE business_settings SET contact_email = 'info@shop.rw, sales@shop.rw'")
+  await exportRecoveryKey(shop)
+  assertShows(await save({ backupEnabled: true }), { backupEnabled: true, reportRecipient: '' })
+
+  await confirmOwnerAddress(shop, server)
+  await save({ reportsEnabled: true, transactionEmailsEnabled: true })
+  await shop.asOwner('online', 'sendVerification', { email: 'onwer@shop.rw' })
+  for (const secrets of ['online-services-secrets.bin', 'continuity-secrets.bin']) rmSync(join(shop.folder, secrets))
+  assertShows(await save({ backupIntervalHours: 168 }), { backupIntervalHours: 168, reportVerified: false })
+  assertShows(await save({ transactionEmailsEnabled: false }), {
+    transactionEmailsEnabled: false,
+    reportsEnabled: true,
+  })
+
+  await provisionMailer(shop, server)
+  const alerts = { transactionEmailsEnabled: true }
+  await refuses(save(alerts), 'Confirm the Owner email before enabling transaction alerts')
+  await refuses(save({ reportRecipient: email }), 'Confirm the report email before enabling automated reports')
+  await save({ backupEnabled: false })
+  await refuses(save({ backupEnabled: true }), /^Import the recovery key/)
 })
 
 test('a save keeps, resets or mends what it is not given', async (t) => {

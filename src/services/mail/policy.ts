@@ -140,9 +140,9 @@ function isConfirmed(row: OnlineRow, address: string): boolean {
 export function onlineStatus(db: Db): OnlineServicesStatus {
   const row = reportSettings(db)
   const { recoveryKeyExportedAt, recoveryKeyFingerprint, recoveryKeyLost, vaultId } = continuityStatus(db)
-  const reportRecipient = plainEmail(
-    row.report_recipient || value(db, 'SELECT contact_email FROM business_settings WHERE id = 1'),
-  )
+  const contact = plainEmail(value(db, 'SELECT contact_email FROM business_settings WHERE id = 1'))
+  // Receipts may show two addresses there.
+  const reportRecipient = plainEmail(row.report_recipient) || (validEmail(contact) ? contact : '')
   const unsent = "SELECT COUNT(*) FROM transaction_email_outbox WHERE status IN ('pending', 'sending', 'failed')"
   return {
     ...policyOf((field) => field.stored(row[field.column])),
@@ -171,17 +171,23 @@ export function onlineStatus(db: Db): OnlineServicesStatus {
   }
 }
 
-/** Nothing is switched on that could not be delivered, or would go to an address that nobody has confirmed. */
+/**
+ * Nothing is switched on that could not be delivered, or would go to an address that nobody has confirmed. What was on
+ * before stays as it is: a lost key or an unconfirmed address must not lock all the other settings.
+ */
 function checkPolicy(db: Db, row: OnlineRow, policy: OnlinePolicy): void {
-  const { reportRecipient, reportsEnabled, transactionEmailsEnabled, backupEnabled } = policy
+  const { reportRecipient } = policy
   const confirmed = isConfirmed(row, reportRecipient)
+  const redirected = reportRecipient !== plainEmail(row.report_recipient)
+  const reports = policy.reportsEnabled && (redirected || !row.report_enabled)
+  const alerts = policy.transactionEmailsEnabled && (redirected || !row.transaction_email_enabled)
+  const backups = policy.backupEnabled && !row.backup_enabled
   if (reportRecipient && !validEmail(reportRecipient)) throw new Error('Enter a valid report recipient email')
-  if (reportsEnabled && !confirmed) throw new Error('Confirm the report email before enabling automated reports')
-  if ((reportsEnabled || backupEnabled || transactionEmailsEnabled) && !provisionedMailbox(db))
+  if (reports && !confirmed) throw new Error('Confirm the report email before enabling automated reports')
+  if ((reports || backups || alerts) && !provisionedMailbox(db))
     throw new Error('Online delivery must be provisioned before enabling this feature')
-  if (transactionEmailsEnabled && !confirmed)
-    throw new Error('Confirm the Owner email before enabling transaction alerts')
-  if (backupEnabled)
+  if (alerts && !confirmed) throw new Error('Confirm the Owner email before enabling transaction alerts')
+  if (backups)
     requireExportedKey(db, 'Export the recovery key to separate media before enabling automatic off-device backup')
 }
 

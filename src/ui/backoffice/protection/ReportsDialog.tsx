@@ -11,22 +11,37 @@ export function ReportsDialog({ status, work, onClose }: MailDialogProps) {
   const { l } = useText()
   const draft = usePolicyDraft(status)
   const { values, field } = draft
-  const confirmed = status.reportVerified && status.reportRecipient === values.reportRecipient
+  const redirected = status.reportRecipient !== values.reportRecipient
+  const confirmed = status.reportVerified && !redirected
+  /** What was on before needs no address to be saved: the rest of the dialog would be locked with it. */
+  const begins = (name: 'reportsEnabled' | 'transactionEmailsEnabled') => values[name] && (redirected || !status[name])
+  const silent = !status.reportVerified && (values.reportsEnabled || values.transactionEmailsEnabled)
   return (
     <PolicyDialog
       title={l('Owner email reports', 'Raporo za Owner')}
       work={work}
       onClose={onClose}
       draft={draft}
-      savable={confirmed || !(values.reportsEnabled || values.transactionEmailsEnabled)}
+      savable={confirmed || !(begins('reportsEnabled') || begins('transactionEmailsEnabled'))}
     >
       <Address draft={draft} work={work} confirmed={confirmed} />
       <Switch
         label={l('Receive reports by email', 'Akira raporo kuri email')}
-        help={l(
-          'Automatic while ORVANTA is running and internet is available',
-          'Mu buryo bwikora iyo ORVANTA iri gukora kandi internet ihari',
-        )}
+        help={
+          silent ? (
+            <span className="warn">
+              {l(
+                'No report or alert is sent until this address is confirmed.',
+                'Nta raporo cyangwa ubutumwa byoherezwa iyi email itaremezwa.',
+              )}
+            </span>
+          ) : (
+            l(
+              'Automatic while ORVANTA is running and internet is available',
+              'Mu buryo bwikora iyo ORVANTA iri gukora kandi internet ihari',
+            )
+          )
+        }
         disabled={!confirmed && !values.reportsEnabled}
         {...field('reportsEnabled')}
       />
