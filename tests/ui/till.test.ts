@@ -253,7 +253,7 @@ test('a sale is settled by one payment, by several, or later', () => {
     [form({ credit: true, initialAmount: '12501' }), 'paymentExceedsTotal', 0],
     [{ ...split(row('cash', '4000')), credit: true }, undefined, 8500],
     [{ ...split(), credit: true }, undefined, 12500],
-    [{ ...split(row('cash', '0')), credit: true }, 'paymentAmountInvalid', 12500],
+    [{ ...split(row('cash', '0')), credit: true }, 'unpaidIsOwed', 12500],
   ]
   for (const [typed, problem, remaining] of cases) {
     const check = settlementCheck(typed, total)
@@ -298,11 +298,11 @@ test('credit leaves something to owe, and no payment that was taken is forgotten
     ['the cart has grown', withSplit(emptySettlement(), true, methods, 9000), 15100],
     ['all is typed', cash(split, '15100'), 0],
     ['a reference is typed', typed(split, 0, { reference: 'MP-7' }), 0],
-    ['the rest is filled in, and may have been received', both, 10100, 'paymentAmountInvalid'],
-    ['only that rest is left', { ...both, rows: both.rows.slice(1) }, 15100, 'paymentAmountInvalid'],
+    ['the rest is filled in, and may have been received', both, 10100, 'unpaidIsOwed'],
+    ['only that rest is left', { ...both, rows: both.rows.slice(1) }, 15100, 'unpaidIsOwed'],
     ['something is open already', cash(both, '2000'), 3000],
     ['another payment is typed', other, 13100],
-    ['another one is added, and not typed', later, 10100, 'paymentAmountInvalid'],
+    ['another one is added, and not typed', later, 10100, 'unpaidIsOwed'],
   ]
   for (const [story, form, owed, problem] of cases) {
     const onCredit = withCredit(form, true, total)

@@ -53,6 +53,10 @@ export const checkout = {
     'Enter an amount greater than zero for every payment.',
     'Shyiramo amafaranga arenga zeru kuri buri buryo bwo kwishyura.',
   ],
+  unpaidIsOwed: [
+    'Enter what was paid by each method, or press “Remove”: the rest is owed.',
+    'Andika ayishyuwe kuri buri buryo, cyangwa ukande “Kuraho”: asigaye aba ideni.',
+  ],
   paymentMustMatchTotal: [
     'Payments must equal the sale total unless customer credit is enabled for the remaining balance.',
     'Ubwishyu bugomba kungana n’igiteranyo keretse ideni ry’umukiriya rifunguye ku asigaye.',

@@ -181,7 +181,8 @@ function SplitRows({ form, set, methods, total, currency }: PaymentFieldsProps) 
           <NumberField
             label={withCurrency(t('amount'), currency)}
             value={row.amount}
-            min="1"
+            // On credit nothing may have been paid, and what is said here would push “Remove” away from under the finger.
+            min={form.credit ? '0' : '1'}
             step="1"
             onChange={(amount) => change(index, { amount, preset: undefined })}
           />

@@ -86,7 +86,8 @@ export function settlementCheck(form: SettlementForm, total: number): Settlement
   let problem: TextKey | undefined
   if (paidNow > total) problem = 'paymentExceedsTotal'
   else if (used.size < rows.length) problem = 'paymentMethodDuplicate'
-  else if (invalid) problem = 'paymentAmountInvalid'
+  // Asked for an amount, a cashier would type one that never arrived, and the debt would be booked as paid.
+  else if (invalid) problem = credit ? 'unpaidIsOwed' : 'paymentAmountInvalid'
   else if (!credit && paidNow !== total) problem = 'paymentMustMatchTotal'
   return { paidNow, remaining, problem }
 }
