@@ -64,7 +64,7 @@ interface BackupsElsewhere {
   readonly noVaultBackupSince?: string | undefined
 }
 
-/** The copies that leave this computer: they stop without a word, for many reasons. Where they are mailed, that suffices. */
+/** The copies that leave this computer: they stop without a word, for many reasons. Mailed ones suffice. */
 function backupsElsewhere(db: Db): BackupsElsewhere {
   const mail = reportSettings(db)
   if (mail.backup_enabled) {

@@ -30,8 +30,9 @@ async function mailingShop(t: TestContext, custodyEmail = 'keep@Example.com') {
 test('the mailed file opens with the recovery key and nothing else of ours', async (t) => {
   const { shop, server } = await mailingShop(t)
   await refuses(shop.asOwner('online', 'backupNow'), /Export the recovery key .* an off-device backup/)
-  assert.equal(state(shop).pending, 0)
+  assert.match(state(shop).error, /^Export the recovery key/)
   await importKey(shop)
+  assert.deepEqual(state(shop), { pending: 0, error: null })
   const { sizeBytes } = await shop.asOwner('online', 'backupNow')
 
   const [mail] = server.mails
@@ -186,5 +187,8 @@ test('a business that has outgrown the mail is told so before any copy', async (
   // A copy would fail for this.
   shop.sql("UPDATE v2_sync_cursor SET cursor = '12a'")
   await refuses(shop.asOwner('online', 'backupNow'), /too large for email custody/)
-  assert.equal(state(shop).pending, 1)
+  await importKey(shop)
+  const { pending, error } = state(shop)
+  assert.equal(pending, 1)
+  assert.match(error, /too large/, 'a key doesn’t mend that')
 })

@@ -2,11 +2,12 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { localDateIso, now, sqlTime } from '../../db/clock.ts'
 import { writeWhole } from '../../db/files.ts'
-import { tx } from '../../db/sql.ts'
+import { type Db, tx } from '../../db/sql.ts'
 import { readChosenJson } from '../../gateway/chosenJson.ts'
 import { asText } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { platform } from '../../platform/platform.ts'
+import { reportSettings, updateOnline } from '../mail/record.ts'
 import { ensureBackupKey, fitsKey, KEY_BYTES, keepExportedKey, keyFingerprint } from './keys.ts'
 import {
   auditContinuity,
@@ -58,10 +59,19 @@ export async function exportRecoveryKey({ db, session, hold }: Request): Promise
   keepExportedKey(key)
   tx(db, () => {
     updateContinuity(db, { recovery_key_exported_at: sqlTime() })
+    stopAskingForKey(db)
     const details = { path: basename(path), vaultId, fingerprint }
     auditContinuity(db, session.userId, 'CONTINUITY_RECOVERY_KEY_EXPORTED', details)
   })
   return { canceled: false, path, fingerprint, vaultId }
+}
+
+/**
+ * The next mailed backup, which would end the message, may be a month away. What waits for its next try has failed for
+ * another reason.
+ */
+function stopAskingForKey(db: Db): void {
+  if (!reportSettings(db).backup_pending) updateOnline(db, { backup_last_error: null })
 }
 
 /** Once a new key is exported, the usual name is proposed again, and under it may lie the only file of a lost one. */
@@ -101,6 +111,7 @@ export async function importRecoveryKey(request: Request): Promise<{ canceled: b
       vault_id: ownVault || vaultId,
       recovery_key_exported_at: continuityRow(db)?.recovery_key_exported_at ?? sqlTime(),
     })
+    stopAskingForKey(db)
     const details = { vaultId, fingerprint: keyFingerprint(key) }
     auditContinuity(db, session.userId, 'CONTINUITY_RECOVERY_KEY_IMPORTED', details)
   })
