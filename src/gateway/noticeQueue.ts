@@ -15,6 +15,7 @@ const ACTION_POLICY = {
   SALE_RETURNED: 'saleReturned',
   SALE_VOIDED: 'saleVoided',
   CUSTOMER_CREDIT_PAYMENT_RECORDED: 'customerCreditPayment',
+  CUSTOMER_ACCOUNT_PAYMENT_RECORDED: 'customerCreditPayment',
   STOCK_RECEIPT_CREATED: 'stockReceived',
   INVENTORY_ADJUSTED: 'inventoryAdjusted',
   STOCK_COUNT_SUBMITTED: 'stockCountSubmitted',
@@ -32,7 +33,8 @@ const ACTION_POLICY = {
 
 export type NoticeAction = keyof typeof ACTION_POLICY
 type PolicyKey = (typeof ACTION_POLICY)[NoticeAction]
-export const TRANSACTION_EMAIL_KEYS = Object.values(ACTION_POLICY)
+/** Two actions may share a switch. */
+export const TRANSACTION_EMAIL_KEYS = [...new Set(Object.values(ACTION_POLICY))]
 export type TransactionEmailPolicy = Readonly<Record<PolicyKey, boolean>>
 
 export function isNoticeAction(action: unknown): action is NoticeAction {

@@ -31,6 +31,9 @@ async function sellAndSpend({ asOwner }: TestShop, { milk, samosa }: Kitchen): P
     ...debt,
   })
   await asOwner('credit', 'recordPayment', { saleId, amount: 1500 })
+  const [{ accountId }] = (await asOwner('credit', 'accounts', {})).rows
+  const collection = { requestId: 'collection-000001', accountId, amount: 900, paymentMethod: 'momo' }
+  for (const _ of ['a request', 'the same again']) await asOwner('credit', 'collectAccount', collection)
   const [{ saleItemId }] = (await asOwner('control', 'saleLookup', { saleNumber })).items
   await asOwner('control', 'returnSale', { saleId, items: [{ saleItemId, quantity: 1 }], reason: 'Sour' })
   const mistake = await asOwner('sales', 'complete', { items: itemsOf([milk, 1]) })
@@ -73,6 +76,10 @@ const told: readonly (readonly string[])[] = [
   ['Commande sent to preparation • CMD-000001', 'station|Bar / Barista|Note|Table 4', 'Milk tea|2|Bar / Barista'],
   ['Sale completed • 6,400 RWF • S-20260504-000001', 'Part paid|Customer|Jean', 'Milk|2.5|1,000 RWF|2,500 RWF'],
   ['Customer payment received • 1,500 RWF • S-20260504-000001', 'Jean', 'Cash|Outstanding after payment|3,900 RWF'],
+  [
+    'Customer account payment received • 900 RWF',
+    'Customer|Jean|Payment method|Mobile Money|Outstanding after payment|3,000 RWF',
+  ],
   [
     'Return / refund recorded • S-20260504-000001',
     'Reason|Sour|Total Refund|1000|Refund Method|cash',

@@ -186,7 +186,17 @@ function collect(db: Db, collection: Collection, user: number): Recorded {
       sale_id: share.saleId,
       amount: share.amount,
     })
-  const details = { accountId: key, amount, method: method.code, reference, allocations }
+  const details = {
+    accountId: key,
+    customerName: account.customerName,
+    amount,
+    method: method.code,
+    paymentMethodLabel: method.label,
+    outstandingAfter: account.outstanding - amount,
+    reference,
+    note,
+    allocations,
+  }
   audit(db, { user, action: 'CUSTOMER_ACCOUNT_PAYMENT_RECORDED', type: 'customer_account', id: batchId, details })
   return { batchId, alreadyRecorded: false, received: amount, allocations }
 }

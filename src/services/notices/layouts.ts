@@ -246,7 +246,7 @@ function payment({ action, details, actor, l, money }: Notice): Layout {
     hero: { reference, figure: paid, size: 29, badge: good(l('Payment recorded', 'Ubwishyu bwanditswe')) },
     amount: details.amount,
     rows: [
-      [action === 'CUSTOMER_CREDIT_PAYMENT_RECORDED' ? l('Customer', 'Umukiriya') : 'Supplier', account],
+      [action === 'SUPPLIER_CREDIT_PAYMENT_RECORDED' ? 'Supplier' : l('Customer', 'Umukiriya'), account],
       [l('Payment method', 'Uburyo bwo kwishyura'), methodOf(details)],
       [l('Outstanding after payment', 'Asigaye nyuma y’ubwishyu'), outstanding],
       [l('Payment reference', 'Reference y’ubwishyu'), details.reference],
@@ -365,6 +365,7 @@ export const layouts: Readonly<Record<NoticeAction, (notice: Notice) => Layout>>
   SALE_RETURNED: plainFacts,
   SALE_VOIDED: plainFacts,
   CUSTOMER_CREDIT_PAYMENT_RECORDED: payment,
+  CUSTOMER_ACCOUNT_PAYMENT_RECORDED: payment,
   STOCK_RECEIPT_CREATED: delivery,
   INVENTORY_ADJUSTED: stockMovement,
   STOCK_COUNT_SUBMITTED: plainFacts,
