@@ -16,7 +16,7 @@ import { backOff, releaseBackOff } from './queue.ts'
 import { isPausedForRecovery } from './recoveryPause.ts'
 import { seedIfNeeded } from './seeding.ts'
 import { refreshCloudSharingV24, sharingPendingCountsV24 } from './sharing.ts'
-import { isSyncStopped, type SyncErrorCode, setState, syncState } from './state.ts'
+import { isPullBlocked, isSyncStopped, type SyncErrorCode, setState, syncState } from './state.ts'
 import { deviceCall, type Link, openLink, PassEnded } from './transport.ts'
 
 /** What a higher floor adds to every pass. The steps of one stage run in the order of their list. */
@@ -58,7 +58,8 @@ function recordSuccess(db: Db): void {
 function recordFailure(db: Db, error: unknown): void {
   const failure = messageOf(error).slice(0, 500)
   tx(db, () => {
-    setState(db, { status: 'offline', last_error: failure, last_error_code: 'transport_error' })
+    // The owner is asked for as long as the state names the conflict.
+    if (!isPullBlocked(db)) setState(db, { status: 'offline', last_error: failure, last_error_code: 'transport_error' })
     backOff(db, failure)
   })
 }
@@ -67,7 +68,7 @@ async function exchange(link: Link, steps: readonly PassStep[]): Promise<void> {
   const { db } = link
   if (!(await runStage(link, steps, 'gate'))) return
   if (isSyncStopped(db)) return
-  setState(db, { status: 'syncing', last_attempt_at: sqlTime() })
+  setState(db, { ...(!isPullBlocked(db) && { status: 'syncing' }), last_attempt_at: sqlTime() })
   await refreshCloudSharingV24(link, deviceCall)
   await runStage(link, steps, 'afterPolicy')
   releaseBackOff(db)
@@ -75,8 +76,8 @@ async function exchange(link: Link, steps: readonly PassStep[]): Promise<void> {
   await queuePublications(link)
   await pushPending(link)
   await completeBootstrapIfReady(link)
-  const isBlocked = await pullRemote(link)
-  if (isBlocked) return
+  // Asked only now, as he may have chosen meanwhile. Another pull would fetch the same page every five seconds.
+  if (isPullBlocked(db) || (await pullRemote(link))) return
   await runStage(link, steps, 'afterPull')
   recordSuccess(db)
 }

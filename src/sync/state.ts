@@ -30,7 +30,7 @@ export interface SyncState {
   readonly last_error_code: SyncErrorCode | null
   readonly blocked_event_position: string | null
   readonly blocked_event_type: string | null
-  /** Anything but "compatible" stops every pass. */
+  /** "upgrade_required" stops every pass, and "blocked" the pull. */
   readonly compatibility_state: 'compatible' | 'upgrade_required' | 'blocked'
   readonly bootstrap_seeded: 0 | 1
   readonly bootstrap_completed: 0 | 1
@@ -45,11 +45,17 @@ export function setState(db: Db, changes: Partial<SyncState>): void {
   update(db, 'v2_sync_state', 1, { ...changes, updated_at: sqlTime() })
 }
 
-/** Nothing but the owner or a new version starts the passes again. */
+/** Nothing but a new enrolment or a new version starts the passes again. */
 export function isSyncStopped(db: Db): boolean {
   const { auth_paused, compatibility_state } = syncState(db)
-  return !!auth_paused || compatibility_state === 'upgrade_required' || compatibility_state === 'blocked'
+  return !!auth_paused || compatibility_state === 'upgrade_required'
 }
+
+/**
+ * An event from elsewhere waits for the owner's choice, or for a version that can apply it. What is done here leaves all
+ * the same: the cloud refuses sales that come days late.
+ */
+export const isPullBlocked = (db: Db) => syncState(db).compatibility_state === 'blocked'
 
 /** No event of another device holds up the pull any more. */
 export const unblocked = {

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { test } from 'node:test'
 import { openShop, refuses } from '../support/business.ts'
 import { connect, type Desktop, joinCloud, settle } from '../support/cloud/desktops.ts'
+import { faults } from '../support/cloud.ts'
 
 /** The first has Soda and has sold two; no pass has run. */
 async function twoDesktops() {
@@ -51,6 +52,36 @@ test('edits made apart end alike once the owner takes the other desktop’s', as
   setPrice(b, 700)
   await settle(b, a)
   assert.equal(priceAt(a), 700)
+})
+
+test('while two prices wait for the owner, the sales leave, and nothing is asked for in vain', async () => {
+  const { cloud, a, b } = await twoDesktops()
+  await settle(a, b)
+  setPrice(a, 600)
+  setPrice(b, 650)
+  await a.sync()
+  await b.sync()
+  const sell = () => b.asOwner('sales', 'complete', { items: [{ productId: 1, quantity: 1 }] })
+  const waiting = { status: 'needs_attention', lastErrorCode: 'stale_entity_version', compatibilityState: 'blocked' }
+  await sell()
+  cloud.cutOff.add(b.deviceId)
+  assert.partialDeepStrictEqual(await b.sync(), { ...waiting, pending: 3 })
+  cloud.cutOff.clear()
+  const pulls = () => cloud.calls.splice(0).filter(({ path }) => path.startsWith('/sync/pull')).length
+  pulls()
+  assert.partialDeepStrictEqual(await b.sync(), { ...waiting, pending: 0 })
+  assert.equal(pulls(), 0)
+  await settle(a)
+  assert.deepEqual(a.sql('SELECT stock_quantity AS stock FROM products'), [{ stock: 21 }])
+
+  await sell()
+  cloud.failNext(
+    '/sync/push',
+    faults.meanwhile(() => takeRemote(b)),
+  )
+  pulls()
+  assert.equal((await b.sync()).lastErrorCode, null)
+  assert.deepEqual([pulls(), priceAt(b)], [1, 600])
 })
 
 test('a sale that was shared before its product gets it from further down the journal', async () => {
