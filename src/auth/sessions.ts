@@ -22,7 +22,7 @@ let guard: AuthorityGuard | undefined
 /** By this the guard says that a session's authority is gone, not just unavailable. */
 export class AuthorityEnded extends Error {}
 
-/** Where the cloud manages the staff, every use of a session is checked against their current directory. */
+/** Every use of a session is checked against the staff as they are now. */
 export function setSessionAuthorityGuardV24(check: AuthorityGuard): void {
   guard = check
 }

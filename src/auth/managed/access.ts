@@ -1,6 +1,7 @@
 import { getDb } from '../../db/connection.ts'
 import { type Db, value } from '../../db/sql.ts'
 import type { Session } from '../../shared/session.ts'
+import { activeRoleOf } from '../activeRole.ts'
 import { AuthorityEnded } from '../sessions.ts'
 import { approvalKey } from '../throttle.ts'
 import { type LeaseRule, offlineStaffDirectoryV24, worksHere } from './authority.ts'
@@ -15,7 +16,7 @@ function personOf(db: Db, member: StaffMember, userId: number): Omit<Session, 's
   const { staff_id: staffId, username, full_name: fullName, role } = member
   const local = value<string>(db, 'SELECT username FROM users WHERE id = ? AND is_active = 1', userId)
   if (local?.toLowerCase() !== username.toLowerCase())
-    throw new Error('Shared staff identity is disabled or inconsistent')
+    throw new AuthorityEnded('Shared staff identity is disabled or inconsistent')
   return { userId, fullName, username, role, staffId }
 }
 
@@ -90,10 +91,12 @@ function guardManagedStaffSessionV24(context: ManagedStaffContext, session: Sess
   return verified
 }
 
-/** Every use of a session passes here. */
+/** Every use of a session passes here: the owner may have dismissed its person, or changed the role, in another window. */
 export function guardSession(session: Session): Session {
-  const context = existingManagedStaffContextV24(getDb())
+  const db = getDb()
+  const context = existingManagedStaffContextV24(db)
   if (context) return guardManagedStaffSessionV24(context, session)
   if (session.staffId) throw new Error('Shared staff workspace is unavailable')
+  if (activeRoleOf(db, session.userId) !== session.role) throw new AuthorityEnded('Disabled, or in another role')
   return session
 }

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
 import { test } from 'node:test'
+import { SESSION_EXPIRED } from '../../../src/shared/session.ts'
+import { startApp } from '../../support/app.ts'
 import { password, refuses } from '../../support/business.ts'
 import { joinCloud } from '../../support/cloud/desktops.ts'
 import {
@@ -51,7 +53,11 @@ test('a new password holds on every desktop, and somebody disabled stays so', as
   await reset('stock', 'a late secret')
   assert.equal(cloud.account.tokens.size, 0)
 
+  const window = await startApp({ folder: desktop.folder, now: cloud.staff.clock })
+  const till = await signInAt(window, 'till')
   await desktop.asOwner('users', 'setActive', { userId: userId('till'), isActive: false })
+  await refuses(window.call('settings', 'get', till), SESSION_EXPIRED)
+  await window.stop()
   for (const replay of [true, false]) {
     assert.deepEqual(await desktop.asOwner('users', 'refreshSharedAccess'), { ready: true, count: 3, replay })
     await refuses(signInAt(desktop, 'till'), 'Shared staff identity is disabled or inconsistent')
