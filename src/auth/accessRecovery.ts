@@ -13,7 +13,7 @@ import { build } from '../shared/build.ts'
 import { getInstallationId } from './installationId.ts'
 import { hasSharedStaffMarker } from './managed/marker.ts'
 import { destroySessionsForUser } from './sessions.ts'
-import { forgetFailures } from './throttle.ts'
+import { liftLocks } from './throttle.ts'
 
 /*
  * An owner without a password writes a request file for the maker, whose signed answer carries a new password, already
@@ -89,7 +89,16 @@ function createAccessRecoveryRequestV24(db: Db, version: string): AccessRecovery
   }
 }
 
+/** An approval would be used up for a password that no sign-in reads. So nobody should send a request for one either. */
+function refuseSharedStaff(): void {
+  if (hasSharedStaffMarker())
+    throw new Error(
+      'Staff passwords of this business are kept in the Cloud, so an access recovery approval cannot change them. Reset the password with the Owner Cloud account.',
+    )
+}
+
 export async function exportAccessRecovery() {
+  refuseSharedStaff()
   const { businessName, installationId } = accessRecoveryInfoV24(getDb())
   const path = await platform().chooseSaveFile({
     path: join(platform().folders.documents, `Orvanta-Access-Recovery-${installationId}.json`),
@@ -196,7 +205,7 @@ function consumeAccessRecoveryArtifactV24(db: Db, text: string) {
       password_salt: approval.passwordSalt,
       updated_at: time,
     })
-    forgetFailures(db, owner.username.trim().toLowerCase())
+    liftLocks(db, owner.id)
     run(
       db,
       'UPDATE auth_access_recovery_requests SET used_at = ? WHERE nonce = ? AND used_at IS NULL',
@@ -212,11 +221,7 @@ export async function importAccessRecovery() {
     types: [{ name: 'Orvanta access recovery approval', extensions: ['orvantaaccess', 'txt'] }],
   })
   if (!path) return { canceled: true } as const
-  // It would be used up for a password that no sign-in reads.
-  if (hasSharedStaffMarker())
-    throw new Error(
-      'Staff passwords of this business are kept in the Cloud, so an access recovery approval cannot change them. Reset the password with the Owner Cloud account.',
-    )
+  refuseSharedStaff()
   const db = getDb()
   const recovered = consumeAccessRecoveryArtifactV24(db, readFileSync(path, 'utf8'))
   destroySessionsForUser(recovered.userId)

@@ -1,3 +1,4 @@
+import { idInAnyCase } from '../db/anyCase.ts'
 import { type Db, get, value } from '../db/sql.ts'
 import { asText, safeLoginUsername } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
@@ -38,7 +39,8 @@ export function verifyOwnerApproval(db: Db, approval: Untrusted<OwnerApproval>):
   if (managed) return approveManagedOwnerV24(managed, username, asText(approval.password))
   const key = approvalKey(username)
   refuseWhileLocked(db, key)
-  const owner = get<OwnerRow>(db, "SELECT * FROM users WHERE username = ? AND role = 'owner'", username)
+  const id = idInAnyCase(db, 'users', username)
+  const owner = get<OwnerRow>(db, "SELECT * FROM users WHERE id = ? AND role = 'owner'", id)
   const matches = isPasswordOf(owner, approval.password)
   if (owner?.is_active !== 1 || !matches) {
     const { lockSeconds } = countFailure(db, key, afterRefusal)

@@ -1,4 +1,5 @@
 import { type BusinessSettings, getSettings } from '../business/settings/record.ts'
+import { idInAnyCase } from '../db/anyCase.ts'
 import { sqlTime } from '../db/clock.ts'
 import { holdDatabase } from '../db/hold.ts'
 import { type Db, get, tx, update } from '../db/sql.ts'
@@ -44,7 +45,7 @@ interface Account extends PasswordColumns {
 function localPerson(db: Db, username: string, password: unknown): Session {
   const key = username.toLowerCase()
   refuseWhileLocked(db, key)
-  const account = get<Account>(db, 'SELECT * FROM users WHERE username = ?', username)
+  const account = get<Account>(db, 'SELECT * FROM users WHERE id = ?', idInAnyCase(db, 'users', username))
   const matches = isPasswordOf(account, password)
   if (account?.is_active !== 1 || !matches) {
     const { lockSeconds } = tx(db, () => {

@@ -1,5 +1,5 @@
 import { now, readSqlTime, sqlTime } from '../db/clock.ts'
-import { type Db, get, run } from '../db/sql.ts'
+import { type Db, get, run, value } from '../db/sql.ts'
 import { logFault } from '../platform/log.ts'
 
 const WINDOW_MS = 15 * 60 * 1000
@@ -85,4 +85,11 @@ export function countFailure(
 
 export function forgetFailures(db: Db, key: string): void {
   run(db, 'DELETE FROM auth_login_throttle WHERE login_key = ?', key)
+}
+
+/** Whoever gets a new password, or is enabled again, may use it at once: to sign in, and to approve. */
+export function liftLocks(db: Db, userId: number): void {
+  const username = value<string>(db, 'SELECT username FROM users WHERE id = ?', userId) ?? ''
+  forgetFailures(db, username.toLowerCase())
+  forgetFailures(db, approvalKey(username))
 }

@@ -1,3 +1,4 @@
+import { idInAnyCase } from '../db/anyCase.ts'
 import { now, sqlTime } from '../db/clock.ts'
 import { all, type Db, get, insert, tx, update, value } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
@@ -6,6 +7,7 @@ import { operation, type Request, type Untrusted } from '../gateway/operation.ts
 import { type UserRole, userRoles } from '../shared/roles.ts'
 import { hashPassword, type StoredPassword } from './passwords.ts'
 import { destroySessionsForUser } from './sessions.ts'
+import { liftLocks } from './throttle.ts'
 
 /** The account that stands for everybody who acted on another device and has none here. */
 export const REMOTE_STAFF_USERNAME = '__v2_remote_staff__'
@@ -65,11 +67,7 @@ function createUser(
   const username = safeUsername(input.username)
   const role = roleOf(input.role)
   const { salt, hash } = hashPassword(input.password)
-  // The column compares without regard to case only from A to Z. The cloud does so for É too, and refuses such a pair.
-  const isTaken = all<{ username: string }>(db, 'SELECT username FROM users').some(
-    (known) => known.username.toLowerCase() === username.toLowerCase(),
-  )
-  if (isTaken) throw new Error('That username already exists')
+  if (idInAnyCase(db, 'users', username) !== undefined) throw new Error('That username already exists')
   return tx(db, () => {
     const time = sqlTime()
     const id = insert(db, 'users', {
@@ -102,6 +100,7 @@ function setUserActive(
       updated_by: session.userId,
       updated_at: sqlTime(),
     })
+    if (isActive) liftLocks(db, user.id)
     audit(db, { user: session.userId, action: isActive ? 'USER_ENABLED' : 'USER_DISABLED', type: 'user', id: user.id })
   })
   if (!isActive) destroySessionsForUser(user.id)
@@ -134,6 +133,7 @@ function updateUser(
 
 export function storePassword(db: Db, userId: number, { salt, hash }: StoredPassword, byUserId: number): void {
   update(db, 'users', userId, { password_hash: hash, password_salt: salt, updated_by: byUserId, updated_at: sqlTime() })
+  liftLocks(db, userId)
 }
 
 /** For staff whose passwords no cloud knows. */

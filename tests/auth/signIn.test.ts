@@ -4,6 +4,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { hashPassword, verifyPassword } from '../../src/auth/passwords.ts'
+import { startApp } from '../support/app.ts'
 import { openShop, password, refuses } from '../support/business.ts'
 import { openCounter } from '../support/counter.ts'
 
@@ -89,6 +90,58 @@ test('wrong approvals at the till wait as wrong sign-ins do, and lock nobody out
   await shop.stop()
 })
 
+test('a new password, or an account that is enabled again, may be used at once', async () => {
+  const { shop, bread, grace, sell, setRules } = await openCounter(start)
+  const { back } = await sell(bread, 1)
+  setRules('refund_approval_threshold = 100')
+  await shop.staff('salesperson', 'Élise')
+  const userId = (username: string) => shop.sql('SELECT id FROM users WHERE username = ?', username)[0].id
+  const signIn = (username: string, typed: string) => shop.call('auth', 'login', { username, password: typed })
+  const approve = (typed: string) =>
+    shop.call('control', 'returnSale', grace, back(1, { ownerApproval: { username: 'OWNER', password: typed } }))
+  const guess = async (attempt: (typed: string) => Promise<unknown>) => {
+    for (let guesses = 0; guesses < 5; guesses++) await assert.rejects(attempt('a guess'))
+    await refuses(attempt(password), 'Too many sign-in attempts. Try again in 30 seconds.')
+  }
+
+  await guess(approve)
+  await guess((typed) => signIn('owner', typed))
+  await shop.asOwner('users', 'resetPassword', { userId: 1, password: 'another password' })
+  await approve('another password')
+  await signIn('owner', 'another password')
+
+  await shop.asOwner('users', 'setActive', { userId: userId('Élise'), isActive: false })
+  await guess((typed) => signIn('élise', typed))
+  await shop.asOwner('users', 'setActive', { userId: userId('Élise'), isActive: true })
+  await signIn('élise', password)
+  await shop.stop()
+})
+
+test('letter case doesn’t count in a name, also beyond A to Z', async () => {
+  const { shop, bread, grace, sell, setRules } = await openCounter(start)
+  const { back } = await sell(bread, 8)
+  setRules('refund_approval_threshold = 100')
+  await shop.staff('owner', 'Économat')
+  const signedIn = async (username: string) => (await shop.call('auth', 'login', { username, password })).user.fullName
+  const approve = (username: string) =>
+    shop.call('control', 'returnSale', grace, back(1, { ownerApproval: { username, password } }))
+  for (const typed of ['économat', 'ÉCONOMAT']) {
+    assert.equal(await signedIn(typed), 'Économat', typed)
+    await approve(typed)
+  }
+
+  // An earlier version let both stand: each goes on under its own name.
+  await shop.staff('salesperson', 'second')
+  shop.sql("UPDATE users SET username = 'économat' WHERE username = 'second'")
+  for (const typed of ['économat', 'éCONOMAT']) {
+    assert.equal(await signedIn(typed), 'second', typed)
+    await refuses(approve(typed), 'Owner approval credentials are invalid', typed)
+  }
+  assert.equal(await signedIn('ÉCONOMAT'), 'Économat')
+  await approve('ÉCONOMAT')
+  await shop.stop()
+})
+
 test('a session ends after 12 hours, after 4 idle ones, and when an owner changes its user', async () => {
   const shop = await openShop({ now: start })
   const uses = (token: string) => shop.call('settings', 'get', token)
@@ -124,6 +177,33 @@ test('a session ends after 12 hours, after 4 idle ones, and when an owner change
   await refuses(shop.call('auth', 'logout', boss), expired)
   assert.deepEqual(shop.platform.expiredSessions, [])
   await shop.stop()
+})
+
+test('who is disabled or gets another role is signed out in every window, and nobody else', async () => {
+  const shop = await openShop()
+  const window = await startApp({ folder: shop.folder })
+  const people = { owner: 'owner', paul: 'owner', eric: 'salesperson', grace: 'salesperson' } as const
+  const tokens = new Map<string, string>()
+  for (const [username, role] of Object.entries(people)) {
+    if (username !== 'owner') await shop.staff(role, username)
+    tokens.set(username, (await window.call('auth', 'login', { username, password })).token)
+  }
+  const change = (method: string, username: string, input: object) =>
+    shop.asOwner('users', method, {
+      userId: shop.sql('SELECT id FROM users WHERE username = ?', username)[0].id,
+      ...input,
+    })
+  await change('setActive', 'eric', { isActive: false })
+  await change('update', 'paul', { fullName: 'paul', role: 'salesperson' })
+  await change('update', 'grace', { fullName: 'Grace Uwera', role: 'salesperson' })
+  await change('update', 'owner', { fullName: 'Aline U.', role: 'owner' })
+  await change('resetPassword', 'owner', { password: 'another password' })
+
+  for (const username of ['eric', 'paul'])
+    await refuses(window.call('users', 'list', tokens.get(username)), expired, username)
+  assert.deepEqual(window.platform.expiredSessions, [tokens.get('eric'), tokens.get('paul')])
+  for (const username of ['owner', 'grace']) await window.call('settings', 'get', tokens.get(username))
+  await Promise.all([shop.stop(), window.stop()])
 })
 
 test('staff accounts keep an owner and their rules', async () => {

@@ -80,7 +80,9 @@ test('on a managed desktop no edit of the database and no older copy gives anybo
   const approval = join(desktop.folder, 'approval.txt')
   writeFileSync(approval, '')
   desktop.platform.chooseFile(approval)
-  await refuses(desktop.call('auth', 'importAccessRecovery'), /kept in the Cloud/)
+  for (const method of ['exportAccessRecovery', 'importAccessRecovery'])
+    await refuses(desktop.call('auth', method), /kept in the Cloud/, method)
+  assert.deepEqual(desktop.platform.saveDialogs, [])
 
   desktop.sql("UPDATE users SET role = 'owner', password_hash = '' WHERE username = 'till'")
   desktop.sql(
