@@ -120,6 +120,29 @@ test('an approval is paid by its employee within seven days, while the policy st
   assert.deepEqual(listed.slice(300), [waiting.id, cash.id, late.id])
 })
 
+test('the list shows a recorded expense as the owner has left it, and a correction is no void', async () => {
+  const { shop, eric, record } = await shopWithEric({ mode: 'unrestricted', allowedPaymentMethods: ['momo'] })
+  const momo = { paymentMethod: 'momo' }
+  const [mistyped] = [await record(12_000, momo), await record(1500, momo), await record(1500, momo)]
+  let id = mistyped.expenseId
+  for (const amount of [120, 1200]) {
+    const correction = { ...momo, id, categoryId: TRANSPORT, amount, reason: 'Mistyped' }
+    id = (await shop.asOwner('finance', 'updateExpense', correction)).id
+  }
+  await shop.asOwner('finance', 'voidExpense', { id: 3, reason: 'Entered twice', password })
+  const seen = (await eric('history')).map((row: Record<string, unknown>) => [
+    row.expenseId,
+    row.amount,
+    row.status,
+    row.voidReason,
+  ])
+  assert.deepEqual(seen, [
+    [3, 1500, 'voided', 'Entered twice'],
+    [2, 1500, 'posted', null],
+    [1, 1200, 'posted', null],
+  ])
+})
+
 test('a policy is saved only when it is sound and was not changed meanwhile, and then it binds', async () => {
   const { shop, eric, record } = await shopWithEric({ mode: 'unrestricted', allowedPaymentMethods: ['momo', 'card'] })
   const cases: [changes: object, message: string][] = [

@@ -202,9 +202,29 @@ function finalize({ db, session }: Request, input: Untrusted<{ requestId: number
   })
 }
 
+/**
+ * How expenses stand after the owner's last correction, by the first of each. A correction voids one and posts another:
+ * to whoever spent the money that is no void, and he would record it again.
+ */
+function latestVersions(db: Db, expenseIds: readonly (number | null)[]) {
+  const versions = all<{ first: number; status: 'posted' | 'voided'; amount: number; voidReason: string | null }>(
+    db,
+    `WITH RECURSIVE corrections AS MATERIALIZED (
+       SELECT id, correction_of_expense_id AS corrected FROM expenses WHERE correction_of_expense_id IS NOT NULL
+     ), versions (first, id) AS (
+       SELECT value, value FROM json_each(?)
+       UNION ALL SELECT v.first, c.id FROM versions v JOIN corrections c ON c.corrected = v.id
+     )
+     SELECT v.first, e.status, e.amount, e.void_reason AS voidReason FROM versions v JOIN expenses e ON e.id = v.id
+     ORDER BY e.status = 'posted', e.id`,
+    JSON.stringify(expenseIds),
+  )
+  return new Map(versions.map(({ first, ...latest }) => [first, latest]))
+}
+
 /** The newest, and whatever still waits for a decision or to be paid. */
-function history({ db, session }: Request): (StaffExpenseRequest & { staffName: string; category: string })[] {
-  return all(
+function history({ db, session }: Request) {
+  const requests = all<StaffExpenseRequest & { staffName: string; category: string }>(
     db,
     `WITH asked AS NOT MATERIALIZED (
        SELECT ${columns}, u.full_name AS staffName, c.name AS category
@@ -219,6 +239,11 @@ function history({ db, session }: Request): (StaffExpenseRequest & { staffName: 
     session.role === 'owner',
     session.userId,
   )
+  const latest = latestVersions(
+    db,
+    requests.map(({ expenseId }) => expenseId),
+  )
+  return requests.map((request) => ({ ...request, voidReason: null, ...latest.get(request.expenseId ?? 0) }))
 }
 
 function createCategory({ db, session }: Request, input: Untrusted<{ name: string }>): { id: number; name: string } {

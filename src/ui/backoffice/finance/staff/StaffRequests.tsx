@@ -27,7 +27,7 @@ interface Props {
 /** What waits for the owner's word, then all that was asked and spent. */
 export function StaffRequests({ requests, reload, underFinance }: Props) {
   const api = useApi()
-  const { l, money, user } = useSession()
+  const { t, l, money, user } = useSession()
   const [run, busy] = useAction()
   const isOwner = user.role === 'owner'
   const pending = isOwner ? (requests ?? []).filter(({ status }) => status === 'pending') : []
@@ -67,6 +67,7 @@ export function StaffRequests({ requests, reload, underFinance }: Props) {
     approved: <Badge tone="info">{l('Approved, not yet paid', 'Byemejwe, ntibirishyurwa')}</Badge>,
     posted: <Badge tone="good">{l('Recorded', 'Byanditswe')}</Badge>,
     rejected: <Badge>{l('Rejected', 'Byanzwe')}</Badge>,
+    voided: <Badge>{t('voided')}</Badge>,
   }
   /** The button, while what was asked for can still be paid. */
   const whileValid = ({ expenseDate }: StaffRequest, button: ReactNode) =>
@@ -80,7 +81,7 @@ export function StaffRequests({ requests, reload, underFinance }: Props) {
   const amount: Column<StaffRequest> = {
     title: l('Amount', 'Amafaranga'),
     number: true,
-    cell: (request) => money(request.amount),
+    cell: ({ status, amount }) => (status === 'voided' ? <s>{money(amount)}</s> : money(amount)),
   }
   const pendingColumns: Column<StaffRequest>[] = [
     employee,
@@ -109,7 +110,15 @@ export function StaffRequests({ requests, reload, underFinance }: Props) {
     { ...employee, hidden: !isOwner },
     { title: category, cell: (request) => <TwoLines title={request.category} detail={request.description} /> },
     amount,
-    { title: l('Status', 'Imiterere'), cell: ({ status }) => statuses[status] },
+    {
+      title: l('Status', 'Imiterere'),
+      cell: ({ status, voidReason }) => (
+        <>
+          {statuses[status]}
+          {voidReason && <small className="beneath">{voidReason}</small>}
+        </>
+      ),
+    },
     {
       actions: true,
       hidden: isOwner,
