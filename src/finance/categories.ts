@@ -1,5 +1,6 @@
+import { idInAnyCase } from '../db/anyCase.ts'
 import { sqlTime } from '../db/clock.ts'
-import { all, type Db, get, insert, run, tx, unlessTaken, update } from '../db/sql.ts'
+import { all, type Db, get, insert, run, tx, update } from '../db/sql.ts'
 import { audit } from '../gateway/audit.ts'
 import { idOf, safeText } from '../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../gateway/operation.ts'
@@ -11,7 +12,6 @@ interface ExpenseCategory {
 }
 
 const columns = 'id, name, is_active AS isActive'
-const nameTaken = 'That expense category already exists'
 const type = 'expense_category'
 
 export function activeCategories(db: Db): ExpenseCategory[] {
@@ -33,6 +33,12 @@ function allCategories({ db }: Request): (ExpenseCategory & { readonly usageCoun
   )
 }
 
+/** Two that differ only in their letter case would keep the business's settings from being shared. */
+function refuseTaken(db: Db, name: string, ownId?: number): void {
+  const holder = idInAnyCase(db, 'expense_categories', name)
+  if (holder !== undefined && holder !== ownId) throw new Error('That expense category already exists')
+}
+
 export function insertCategory(db: Db, name: string, userId: number): number {
   return insert(db, 'expense_categories', { name, is_active: 1, created_by: userId, created_at: sqlTime() })
 }
@@ -40,7 +46,8 @@ export function insertCategory(db: Db, name: string, userId: number): number {
 function createCategory({ db, session }: Request, input: Untrusted<{ name: string }>): { id: number; name: string } {
   const name = safeText(input.name, 'Expense category', 100)
   return tx(db, () => {
-    const id = unlessTaken(nameTaken, () => insertCategory(db, name, session.userId))
+    refuseTaken(db, name)
+    const id = insertCategory(db, name, session.userId)
     audit(db, { user: session.userId, action: 'EXPENSE_CATEGORY_CREATED', type, id, details: { name } })
     return { id, name }
   })
@@ -56,7 +63,8 @@ function updateCategory({ db, session }: Request, input: Untrusted<{ id: number;
   const name = safeText(input.name, 'Expense category', 100)
   return tx(db, () => {
     const id = knownId(db, input.id)
-    unlessTaken(nameTaken, () => update(db, 'expense_categories', id, { name }))
+    refuseTaken(db, name, id)
+    update(db, 'expense_categories', id, { name })
     audit(db, { user: session.userId, action: 'EXPENSE_CATEGORY_UPDATED', type, id, details: { name } })
     return { ok: true }
   })

@@ -100,13 +100,20 @@ test('categories: names are unique, a used one stays, an unknown one is not foun
   const call = (method: string, input?: object) => shop.asOwner('finance', method, input)
   const { id } = await call('createCategory', { name: ' Security ' })
   await refuses(call('updateCategory', { id, name: 'RENT' }), 'That expense category already exists')
+  const { id: power } = await call('createCategory', { name: 'électricité' })
+  await call('updateCategory', { id: power, name: 'Électricité' })
+  for (const [method, input] of [
+    ['createCategory', { name: 'électricité' }],
+    ['updateCategory', { id, name: 'ÉLECTRICITÉ' }],
+  ] as const)
+    await refuses(call(method, input), 'That expense category already exists', method)
   for (const method of ['updateCategory', 'setCategoryActive', 'deleteCategory'])
     await refuses(call(method, { id: 99, name: 'X' }), 'Expense category not found', method)
   await call('createExpense', { categoryId: id, amount: 1 })
   await refuses(call('deleteCategory', { id }), 'This expense category is already used. Deactivate it instead.')
   await call('setCategoryActive', { id, isActive: false })
   await call('deleteCategory', { id: UTILITIES })
-  assert.equal((await call('categories')).length, 13)
+  assert.equal((await call('categories')).length, 14)
   assert.deepEqual((await call('allCategories')).at(-1), { id, name: 'Security', isActive: 0, usageCount: 1 })
 })
 

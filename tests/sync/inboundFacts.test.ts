@@ -165,12 +165,16 @@ test('an expense is filed under the category of its name in any case, or a new o
   arrive('expense:a', 'expense.posted', { category_name: 'RENT', amount: 900 })
   arrive('expense:b', 'expense.posted', { category_name: 'Fuel', amount: 800, correction_of_expense_id: 'a' })
   arrive('expense:a', 'expense.reversed', {})
+  for (const category_name of ['Électricité', 'ÉLECTRICITÉ'])
+    arrive(`expense:${category_name}`, 'expense.posted', { category_name, amount: 700 })
   assert.deepEqual(
     rows(`SELECT c.name, expense_date, status, void_reason, correction_of_expense_id
       FROM expenses e JOIN expense_categories c ON c.id = e.category_id ORDER BY e.id`),
     [
       ['Rent', '2026-03-01', 'voided', 'Synchronized reversal', null],
       ['Fuel', '2026-03-01', 'posted', null, 1],
+      ['Électricité', '2026-03-01', 'posted', null, null],
+      ['Électricité', '2026-03-01', 'posted', null, null],
     ],
   )
 })

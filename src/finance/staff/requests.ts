@@ -1,6 +1,7 @@
 import { activePaymentMethod, type PaymentMethodCode, paymentMethodCodes } from '../../business/paymentMethods.ts'
+import { idInAnyCase } from '../../db/anyCase.ts'
 import { localDateIso, sqlTime } from '../../db/clock.ts'
-import { all, type Db, get, insert, tx, update } from '../../db/sql.ts'
+import { all, type Db, get, insert, tx, update, value } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asNumber, asText, isAmong, plausibleAmount } from '../../gateway/input.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
@@ -250,12 +251,10 @@ function createCategory({ db, session }: Request, input: Untrusted<{ name: strin
   if (!policyFor(db, session).staffCanCreateCategory) throw new Error('Only the Owner may create expense categories')
   const name = checkedText(input.name, 'Category name', 100)
   if (!name) throw new Error('Category name is required')
-  // The table's own rule knows the letter case of A to Z only.
-  const folded = (text: string) => text.normalize('NFKC').toLocaleLowerCase()
   return tx(db, () => {
-    const known = all<{ name: string }>(db, 'SELECT name FROM expense_categories')
-    const twin = known.find((category) => folded(category.name) === folded(name))
-    if (twin) throw new Error(`Category already exists: ${twin.name}`)
+    const twin = idInAnyCase(db, 'expense_categories', name)
+    if (twin !== undefined)
+      throw new Error(`Category already exists: ${value(db, 'SELECT name FROM expense_categories WHERE id = ?', twin)}`)
     const id = insertCategory(db, name, session.userId)
     audit(db, { user: session.userId, action: 'STAFF_EXPENSE_CATEGORY_CREATED', type, id, details: { name } })
     return { id, name }

@@ -1,5 +1,6 @@
+import { idInAnyCase } from '../../db/anyCase.ts'
 import { sqlTime } from '../../db/clock.ts'
-import { type Db, insert, update, value } from '../../db/sql.ts'
+import { type Db, insert, update } from '../../db/sql.ts'
 import { hasAdvances } from '../../finance/advances/projection.ts'
 import { findExpense, freezeMoney } from '../../finance/ledger.ts'
 import { asNumber, asText } from '../../gateway/input.ts'
@@ -13,7 +14,7 @@ import { eventTime, sent, sentFields } from './payload.ts'
 /** Each desktop keeps its own list of expense categories: an expense names its category in words. */
 function categoryCalled(db: Db, name: string, userId: number): number {
   return (
-    value<number>(db, 'SELECT id FROM expense_categories WHERE name = ?', name) ??
+    idInAnyCase(db, 'expense_categories', name) ??
     insert(db, 'expense_categories', { name, is_active: 1, created_by: userId, created_at: sqlTime() })
   )
 }

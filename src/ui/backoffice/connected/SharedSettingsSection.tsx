@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { Answer } from '../../bridge.ts'
+import { adviceFor } from '../../kit/format/advice.ts'
 import { askConfirm, Button, Disclosure, messageOf, Notice, toast, useApi, useText } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
 import { lacksFirstSettings, type SectionProps, sharesSettings } from './connection.ts'
@@ -146,7 +147,9 @@ function Standing({ status }: { readonly status: SyncStatus }) {
     'A shared-setting update needs review. Compare both versions before replacing local changes.',
     'Hari igenamiterere rikeneye gusuzumwa. Banza ugereranye mbere yo gusimbuza ibyahinduwe hano.',
   )
-  return <Notice type="warning" message={last_error && needsReview} />
+  // Where something here keeps them from being shared, a comparison would fail by it, too.
+  const reason = last_error && adviceFor(last_error) ? last_error : needsReview
+  return <Notice type="warning" message={last_error && reason} />
 }
 
 const sectionNames: Readonly<Record<string, Bilingual>> = {

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import type { Answer, BusinessSettings } from '../../bridge.ts'
-import { toast, useAction, useApi, useLoad, useText } from '../../kit/index.ts'
+import { toast, useAction, useApi, useFailureText, useLoad, useText } from '../../kit/index.ts'
 import { translator } from '../../text/index.ts'
 
 type Currency = Answer<'trading', 'currencies'>[number]
@@ -64,6 +64,7 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
   typed.current = edits
   const [hasUnsent, setHasUnsent] = useState(false)
   const [run, saving] = useAction()
+  const failureText = useFailureText()
   if (!stored.data) return undefined
 
   const { base, enabled, ...changes } = edits
@@ -100,7 +101,7 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
     const { cloudSettingsNotice, ...saved } = await api.settings.update(latest)
     await catalogue.reload()
     adopt(saved)
-    if (cloudSettingsNotice) toast.hint(cloudSettingsNotice)
+    if (cloudSettingsNotice) toast.hint(failureText(cloudSettingsNotice))
     else toast.success(translator(saved.language)('settingsSaved'))
   }
   // After a refusal the form shows what holds, not what was wished for.

@@ -115,6 +115,13 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
+    /duplicate expense category identity or name/,
+    [
+      'Two expense categories have the same name but for capital letters, so your settings can’t be shared. Rename one of them under Finance → Expense categories.',
+      'Ibyiciro bibiri bya dépenses byitwa kimwe, uretse inyuguti nkuru, bituma igenamiterere ridasangirwa. Hindurira izina kimwe muri byo: Imari → Ibyiciro bya dépenses.',
+    ],
+  ],
+  [
     /^This computer can no longer open the staff/,
     [
       '',
