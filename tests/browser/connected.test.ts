@@ -91,20 +91,22 @@ async function openPanel(): Promise<void> {
 
 test('the owner is led to settings that differ, and the form takes those that were accepted', async () => {
   const { cloud, desktop } = shared
+  const [held = ''] = cloud.configurations
+  cloud.configurations.push(held.replace('"cash_variance_tolerance":500', '"cash_variance_tolerance":900'))
   desktop.sql('UPDATE business_settings SET cash_variance_tolerance = 700')
   await desktop.runJob('sync')
   await sitAt(desktop)
   await openPanel()
   await press('Review the shared settings')
   await press('Compare with Cloud')
-  await page.getByRole('row', { name: /cash variance tolerance 700 500/i }).waitFor()
+  await page.getByRole('row', { name: /cash variance tolerance 700 900/i }).waitFor()
   assert.deepEqual(await faultsInSight(page), [])
   await press('Use reviewed Cloud settings')
   await page.getByRole('alertdialog').getByRole('button', { name: 'Use reviewed Cloud settings' }).click()
   await shows('Shared settings saved.')
   await page.locator('.settings-save button').click()
-  await page.waitForFunction(() => document.querySelector('.connected')?.textContent?.includes('Revision: 2'))
-  assert.equal(JSON.parse(cloud.configurations[1] ?? '').profile.cash_variance_tolerance, 500)
+  await page.waitForFunction(() => document.querySelector('.connected')?.textContent?.includes('Revision: 3'))
+  assert.equal(JSON.parse(cloud.configurations[2] ?? '').profile.cash_variance_tolerance, 900)
 })
 
 test('the owner connects a business and chooses what to share; a choice that failed is taken back', async (context) => {
