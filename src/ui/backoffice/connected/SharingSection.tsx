@@ -120,6 +120,14 @@ export function SharingSection({ connection: { status, busy, run, refresh } }: S
                 )}
               </p>
             )}
+            {choice.domains.inventory && !choice.domains.finance && (
+              <p className="warn">
+                {l(
+                  'Share finance with the inventory, or other computers show paid suppliers as still owed.',
+                  'Imari isangirwe hamwe na stock, bitabaye ibyo izindi mudasobwa zerekana amadeni ya suppliers yishyuwe nk’atarishyurwa.',
+                )}
+              </p>
+            )}
             {!(choice.enabled && choice.domains.settings) && (
               <p className="warn">
                 {l(
