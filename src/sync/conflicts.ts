@@ -1,9 +1,15 @@
-import { type Db, get, run, tx } from '../db/sql.ts'
+import { randomUUID } from 'node:crypto'
+import { type Db, get, isDiskFailure, run, tx } from '../db/sql.ts'
+import { withoutCapture } from '../journal/capture.ts'
 import type { SyncEventEnvelope } from '../journal/events.ts'
 import { MUTABLE_CONFLICT_TYPES, versionRefusals } from '../journal/masterVersions.ts'
-import type { OutboxRow } from '../journal/outbox.ts'
-import { canonicalJson } from '../shared/canonicalJson.ts'
-import { applyEntry, applyInbox, type Entry, type InboxFailure } from './inbox.ts'
+import { type OutboxRow, outboxEnvelope } from '../journal/outbox.ts'
+import { logFault } from '../platform/log.ts'
+import { newestState } from './inbound/history.ts'
+import { applyMasterRecord } from './inbound/masterData.ts'
+import type { Payload } from './inbound/payload.ts'
+import { applyUnitEventV3 } from './inbound/units.ts'
+import { applyEntry, applyInbox, type Entry, type InboxFailure, setAsideOvertakenEdits } from './inbox.ts'
 import { closeQuarantine } from './quarantine.ts'
 import { setState, unblocked } from './state.ts'
 
@@ -89,26 +95,110 @@ function supersedeEdits(db: Db, { entity_type, entity_id }: OfRecord): void {
 }
 
 /**
- * Applies a pulled event, and settles a conflict in which both sides say the same. Those are everyday: saving a product
- * counts as an edit of its category, and saving a conversion as one of its unit.
+ * What nobody chooses: the cost follows from deliveries, and each desktop may know a unit by an id of its own. Of two,
+ * the first to reach the server counts.
+ */
+const unchosen: ReadonlySet<string> = new Set(['cost_price', 'unit_id', 'display_unit'])
+
+/** Whoever chose one of the two meant it for the other as it stood. */
+const chosenTogether = [
+  ['unit', 'selling_price'],
+  ['unit', 'cost_price'],
+  ['unit', 'low_stock_threshold'],
+  ['factor_to_base', 'selling_price'],
+  ['category_id', 'subcategory_id'],
+] as const
+
+/** Two edits of one record against the state from which both began. Where none is known, all that differs is contested. */
+function compareEdits(local: Payload, remote: Payload, base: Payload | undefined) {
+  const differ = (one: Payload, other: Payload, field: string) => (one[field] ?? null) !== (other[field] ?? null)
+  const open = Object.keys({ ...local, ...remote }).filter((field) => differ(local, remote, field))
+  const here = open.filter((field) => !base || differ(local, base, field))
+  const there = open.filter((field) => !base || differ(remote, base, field))
+  const onlyHere = here.filter((field) => !there.includes(field))
+  return {
+    onlyHere: Object.fromEntries(onlyHere.map((field) => [field, local[field]])),
+    isContested:
+      here.some((field) => there.includes(field) && !unchosen.has(field)) ||
+      chosenTogether.some(
+        ([one, other]) =>
+          (here.includes(one) && there.includes(other)) || (here.includes(other) && there.includes(one)),
+      ),
+  }
+}
+
+function comparedWith(db: Db, { entity_type, entity_id, payload }: SyncEventEnvelope, local: OutboxRow) {
+  return compareEdits(JSON.parse(local.payload_json), payload, newestState(db, entity_type, entity_id)?.payload)
+}
+
+/**
+ * Applies the other's edit with what stays of this side's on top. That goes to the server again, in the refused row: no
+ * event is added, and the new id keeps the server from answering for the old one. A product goes also where nothing
+ * stays: a delivery that was entered here would set its cost on the other desktops, unless they know of an edit since.
+ */
+function applyBoth(db: Db, entry: Entry, local: OutboxRow, kept: Payload): void {
+  const { event } = entry
+  withoutCapture(db, () => {
+    supersedeEdits(db, event)
+    applyEntry(db, entry)
+    if (event.entity_type !== 'product' && Object.keys(kept).length === 0) return
+    const again = {
+      ...outboxEnvelope(local),
+      event_id: randomUUID(),
+      entity_version: Number(event.entity_version) + 1,
+      payload: { ...event.payload, ...kept },
+    }
+    if (!applyUnitEventV3(db, again)) applyMasterRecord(db, again)
+    run(
+      db,
+      `UPDATE v2_sync_outbox SET event_id = ?1, idempotency_key = ?1, entity_version = ?2, payload_json = ?3,
+         status = 'pending', attempts = 0, next_attempt_at = NULL, last_error = NULL WHERE event_id = ?4`,
+      again.event_id,
+      again.entity_version,
+      JSON.stringify(again.payload),
+      local.event_id,
+    )
+  })
+}
+
+/**
+ * Applies a pulled event. Where this side edited the record apart, both edits stand, unless both chose the same thing:
+ * then the owner is asked. Most of them nobody chose: every adjustment and delivery counts as an edit of its product,
+ * saving a product as one of its category, and saving a conversion as one of its unit.
  */
 export function applyOrAgree(db: Db, entry: Entry): InboxFailure | undefined {
   const failure = applyInbox(db, entry)
   const local = failure?.errorCode === 'stale_entity_version' && refusedEdit(db, entry.event)
-  if (!local || canonicalJson(JSON.parse(local.payload_json)) !== canonicalJson(entry.event.payload)) return failure
-  return tx(db, () => {
-    supersedeEdits(db, entry.event)
-    return applyInbox(db, entry)
-  })
+  if (!local) return failure
+  const { onlyHere, isContested } = comparedWith(db, entry.event, local)
+  if (isContested) return failure
+  try {
+    applyBoth(db, entry, local, onlyHere)
+    return undefined
+  } catch (error) {
+    if (isDiskFailure(error)) throw error
+    logFault(`sync ${entry.event.event_type}`, error)
+    return failure
+  }
 }
 
-/** Settles the oldest conflict with the other device's version, and answers the next one. */
+/**
+ * Settles the oldest conflict with the other device's version, and answers the next one. Only a cost that nobody set
+ * there stays: the other desktops have it from the delivery.
+ */
 export function resolveMasterDataConflictUseRemoteV24(db: Db): MasterDataConflict | null {
   const entry = oldestConflict(db)
   if (!entry) throw new Error('No resolvable master-data conflict is waiting')
   tx(db, () => {
-    supersedeEdits(db, entry.event)
-    applyEntry(db, entry)
+    setAsideOvertakenEdits(db, entry.event)
+    const local = refusedEdit(db, entry.event)
+    if (local) {
+      const { cost_price } = comparedWith(db, entry.event, local).onlyHere
+      applyBoth(db, entry, local, cost_price === undefined ? {} : { cost_price })
+    } else {
+      supersedeEdits(db, entry.event)
+      applyEntry(db, entry)
+    }
     setState(db, { ...unblocked, status: 'syncing', last_error: null })
   })
   return masterDataConflictDetailsV24(db)

@@ -76,7 +76,7 @@ export const isOwnEvent = (db: Db, { event_id }: SyncEventEnvelope) =>
  * The server will refuse the edits made here that another's has overtaken. Set aside now, they raise a conflict that the
  * owner can settle; after the other's edit had been ignored, there would be nothing to choose.
  */
-function setAsideOvertakenEdits(db: Db, event: SyncEventEnvelope): void {
+export function setAsideOvertakenEdits(db: Db, event: SyncEventEnvelope): void {
   if (!MUTABLE_CONFLICT_TYPES.has(event.entity_type) || isOwnEvent(db, event)) return
   const overtaken = all<OutboxRow>(
     db,

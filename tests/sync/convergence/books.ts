@@ -138,8 +138,6 @@ export function assertSameBooks(desktops: readonly Desktop[]): void {
     for (const other of others) assert.deepEqual(other.toSorted(), first.toSorted(), `The ${name} differ`)
   }
 
-  const refused = "SELECT entity_id AS id FROM v2_sync_outbox WHERE status = 'quarantined'"
-  const hadConflict = new Set(everywhere(refused))
   const known = desktops.map((desktop) => ids(desktop, 'SELECT global_id AS id FROM sync_entity_map'))
   for (const [name, query] of Object.entries(records)) {
     const rows: Row[] = desktops.flatMap((desktop) => desktop.sql(query))
@@ -148,7 +146,7 @@ export function assertSameBooks(desktops: readonly Desktop[]): void {
         known.every((held) => held.has(key)),
         `One of the ${name} never arrived: ${JSON.stringify(copies)}`,
       )
-      const texts = copies.map((row) => plain(hadConflict.has(key) ? { ...row, cost_price: null } : row, deviceIds))
+      const texts = copies.map((row) => plain(row, deviceIds))
       assert.equal(new Set(texts).size, 1, `The ${name} differ:\n${texts.join('\n')}`)
     }
   }
