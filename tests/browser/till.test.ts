@@ -168,7 +168,7 @@ test('a look at another page leaves the cart as it was, for its own cashier only
     await page.getByRole('button', { name: note }).click()
     await payOrder.click()
     await cart()
-      .getByRole('heading', { name: new RegExp(`^${note} · CMD-`) })
+      .getByRole('heading', { name: new RegExp(`^Commande CMD-\\d+ · ${note}$`) })
       .waitFor()
   }
   const review = page.getByRole('button', { name: 'Review & complete sale' })
@@ -221,7 +221,7 @@ test('a look at another page leaves the cart as it was, for its own cashier only
   await openOrder('Table 6', 1)
   paidLate()
   await page.getByText(/Sale completed .* 2,000 RWF/).waitFor()
-  await page.getByText('Checkout Commande: Table 6').waitFor()
+  await page.getByText(/^Checkout Commande: CMD-\d+ · Table 6$/).waitFor()
   await page.getByRole('button', { name: 'New sale' }).click()
   await review.click()
   assert.equal(await debtor.inputValue(), 'Jean')
@@ -692,6 +692,10 @@ test('a customer who pays in dollars leaves a deposit in francs, and the field s
   await page.getByLabel('Amount paid now (RWF)').waitFor()
   await page.getByLabel('Split payment').click()
   await page.getByLabel('Amount (RWF)').waitFor()
+  // Nothing is paid by then. An amount must not be asked for, or one that never arrived is booked.
+  await page.keyboard.press('Tab')
+  await page.getByText('or press “Remove”: the rest is owed.').waitFor()
+  assert.equal(await page.getByText('At least 1').count(), 0)
   // After a look at another page, they are there before the currencies are.
   const currencies = window.hold('trading', 'currencies')
   for (const name of ['Control', 'Point of Sale'])
@@ -750,6 +754,15 @@ test('a refused sale can be tried again at once, at the taxes and prices of now'
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await record.click()
   await page.getByRole('dialog').getByText('RWF 1,320').first().waitFor()
+
+  const saveAgain = (expectedRevision: number, isActive: boolean) =>
+    shop.asOwner('taxPolicy', 'saveGroup', { ...vat(1000), id, expectedRevision, isActive })
+  await saveAgain(revision + 1, false)
+  await page.getByRole('button', { name: 'New sale' }).click()
+  await scan(soda)
+  await page.getByRole('button', { name: 'Review & complete sale' }).click()
+  await cart().getByText('Tax policy for Soda needs owner review').waitFor()
+  await saveAgain(revision + 2, true)
 })
 
 test('what other computers have added and received meanwhile is sold without a second scan', async () => {

@@ -1,4 +1,5 @@
 import type { MouseEvent } from 'react'
+import { joined } from '../../../shared/format/joined.ts'
 import { askConfirm, Badge, Button, EmptyState, Field, Notice, showRefused, useSession } from '../../kit/index.ts'
 import { type CartActions, CartLines } from './CartLines.tsx'
 import { hasChangedPrice } from './cart.ts'
@@ -42,7 +43,7 @@ export function CartPanel({ actions, ...props }: CartPanelProps) {
         </header>
       ) : (
         <header>
-          <h2 className="grow">{order ? order.title || t('commande') : t('currentSale')}</h2>
+          <h2 className="grow">{order ? joined(' ', t('commande'), order.title) : t('currentSale')}</h2>
           {lines.length > 1 && !cart.isClosed && (
             <Button look="text" onClick={removeAll}>
               {removal}

@@ -12,6 +12,13 @@ interface TaxPreview {
   readonly error: string | undefined
 }
 
+/** A refusal calls its product by a number that no screen shows. */
+const withName = (refusal: string, cart: readonly CartLine[]) =>
+  refusal.replace(
+    /(?<=^Tax policy for )product (\d+)/,
+    (number, id) => cart.find(({ product }) => product.id === Number(id))?.product.name ?? number,
+  )
+
 const nothing: TaxPreview = { taxes: undefined, loading: false, error: undefined }
 
 /** The taxes that the back end would charge for exactly this cart; an answer for an earlier one is still loading. */
@@ -24,7 +31,7 @@ export function useTaxPreview(cart: readonly CartLine[]): TaxPreview {
     const lines = cart.map((line) => ({ productId: line.product.id, amountMinor: lineAmount(line) }))
     api.taxPolicy.previewCart({ lines }).then(
       (preview) => awaited && setAnswer({ cart, ...nothing, taxes: preview.enabled ? preview : undefined }),
-      (error) => awaited && setAnswer({ cart, ...nothing, error: messageOf(error) }),
+      (error) => awaited && setAnswer({ cart, ...nothing, error: withName(messageOf(error), cart) }),
     )
     return () => {
       awaited = false

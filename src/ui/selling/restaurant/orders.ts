@@ -16,14 +16,18 @@ const shortNote = (note: string | null) => (note && note.length > 40 ? `${note.s
 export const orderTitle = ({ note, orderNumber }: Pick<Order, 'note' | 'orderNumber'>) =>
   dotted(shortNote(note), orderNumber)
 
+/** "CMD-000002 · Table 12" */
+export const titleAtTill = ({ note, orderNumber }: Pick<Order, 'note' | 'orderNumber'>) =>
+  dotted(orderNumber, shortNote(note))
+
 export function estimatedTotal(lines: readonly Pick<OrderLine, 'actualUnitPrice' | 'quantity'>[]): number {
   return sumOf(lines, (line) => lineTotal(line.actualUnitPrice, line.quantity))
 }
 
 /** Such an order can be neither changed nor paid. */
-export const archivedText = (name: string, l: Session['l']) =>
+export const archivedText = (name: string, l: Session['l'], state = 'is archived') =>
   l(
-    `${name} is archived. The Owner can reactivate it until this Commande is paid.`,
+    `${name} ${state}. The Owner can reactivate it until this Commande is paid.`,
     `${name}: cyabitswe hanze y’ibikoreshwa. Nyir’ubucuruzi ashobora kugisubizaho kugeza iyi commande yishyuwe.`,
   )
 
@@ -38,7 +42,7 @@ export function orderAsCart(
   const cart: CartLine[] = []
   for (const line of order.items) {
     const product = products.find(({ id }) => id === line.productId)
-    if (!product) return { problem: archivedText(line.productName, l) }
+    if (!product) return { problem: archivedText(line.productName, l, 'is no longer available for checkout') }
     cart.push({
       orderLineId: line.id,
       product,

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
 import type { CartLine } from '../checkout/cart.ts'
-import { orderAsCart, orderTitle } from './orders.ts'
+import { orderAsCart, titleAtTill } from './orders.ts'
 
 const noLines: readonly CartLine[] = []
 
@@ -21,5 +21,5 @@ export function useOrderAtTill(id: number | undefined) {
     if (read?.problem) setError(read.problem)
   }, [read, setError])
   if (id === undefined) return undefined
-  return { id, title: read ? orderTitle(read.order) : '', cart: read?.cart ?? noLines, reload }
+  return { id, title: read ? titleAtTill(read.order) : '', cart: read?.cart ?? noLines, reload }
 }
