@@ -271,4 +271,14 @@ Powered by ORVANTA`,
   const month = await send('monthly', { reportLanguage: 'en' })
   assert.match(month.text, /Review · 2026-05 · as of 2026-05-15 12:00\n/)
   assert.match(month.pdf, /Team activity.*>Sales without tax<.*Payment methods.*>Sales</s)
+
+  shop.sql("UPDATE business_settings SET business_subcategory = 'Tenders'")
+  for (const [kind, rest] of [
+    ['daily', ''],
+    ['monthly', ' Add them when you declare your taxes.'],
+  ] as const) {
+    const { html, text, pdf } = await send(kind, {})
+    const note = RegExp(`Invoices of tenders and customer orders are not in these figures.${rest}[\\n<]`)
+    for (const form of [html, text, pdf]) assert.match(form, note)
+  }
 })

@@ -39,9 +39,10 @@ const texts = {
   compared: ['vs comparable', 'ugereranyije'],
   comparedWithDay: ['vs the whole day before', 'ugereranyije n’umunsi wose wabanje'],
   invoicesLeftOut: [
-    'Invoices of tenders and customer orders are not in these figures. Add them when you declare your taxes.',
-    'Fagitire z’amasoko n’iza komande z’abakiriya ntizirimo muri iyi mibare. Uzongereho igihe umenyekanisha imisoro.',
+    'Invoices of tenders and customer orders are not in these figures.',
+    'Fagitire z’amasoko n’iza komande z’abakiriya ntizirimo muri iyi mibare.',
   ],
+  addForTaxes: ['Add them when you declare your taxes.', 'Uzongereho igihe umenyekanisha imisoro.'],
 
   owedToUs: ['Customer receivables outstanding', 'Amadeni y’abakiriya asigaye'],
   collections: ['Customer collections this period', 'Amafaranga yakusanyijwe ku madeni muri iki gihe'],

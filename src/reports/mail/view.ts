@@ -3,7 +3,7 @@
 import { localDateIso } from '../../db/clock.ts'
 import { INK } from '../../services/mail/frame.ts'
 import { relativeLuminance } from '../../shared/format/colors.ts'
-import { dotted } from '../../shared/format/joined.ts'
+import { dotted, joined } from '../../shared/format/joined.ts'
 import type { BusinessReportData } from '../data/record.ts'
 import { quantity, reportMoney } from '../format.ts'
 import { localClock, monthOf } from '../periods.ts'
@@ -27,8 +27,8 @@ export function reportView(data: BusinessReportData, mode: PulseMode | undefined
     headingColour: relativeLuminance(data.secondaryColor) > 0.3 ? INK : data.secondaryColor,
     /** All others are of one day, and are compared with the whole day before. */
     isLong: data.kind === 'weekly' || data.kind === 'monthly',
-    /** What an owner who declares his taxes by the month's mail would leave out. */
-    note: data.kind === 'monthly' && data.tendersEnabled && say('invoicesLeftOut'),
+    /** Else "No receivables" would deny what a buyer owes. Taxes are declared by the month's mail. */
+    note: data.tendersEnabled && joined(' ', say('invoicesLeftOut'), data.kind === 'monthly' ? say('addForTaxes') : ''),
     ...presentation(data, say),
   }
 }
