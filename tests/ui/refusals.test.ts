@@ -5,7 +5,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { refuse } from '../../src/connected/configuration/document.ts'
 import { quantityForUnit, safeUsername } from '../../src/gateway/input.ts'
-import { advice } from '../../src/ui/kit/format/advice.ts'
+import { advice, adviceFor } from '../../src/ui/kit/format/advice.ts'
 import { translations } from '../../src/ui/text/index.ts'
 
 const project = join(import.meta.dirname, '../..')
@@ -66,4 +66,15 @@ test('each refusal that the page knows by its wording is still worded so', () =>
       assert.ok(written.includes(words), `${screen} waits in vain for: ${words}`)
     }
   assert.ok(written.includes(translations.en.tooManyAttempts.replace('{', '${')))
+})
+
+test('a mailbox that refuses the sign-in is told by the server’s code, without its long text', () => {
+  for (const [reply, code] of [
+    ['535 5.7.8 Username and password not accepted. For more information, go to', '(535 5.7.8)'],
+    ['535 Incorrect authentication data', '(535)'],
+  ] as const)
+    assert.deepEqual(
+      adviceFor(`SMTP rejected request: ${reply}`)?.map((told) => told.replace(/.*\. /, '')),
+      [code, code],
+    )
 })

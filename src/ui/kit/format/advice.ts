@@ -451,10 +451,11 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
-    /^SMTP rejected request: 535/,
+    // With the code alone: what follows it fills the screen.
+    /^SMTP rejected request: (535(?: \d\.\d+\.\d+)?)/,
     [
-      'The mailbox refuses its password. Ask whoever set up the mail for a new setup file, and choose it at the end of “Configure”.',
-      'Email yohereza yanze ijambo ry’ibanga ryayo. Saba uwayishyizeho dosiye nshya ya setup, uyihitemo hasi muri “Hindura”.',
+      'The mailbox refuses its password. Ask whoever set up the mail for a new setup file, and choose it at the end of “Configure”. ({detail})',
+      'Email yohereza yanze ijambo ry’ibanga ryayo. Saba uwayishyizeho dosiye nshya ya setup, uyihitemo hasi muri “Hindura”. ({detail})',
     ],
   ],
   [
