@@ -242,10 +242,15 @@ test('a category that nobody made here holds no settings up, but one that the ow
   assert.ok((await arrives(5)) && isInUse())
   await first.asOwner('finance', 'deleteCategory', named)
   assert.ok((await arrives(6)) && !isInUse())
+  await second.call('staffOperating', 'createCategory', cashier, { name: 'Water' })
+  await first.asOwner('finance', 'updateCategory', { id: 2, name: 'Water' })
+  assert.ok(await arrives(7))
+  const inUse = "SELECT id FROM expense_categories WHERE is_active = 1 AND name LIKE 'Water%'"
+  assert.deepEqual(second.sql(inUse), [{ id: 2 }])
 
   const own = await second.asOwner('finance', 'createCategory', { name: 'Night guard' })
   await second.asOwner('finance', 'createExpense', { categoryId: own.id, amount: 900, paymentMethod: 'cash' })
-  assert.ok(!(await arrives(7)))
+  assert.ok(!(await arrives(8)))
 })
 
 test('a snapshot that is forged, older, or would rebase the books changes nothing', async (context) => {

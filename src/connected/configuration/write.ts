@@ -69,9 +69,10 @@ function writeExpenseCategories(db: Db, categories: readonly SharedExpenseCatego
     if (id !== undefined && update(db, 'expense_categories', id, { name: category.id })) known.set(category, id)
   }
   for (const [{ name, is_active }, id] of known) {
-    // An expense of another desktop may have brought the new name ahead, as a category of its own.
+    // An employee, or an expense of another desktop, may have brought the new name ahead, as a category of its own.
     const namesake = idInAnyCase(db, 'expense_categories', name)
-    if (namesake !== undefined) update(db, 'expense_categories', namesake, { name: `${name} (${namesake})` })
+    if (namesake !== undefined)
+      update(db, 'expense_categories', namesake, { name: `${name} (${namesake})`, is_active: 0 })
     update(db, 'expense_categories', id, { name, is_active })
   }
   for (const category of categories.filter((category) => !known.has(category)))
