@@ -23,8 +23,11 @@ import { deviceCall, type Link, openLink, PassEnded } from './transport.ts'
 export type PassStep =
   /** Before anything is written. Unless it answers true, the pass ends without a word. */
   | { readonly stage: 'gate'; readonly run: (link: Link) => Promise<boolean> }
-  /** Once the server has answered; after a pull that was not blocked. A failure is the step's own to record. */
-  | { readonly stage: 'afterPolicy' | 'afterPull'; readonly run: (link: Link) => Promise<unknown> }
+  /**
+   * Once the server has answered; after what was done here has left; after a pull that was not blocked. A failure is the
+   * step's own to record.
+   */
+  | { readonly stage: 'afterPolicy' | 'beforePull' | 'afterPull'; readonly run: (link: Link) => Promise<unknown> }
 
 /** Answers false where a gate stays shut. */
 async function runStage(link: Link, steps: readonly PassStep[], stage: PassStep['stage']): Promise<boolean> {
@@ -76,6 +79,7 @@ async function exchange(link: Link, steps: readonly PassStep[]): Promise<void> {
   await queuePublications(link)
   await pushPending(link)
   await completeBootstrapIfReady(link)
+  await runStage(link, steps, 'beforePull')
   // Asked only now, as he may have chosen meanwhile. Another pull would fetch the same page every five seconds.
   if (isPullBlocked(db) || (await pullRemote(link))) return
   await runStage(link, steps, 'afterPull')

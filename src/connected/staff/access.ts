@@ -66,9 +66,12 @@ export async function refreshSharedStaffAccessV24(db: Db): Promise<SharedStaffAc
 const REFRESH_EVERY = 60_000
 let lastSharedStaffRefresh: { readonly key: string; readonly time: number } | undefined
 
-/** Once a minute, also after a failure. */
+/**
+ * Once a minute, also after a failure. The staff come before what they did, or it would be put down to a stranger for
+ * good; and after the push, so that what was sold here leaves under the authority of that hour.
+ */
 export const staffAccessStep: PassStep = {
-  stage: 'afterPull',
+  stage: 'beforePull',
   async run({ db }) {
     const [key, time] = [JSON.stringify(identity(db)), nowMs()]
     const last = lastSharedStaffRefresh

@@ -1,3 +1,4 @@
+import { REMOTE_STAFF_USERNAME } from '../../auth/users.ts'
 import { type DayRange, onLocalDays } from '../../db/localDay.ts'
 import { all, type Db } from '../../db/sql.ts'
 import type { UserRole } from '../../shared/roles.ts'
@@ -42,7 +43,8 @@ const summed = [
 
 /**
  * Every salesperson, and whoever else sold on these days; the best first. Who has another role by now is also listed for
- * what came later: a till that was counted after midnight, or goods that were brought back.
+ * what came later: a till that was counted after midnight, or goods that were brought back. So is the account that stands
+ * for strangers of other computers.
  */
 export function sellerFigures(db: Db, range: DayRange): SellerFigures[] {
   const returnedOn = onLocalDays('r.created_at', range)
@@ -64,8 +66,9 @@ export function sellerFigures(db: Db, range: DayRange): SellerFigures[] {
      LEFT JOIN (SELECT user_id AS person, SUM(${tillDifferences.shortages}) AS cashShortage,
          SUM(${tillDifferences.overages}) AS cashOverage
        FROM shifts WHERE ${countedOn(range)} GROUP BY +user_id) tills ON tills.person = u.id
-     WHERE u.role = 'salesperson' OR sold.person IS NOT NULL
+     WHERE u.role = 'salesperson' AND u.username <> ? OR sold.person IS NOT NULL
        OR u.role <> 'owner' AND COALESCE(recorded.person, own.person, tills.person) IS NOT NULL
      ORDER BY COALESCE(sold.sales, 0) DESC, u.full_name`,
+    REMOTE_STAFF_USERNAME,
   )
 }

@@ -6,6 +6,7 @@ import { joinCloud, settle } from '../../support/cloud/desktops.ts'
 import {
   approveJoins,
   attemptJoin,
+  joinSharedShop,
   openEnrolledShop,
   openSharedShop,
   type SharedShop,
@@ -229,4 +230,26 @@ test('a join ends before a transfer is linked by hand, but the new computer sell
   await computer.runJob('sync')
   assert.equal((await sell()).total, 1180)
   await Promise.all([stop(), annex.stop()])
+})
+
+test('whoever began while a computer was off is known there with her first sale', async () => {
+  const shared = await openSharedShop()
+  const { desktop, account, sellSoda, later } = shared
+  const second = await joinSharedShop(shared)
+  await desktop.asOwner('users', 'create', { fullName: 'Nadia', username: 'nadia', role: 'salesperson', password })
+  await desktop.asOwner('users', 'publishDirectory', account)
+  await sellSoda(await signInAt(desktop, 'nadia'))
+  await desktop.runJob('sync')
+  later(2)
+  await second.runJob('sync')
+  const day = { from: '2026-03-02', to: '2026-03-02' }
+  const { byEmployee } = await second.call('reports', 'get', await signInAt(second, 'owner'), day)
+  assert.deepEqual(
+    byEmployee.map(({ fullName, sales }: { fullName: string; sales: number }) => [fullName, sales]),
+    [
+      ['Nadia', 500],
+      ['till', 0],
+    ],
+  )
+  await shared.stop()
 })
