@@ -51,4 +51,8 @@ test('the owner finds past sales by their local day, by words and by page', asyn
     paymentsAtSale(sale).map(({ amount }) => amount),
     [2500],
   )
+
+  for (const quantity of [1, 2]) await shop.asOwner('control', 'returnSale', onCredit.back(quantity))
+  const [returned, untouched] = (await shop.asOwner('sales', 'list')).rows
+  assert.deepEqual([returned.returned, untouched.returned], [2700, 0])
 })

@@ -11,6 +11,8 @@ interface SaleHistoryRow extends SaleHead {
   /** Quantities in their own units, added as plain numbers. */
   readonly itemsSold: number
   readonly lineCount: number
+  /** The worth of what has come back. */
+  readonly returned: number
 }
 
 /** Few sales have a customer. To ask all of them for one would take longer than all the rest. */
@@ -36,7 +38,8 @@ export function salesPage(
   const rows = all<SaleHistoryRow>(
     db,
     `SELECT ${saleHead}, (SELECT ROUND(TOTAL(quantity), 6) FROM sale_items WHERE sale_id = s.id) AS itemsSold,
-       (SELECT COUNT(*) FROM sale_items WHERE sale_id = s.id) AS lineCount
+       (SELECT COUNT(*) FROM sale_items WHERE sale_id = s.id) AS lineCount,
+       (SELECT TOTAL(total_refund) FROM sale_returns WHERE sale_id = s.id) AS returned
      FROM sales s WHERE s.id IN (
        SELECT id FROM (SELECT s.id FROM ${matching} ORDER BY s.created_at DESC LIMIT -1) ORDER BY id DESC LIMIT ? OFFSET ?)
      ORDER BY s.id DESC`,

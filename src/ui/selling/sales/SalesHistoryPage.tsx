@@ -28,7 +28,7 @@ type Sale = Answer<'sales', 'list'>['rows'][number]
 /** The owner looks through the sales of some days and prints a receipt again. */
 export function SalesHistoryPage() {
   const api = useApi()
-  const { t, lang, money } = useSession()
+  const { t, l, lang, money } = useSession()
   const [period, setPeriod] = useState(() => ({ from: todayIsoDate(), to: todayIsoDate() }))
   const [applied, setApplied] = useState(period)
   const view = useListView(applied)
@@ -38,8 +38,10 @@ export function SalesHistoryPage() {
   const { opened: shown, open, close } = useOpening(({ id }: Sale) => api.sales.get(id), [view.toolbar, applied])
   const apply = () => setApplied({ ...period })
 
-  const debtState = ({ status, outstanding }: Sale) => {
+  const returnedText = l('Returned', 'Ibyagaruwe')
+  const debtState = ({ status, outstanding, returned, total }: Sale) => {
     if (status === 'voided') return t('voided')
+    if (returned > 0 && returned >= total) return returnedText
     if (outstanding <= 0) return t('paid')
     return (
       <>
@@ -73,7 +75,20 @@ export function SalesHistoryPage() {
       ),
     },
     { title: t('itemsSold'), number: true, cell: ({ itemsSold }) => formatQuantity(itemsSold) },
-    { title: t('total'), number: true, cell: ({ total }) => <b className="strong">{money(total)}</b> },
+    {
+      title: t('total'),
+      number: true,
+      cell: ({ total, returned }) => (
+        <>
+          <b className="strong">{money(total)}</b>
+          {returned > 0 && (
+            <p className="small muted sale-returned">
+              {returnedText} <span className="whole">{money(returned)}</span>
+            </p>
+          )}
+        </>
+      ),
+    },
     { title: t('priceVariance'), number: true, cell: (sale) => <SignedAmount amount={sale.priceVarianceTotal} /> },
     {
       actions: true,
