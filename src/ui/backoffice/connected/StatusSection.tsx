@@ -28,8 +28,8 @@ export function StatusSection({ connection, onTask, onSynced }: Props) {
     await connection.reloadRequests()
     if (isUpToDate(after)) return toast.success(l('ORVANTA is up to date.', 'ORVANTA ifite amakuru agezweho.'))
     if (!after.lastError) return
-    if (saysUnreachable(after.lastError) && !saysWrongClock(after.lastError))
-      throw new Error(l('The Cloud couldn’t be reached.', 'Cloud ntiyabonetse.'))
+    const isUnreachable = saysUnreachable(after.lastError) && !saysWrongClock(after.lastError)
+    const reason = isUnreachable ? l('The Cloud couldn’t be reached.', 'Cloud ntiyabonetse.') : after.lastError
     throw new Error(
       awaitsQuotationActivation(after)
         ? l(
@@ -37,8 +37,8 @@ export function StatusSection({ connection, onTask, onSynced }: Props) {
             'Guhuza Devis bisaba ko Owner abyemerera mu ishami riboneye. Jya muri Quorvel → Branch → Activate customer_quotation (rev 9), ubanje kugenzura ibikoresho. Ntusibe amakuru ategereje guhuzwa.',
           )
         : l(
-            `ORVANTA is still working locally. Sync needs attention: ${after.lastError}`,
-            `ORVANTA iracyakora kuri iyi mudasobwa. Guhuza amakuru bikeneye kwitabwaho: ${after.lastError}`,
+            `ORVANTA is still working locally. Sync needs attention: ${reason}`,
+            `ORVANTA iracyakora kuri iyi mudasobwa. Guhuza amakuru bikeneye kwitabwaho: ${reason}`,
           ),
     )
   }
