@@ -45,10 +45,23 @@ export interface Amounts {
   readonly grossMinor: number
 }
 
-export function apportion(line: Amounts, portion: Portion): Amounts {
-  const netMinor = shareOf(line.netMinor, portion)
-  const taxMinor = shareOf(line.taxMinor, portion)
-  return { netMinor, taxMinor, grossMinor: netMinor + taxMinor }
+export interface Measured extends Amounts {
+  readonly quantity: number
+}
+
+/**
+ * The next part of a line's amounts. What is paid is shared out, and net and tax make it up: rounded apart, they would
+ * come to 25,001 for half of 50,000. The earlier parts count as they were recorded, for older versions did that.
+ */
+export function apportion(line: Measured, quantity: number, earlier: readonly Measured[] = []): Amounts {
+  const taken = totalsOf(earlier)
+  const part = millionths(totalQuantity([...earlier, { quantity }]))
+  const gross = shareHalfUp(line.grossMinor, part, millionths(line.quantity))
+  // By way of the gross, or at a low tax the net of a part could exceed it.
+  const net = line.grossMinor === 0 ? 0 : shareHalfUp(line.netMinor, gross, line.grossMinor)
+  const grossMinor = Math.max(0, gross - taken.grossMinor)
+  const netMinor = Math.min(Math.max(0, net - taken.netMinor), grossMinor)
+  return { netMinor, taxMinor: grossMinor - netMinor, grossMinor }
 }
 
 export const totalsOf = (lines: readonly Amounts[]): Amounts => ({

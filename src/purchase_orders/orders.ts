@@ -189,7 +189,7 @@ function amended(line: CustomerOrderLine, { changes }: CustomerOrderAmendment): 
   return {
     ...line,
     quantity,
-    ...apportion(line, { whole: line.quantity, before: 0, quantity }),
+    ...apportion(line, quantity),
     originalQuantity: line.quantity,
     originalNetMinor: line.netMinor,
     originalTaxMinor: line.taxMinor,

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { apportion, type Measured } from '../../src/purchase_orders/amounts.ts'
 import { password, refuses } from '../support/business.ts'
 import { openOrderingFirm, refusesEach } from '../support/customerOrders.ts'
 import { rowsOf } from '../support/purchases.ts'
@@ -89,6 +90,32 @@ test('parts of a line, and parts of a payment in dollars, add up to the whole', 
   await credited.credit(0.1, { invoiceId })
   assert.partialDeepStrictEqual(await credited.pay(79, { invoiceId }), { status: 'paid', paidBase: 1067 })
   assert.partialDeepStrictEqual((await ask('billingSummary')).balances, [{ outstandingBase: 527, refundDueBase: 0 }])
+})
+
+test('half an order costs half, and no part is taxed below nothing', async () => {
+  const { ordered, assignTax } = await openOrderingFirm()
+  await assignTax()
+  const po = await ordered()
+  const lines = [{ lineId: po.lineId, quantity: 5 }]
+  assert.equal((await po.amend(1, { lines })).grossMinor, 25_000)
+  const whole = await ordered()
+  await whole.accept(10)
+  assert.equal((await whole.invoice(5)).grossMinor, 25_000)
+  assert.equal((await whole.invoice(5)).grossMinor, 25_000)
+  assert.equal((await whole.credit(2.5)).creditedMinor, 12_500)
+
+  const amounts = (quantity: number, netMinor: number, taxMinor: number): Measured => {
+    return { quantity, netMinor, taxMinor, grossMinor: netMinor + taxMinor }
+  }
+  // Older versions took a franc too much for the first half.
+  assert.deepEqual(apportion(amounts(10, 42_373, 7627), 5, [amounts(5, 21_187, 3814)]), {
+    netMinor: 21_186,
+    taxMinor: 3813,
+    grossMinor: 24_999,
+  })
+  const parts: Measured[] = []
+  for (const quantity of [1, 1, 1]) parts.push({ quantity, ...apportion(amounts(3, 100, 1), quantity, parts) })
+  assert.deepEqual(parts, [amounts(1, 34, 0), amounts(1, 32, 1), amounts(1, 34, 0)])
 })
 
 test('each fact of an invoice is checked, and recorded once', async () => {

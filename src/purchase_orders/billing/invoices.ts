@@ -51,12 +51,16 @@ function spokenFor(line: Omit<BillingLine, 'billableQuantity'>): number[] {
   return [line.invoicedQuantity, remainder(line.returnedAwaitingReplacement, line.creditedQuantity)]
 }
 
+const linesByOrderLine = (invoices: readonly CustomerOrderInvoice[]) =>
+  Map.groupBy(
+    invoices.flatMap(({ lines }) => lines),
+    ({ lineId }) => lineId,
+  )
+
 export function readCustomerOrderBillingV24({ db, order }: AtOrder): CustomerOrderBilling {
   const invoices = invoicesOf(db, order.id)
-  const byLine = ({ lineId }: { lineId: number }) => lineId
-  const invoiceLines = invoices.flatMap(({ lines }) => lines)
-  const billed = Map.groupBy(invoiceLines, byLine)
-  const returned = Map.groupBy(returnsOf(db, order.id), byLine)
+  const billed = linesByOrderLine(invoices)
+  const returned = Map.groupBy(returnsOf(db, order.id), ({ lineId }) => lineId)
   const lines = deliveriesOf(db, order).lines.map((progress) => {
     const own = billed.get(progress.id) ?? []
     const line = {
@@ -92,7 +96,9 @@ interface InvoiceDraft extends OrderCommand {
 }
 
 function readInvoiceLines(at: AtOrder, entries: unknown) {
-  const open = new Map(readCustomerOrderBillingV24(at).lines.map((line) => [line.id, line]))
+  const { invoices, lines } = readCustomerOrderBillingV24(at)
+  const open = new Map(lines.map((line) => [line.id, line]))
+  const billed = linesByOrderLine(invoices)
   const refusal = 'Invoice quantity exceeds accepted delivered quantity or was already invoiced'
   return readLines(entries, 'Choose 1–500 delivered invoice lines').map((entry) => {
     const lineId = readId(recordOf(entry).lineId)
@@ -106,7 +112,7 @@ function readInvoiceLines(at: AtOrder, entries: unknown) {
       exceeds(billing.deliveredQuantity, [...spokenFor(billing), quantity], ALLOWED_EXCESS)
     )
       throw new Error(refusal)
-    return { line, quantity, ...apportion(line, { whole: line.quantity, before: billing.invoicedQuantity, quantity }) }
+    return { line, quantity, ...apportion(line, quantity, billed.get(lineId)) }
   })
 }
 

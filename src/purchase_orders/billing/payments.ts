@@ -1,13 +1,15 @@
 /** The three facts that move an invoice's balance. None of them touches stock, a till or the sales. */
 import { sqlTime } from '../../db/clock.ts'
-import { insert, unlessTaken } from '../../db/sql.ts'
+import { type Db, insert, unlessTaken } from '../../db/sql.ts'
 import { isAmong, recordOf } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { isMinorAmount } from '../../shared/money.ts'
 import { sumOf } from '../../shared/sumOf.ts'
-import { amountColumns, apportion, baseValue, exceeds, totalsOf } from '../amounts.ts'
+import { inCamelCase } from '../../tenders/rows.ts'
+import { amountColumns, apportion, baseValue, exceeds, type Measured, totalsOf } from '../amounts.ts'
 import { type AtOrder, logChange, type OrderCommand, openCommand, type RequestedTable } from '../commands.ts'
 import { isId, readId, readLines, readQuantity, readText } from '../input.ts'
+import { childrenOf } from '../orders.ts'
 import { type CustomerOrderInvoice, invoiceOf, paymentMethods, type Settlement } from './balances.ts'
 import { billingDay, billingRequest, type LineQuantity } from './invoices.ts'
 
@@ -129,7 +131,14 @@ interface CreditDraft extends InvoiceCommand {
   readonly lines: readonly LineQuantity[]
 }
 
-function readCreditLines(invoice: CustomerOrderInvoice, entries: unknown) {
+function readCreditLines(db: Db, invoice: CustomerOrderInvoice, entries: unknown) {
+  const creditedOf = childrenOf<Measured>(
+    db,
+    `SELECT order_line_id AS parentId, quantity, ${inCamelCase('l', 'net_minor, tax_minor, gross_minor')}
+     FROM customer_po_billing_credit_lines_v24 l
+     WHERE credit_id IN (SELECT id FROM customer_po_billing_credits_v24 WHERE invoice_id = ?)`,
+    invoice.id,
+  )
   const open = new Map(invoice.lines.map((line) => [line.lineId, line]))
   const refusal = 'Credit quantity exceeds invoiced quantity not yet credited'
   return readLines(entries, 'Select 1–500 invoiced credit lines').map((entry) => {
@@ -138,9 +147,8 @@ function readCreditLines(invoice: CustomerOrderInvoice, entries: unknown) {
     if (!line) throw new Error('Credit line does not belong to this invoice or is repeated')
     open.delete(lineId)
     const quantity = readQuantity(recordOf(entry).quantity, refusal)
-    const { quantity: whole, creditedQuantity: before } = line
-    if (exceeds(whole, [before, quantity])) throw new Error(refusal)
-    return { lineId, quantity, ...apportion(line, { whole, before, quantity }) }
+    if (exceeds(line.quantity, [line.creditedQuantity, quantity])) throw new Error(refusal)
+    return { lineId, quantity, ...apportion(line, quantity, creditedOf(lineId)) }
   })
 }
 
@@ -152,7 +160,7 @@ export function creditCustomerOrderInvoiceV24(at: AtOrder, input: Untrusted<Cred
   const creditDate = billingDay(input.creditDate)
   const reason = readText(input.reason, 'Credit reason', 1000)
   if (creditDate < invoice.issueDate) throw new Error('Credit date precedes invoice')
-  const lines = readCreditLines(invoice, input.lines)
+  const lines = readCreditLines(db, invoice, input.lines)
   const totals = totalsOf(lines)
   if (!isMinorAmount(totals.grossMinor)) throw new Error('Credit monetary precision exceeded')
   const creditId = command.record({

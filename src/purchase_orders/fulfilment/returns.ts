@@ -101,7 +101,8 @@ const stockEffects: Readonly<Record<string, readonly [sign: number, reason: Hand
 
 function postStock(at: AtOrder, line: CustomerOrderLine, what: string, { quantity, reference }: Occurrence) {
   const effect = stockEffects[what]
-  if (!effect) return null
+  // What isn't in the catalogue never lay in the stock, and the customer gets new goods all the same.
+  if (!effect || (what === 'replacement' && line.productId === null)) return null
   const [sign, reason] = effect
   return moveOrderStock(at, line, { delta: sign * quantity, reason, note: reference }, stockRules)
 }
@@ -135,7 +136,9 @@ const sourcesIn = (done: Deliveries): Record<Returned['sourceKind'], readonly De
 
 type ReturnDraft = Untrusted<OrderCommand & Returned & { readonly received: boolean }>
 
-/** No more can come back by a delivery than went out by it. */
+const unreplaced = ({ quantity, replacedQuantity }: CustomerOrderReturn) => remainder(quantity, replacedQuantity)
+
+/** As much can come back by a delivery as the customer still has of it. What replaced returned goods is part of that. */
 function readSource({ db, order }: AtOrder, input: ReturnDraft, lineId: number, quantity: number) {
   const { sourceKind: kind } = input
   const sourceId = readId(input.sourceId)
@@ -144,7 +147,7 @@ function readSource({ db, order }: AtOrder, input: ReturnDraft, lineId: number, 
   const source = sourcesIn(deliveriesOf(db, order))[kind].find(({ id }) => id === sourceId)
   if (source?.orderLineId !== lineId) throw new Error(refusal)
   const earlier = returnsOf(db, order.id).filter((other) => other.sourceKind === kind && other.sourceId === sourceId)
-  if (exceeds(source.quantity, [totalQuantity(earlier), quantity]))
+  if (exceeds(source.quantity, [totalQuantity(earlier, unreplaced), quantity]))
     throw new Error('Return quantity exceeds delivered quantity not yet returned')
   return { source_kind: kind, source_id: sourceId }
 }
@@ -194,7 +197,7 @@ export function recordCustomerOrderReturnActionV24(at: AtOrder, input: Untrusted
   if (!replaces && (actor.role !== 'owner' || returned.condition !== 'damaged'))
     throw new Error('Owner disposition of damaged quarantine is required')
   // Two limits: the customer gets new goods whatever becomes of the damaged ones.
-  const open = replaces ? remainder(returned.quantity, returned.replacedQuantity) : returned.quarantinedQuantity
+  const open = replaces ? unreplaced(returned) : returned.quarantinedQuantity
   if (exceeds(open, [quantity]))
     throw new Error('Action quantity exceeds the remaining replacement or quarantine quantity')
   const movementId = postStock(at, line, kind, occurrence)
