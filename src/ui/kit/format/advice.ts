@@ -409,6 +409,21 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
+    // A wrong price is mended by cancelling the order and capturing it anew.
+    /^Customer PO reference already exists for this customer$/,
+    [
+      'Customer PO reference already exists for this customer. If that order was cancelled, or isn’t this one, add “/2” to the reference, then “/3” and so on.',
+      'Uyu mukiriya asanzwe afite komande ifite iyi nimero. Niba yarahagaritswe, cyangwa atari iyi, yongereho “/2”, “/3”, gutyo gutyo.',
+    ],
+  ],
+  [
+    /^Tender customer does not match Customer PO$/,
+    [
+      'This tender is for another buyer. Choose the customer whose name is the tender’s “Procuring entity”. If there is none, enter one of that name in a quotation.',
+      'Iri soko ni iry’undi muguzi. Hitamo umukiriya ufite izina riri ku isoko ahanditse “Urwego rutanga isoko”. Niba adahari, mwandike muri devis ukoresheje iryo zina.',
+    ],
+  ],
+  [
     /^This reference is already recorded$/,
     [
       'An entry with this reference exists already. If it isn’t this one, add “/2” to the reference, then “/3” and so on.',
