@@ -99,6 +99,24 @@ test('a text becomes rows, each with the line where it began', () => {
       ['1 Pipe 1/2" PVC|pcs|20|', '2 "Best" tap|"|3|', '3 Nut 3/4"\nlong|box|"|', '5 Pipe 2"|m|4|'],
     ],
     ['csv', 'Pipe 2"\n"Best" tap', ['1 Pipe 2"|||', '2 "Best" tap|||']],
+    // An inch mark is text. Quoted cells stay as they are.
+    ['csv', 'Item,Qty\nPipe 1/2",20\n"Tap, 2""",5', ['2 Pipe 1/2"||20|', '3 Tap, 2"||5|']],
+    ['paste', 'Pipe 1/2" 20pcs, elbow 3/4" 10pcs', ['1 Pipe 1/2" 20pcs, elbow 3/4" 10pcs|||']],
+    // In a message, the commas of prices and of greetings part no columns.
+    ['paste', 'Paper 20 reams at 5,500', ['1 Paper 20 reams at 5,500|||']],
+    [
+      'paste',
+      'Hello, please quote:\nPipe 1/2", 20 pcs at Rwf1,250,000\nTap 2", 5 pcs at $5,500.00',
+      ['1 Hello, please quote:|||', '2 Pipe 1/2", 20 pcs at Rwf1,250,000|||', '3 Tap 2", 5 pcs at $5,500.00|||'],
+    ],
+    // These are tables all the same.
+    ['paste', 'Cement 50,100\nSand,20', ['1 Cement 50||100|', '2 Sand||20|']],
+    ['paste', 'Cement 50,100 bags\nSand,20 bags', ['1 Cement 50||100 bags|', '2 Sand||20 bags|']],
+    ['paste', 'Envelope A4,500', ['1 Envelope A4||500|']],
+    ['paste', 'Pipe 1/2,500', ['1 Pipe 1/2||500|']],
+    ['paste', 'Paper, ream, 20\nScrews for 2,000 hinges', ['1 Paper|ream|20|', '2 Screws for 2|000 hinges||']],
+    ['paste', '"Screws for 2,000 hinges","10"', ['1 Screws for 2,000 hinges||10|']],
+    ['paste', 'Item, Quantity\nSteel bar 12,300', ['2 Steel bar 12||300|']],
   ]
   for (const [type, text, expected] of cases) {
     const { rows } = parseTenderImportTextV24(text, type)
@@ -364,13 +382,16 @@ test('a figure is taken exactly or not at all', () => {
 
   const row = { ...emptyIntakeRow(7), description: 'Paper', unit: 'ream' }
   const right = ['1000000000', '0.000001', '0.250', '2.375']
-  const wrong = ['0', '0.1234567', '1000000000.5', '1.200']
+  const wrong = ['0', '0.1234567', '1000000000.5', '1.200', '1,200', '12,5', '1 200']
   const rows = [...right, ...wrong].map((quantity) => ({ ...row, quantity }))
   assert.deepEqual(validateTenderImportRowsV24([...rows, { ...row, quantity: '1', unit: ' ', unitPrice: 'x' }], 0), [
     ...[5, 6, 7].map((place) => `Row ${place} (source 7): quantity must be positive, max six decimal places`),
     'Row 8 (source 7): write the quantity in plain digits: 1200 or 1.2, not 1.200',
-    'Row 9 (source 7): unit is required (max 40)',
-    'Row 9 (source 7): Unit price must fit 0 currency decimals',
+    'Row 9 (source 7): write the quantity in plain digits: 1200 or 1.2, not 1,200',
+    'Row 10 (source 7): write the quantity in plain digits: 12.5, not 12,5',
+    'Row 11 (source 7): write the quantity in plain digits: 1200, not 1 200',
+    'Row 12 (source 7): unit is required (max 40)',
+    'Row 12 (source 7): Unit price must fit 0 currency decimals',
   ])
   const said = ['5,500', '5,500.00', '1 234 500', '5,500.50', '5,50'].map(
     (unitPrice) => problemsOfRow({ ...row, quantity: '1', unitPrice }, 0)[0]?.message,

@@ -21,10 +21,22 @@ function delimiterOf(text: string, sourceType: string): string | undefined {
   // A greeting may stand above a table that was copied from a sheet.
   if (sourceType === 'tsv' || text.split(lineBreak).some((line) => isTableHeading(line.split('\t')))) return '\t'
   const delimiter = mostFrequentInFirstRecord(text)
+  if (sourceType === 'paste' && delimiter === ',' && isMessage(text)) return undefined
   if (sourceType !== 'txt' || !delimiter || delimiter === '\t') return delimiter
   // Sentences have commas too.
   const [firstLine = ''] = text.split(lineBreak, 1)
   return firstLine.split(delimiter).filter(headingKeyOf).length >= 2 ? delimiter : undefined
+}
+
+/** As in "at 5,500". In "Envelope A4,500" and "Pipe 1/2,500", a quantity stands behind the comma. */
+const price = /(?<=^|[\s(@:=\p{Sc}]|frw|rwf)[1-9]\d{0,2}(?:,\d{3})+(?!,?\d)/giu
+
+/** Whether it has commas in its prices, and none that parts a heading or a figure, such as "20 reams", from the goods. */
+function isMessage(text: string): boolean {
+  const plain = text.replace(price, (figure) => figure.replaceAll(',', ''))
+  const isColumn = (cell: string) => /^\d[\d.]*\p{L}*$/u.test(cell.replace(/[\s"]/g, '')) || headingKeyOf(cell)
+  const rows = plain.split(lineBreak).map((line) => line.split(','))
+  return plain !== text && !rows.some((cells) => cells.length > 1 && cells.some(isColumn))
 }
 
 function mostFrequentInFirstRecord(text: string): string | undefined {
@@ -93,6 +105,9 @@ export function readQuoted(text: string, delimiter?: string): TextRecord[] {
       if (sign === delimiter) continue
       if (record.cells.some((text) => text.trim())) records.push(record)
       record = { cells: [], line, place: record.place + 1 }
+    } else if (sign === '"' && quotes === 'none' && /\d/.test(signs[at - 1] ?? '')) {
+      // Inches, as in 1/2".
+      cell += sign
     } else if (sign === '"' && (delimiter !== '\t' || (!cell && opensCopiedCell(signs, at)))) {
       if (cell || quotes === 'closed') throw new Error(`Malformed quotation mark near source line ${line}`)
       quotes = 'open'

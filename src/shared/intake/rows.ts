@@ -100,11 +100,14 @@ export function problemsOfRow(row: TenderImportRow, precision: number): RowProbl
 }
 
 function quantityProblem(quantity: string): string | undefined {
-  if (!isRequirementQuantity(quantity)) return 'quantity must be positive, max six decimal places'
   // Many buyers part thousands with a point, and hardly anybody writes 1.2 with two more zeros.
-  if (!/^[1-9]\d{0,2}\.\d\d0$/.test(quantity)) return undefined
-  const [whole, part] = [quantity.replace('.', ''), Number(quantity)]
-  return `write the quantity in plain digits: ${whole} or ${part}, not ${quantity}`
+  const mayBeThousands = /^[1-9]\d{0,2}\.\d\d0$/.test(quantity)
+  if (isRequirementQuantity(quantity) && !mayBeThousands) return undefined
+  const whole = /^[1-9]\d{0,2}([.,\s]\d{3})+$/.test(quantity) ? quantity.replace(/[.,\s]/g, '') : ''
+  const part = quantity.replace(',', '.')
+  const meant = [whole, part].filter(isRequirementQuantity).map(Number)
+  if (meant.length === 0) return 'quantity must be positive, max six decimal places'
+  return `write the quantity in plain digits: ${meant.join(' or ')}, not ${quantity}`
 }
 
 function priceProblem(text: string, precision: number): string | undefined {
