@@ -18,7 +18,7 @@ const products = [
   { id: 4, name: 'Pen', sku: null, unit: 'box', sellingPrice: 2000, unitOptions: [] },
   { id: 5, name: 'Pâte', sku: null, unit: 'pcs', sellingPrice: 700, unitOptions: [] },
   { id: 6, name: 'Pâté', sku: null, unit: 'pcs', sellingPrice: 3000, unitOptions: [] },
-  { id: 7, name: 'Milk 1 L', sku: null, unit: 'pcs', sellingPrice: 1200, unitOptions: [] },
+  { id: 7, name: 'Milk 1 L', sku: '2', unit: 'pcs', sellingPrice: 1200, unitOptions: [] },
 ]
 
 const asked = (fields: Partial<TenderImportLine>): TenderImportLine => ({
@@ -41,6 +41,8 @@ test('a requested item is matched only where exactly one product fits', () => {
     [{ description: 'Copy\nPaper', sourceSku: 'unknown' }, 'catalog', 1, true],
     [{ description: 'Rope', sourceSku: ' p-1' }, 'catalog', 1, true],
     [{ description: 'Rope', unit: 'Kgs.' }, 'catalog', 2, true],
+    // The customer numbers the lines.
+    [{ description: 'Rope', unit: 'kg', sourceSku: '2' }, 'catalog', 2, true],
     [{ description: 'rôpe', unit: 'roll' }, 'catalog', 2, false],
     [{ description: 'Rope', sourceSku: 'Twin' }, 'non_catalog_good', undefined, false],
     [{ description: 'Pen' }, 'non_catalog_good', undefined, false],

@@ -16,7 +16,8 @@ export function productFinder<Product extends Named>(products: readonly Product[
   // A long name stands in two lines of its cell.
   const keyed = (text: string | null | undefined) => folded(asTyped(text ?? ''))
   const bySku = Map.groupBy(products, ({ sku }) => keyed(sku))
-  bySku.delete('')
+  // The codes 1, 2 and 3 of a list are mostly the numbers of its lines.
+  for (const code of bySku.keys()) if (/^\d{0,3}$/.test(code)) bySku.delete(code)
   // A shop may sell both "Pâte" and "Pâté".
   const written = (name: string) => asTyped(name).toLowerCase()
   const byName = Map.groupBy(products, ({ name }) => written(name))
