@@ -11,7 +11,7 @@ import type { Payload } from './inbound/payload.ts'
 import { applyUnitEventV3 } from './inbound/units.ts'
 import { applyEntry, applyInbox, type Entry, type InboxFailure, setAsideOvertakenEdits } from './inbox.ts'
 import { closeQuarantine } from './quarantine.ts'
-import { setState, unblocked } from './state.ts'
+import { type SyncState, setState, syncState, unblocked } from './state.ts'
 
 /** Two devices edited one record apart, and the server has taken the other's edit. */
 interface MasterDataConflict {
@@ -202,4 +202,26 @@ export function resolveMasterDataConflictUseRemoteV24(db: Db): MasterDataConflic
     setState(db, { ...unblocked, status: 'syncing', last_error: null })
   })
   return masterDataConflictDetailsV24(db)
+}
+
+/** Two versions of one record, between which somebody has to choose. Of a transfer's steps nobody can. */
+const awaitsDecision = ({ last_error_code, last_error }: SyncState) =>
+  last_error_code === 'tender_snapshot_revision_conflict' ||
+  (last_error_code === 'stale_entity_version' && last_error !== 'STALE_REMOTE_TRANSFER')
+
+const opened = new WeakSet<Db>()
+
+/**
+ * Whatever stopped the passes is tried once more after each opening of the database: this may be the version that the
+ * server or the event asked for. A true block returns with the first pass. A conflict is tried here, so that the owner
+ * goes on being asked of it without the cloud: earlier versions also asked of edits that can both stand.
+ */
+export function recoverUnitConstraintBlockV24(db: Db): void {
+  if (opened.has(db)) return
+  const state = syncState(db)
+  const conflict = oldestConflict(db)
+  const isSettled = conflict ? applyOrAgree(db, conflict)?.errorCode !== 'stale_entity_version' : !awaitsDecision(state)
+  if (state.compatibility_state !== 'compatible' && isSettled)
+    setState(db, { compatibility_state: 'compatible', status: 'syncing' })
+  opened.add(db)
 }

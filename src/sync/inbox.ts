@@ -8,7 +8,7 @@ import { logFault } from '../platform/log.ts'
 import { messageOf } from '../shared/messageOf.ts'
 import { applyEvent } from './inbound/dispatcher.ts'
 import { closeQuarantine, openQuarantine, quarantine, setAside } from './quarantine.ts'
-import { type SyncErrorCode, type SyncState, setState, syncState } from './state.ts'
+import type { SyncErrorCode } from './state.ts'
 
 /** An event at its place in the server's journal. */
 export interface Entry {
@@ -134,23 +134,4 @@ export function passedOver(db: Db, reasons: readonly string[]): Entry[] {
     JSON.stringify(reasons),
   )
   return rows.map(({ position, json }) => ({ position, event: JSON.parse(json) }))
-}
-
-/** Two versions of one record, between which somebody has to choose. Of a transfer's steps nobody can. */
-const awaitsDecision = ({ last_error_code, last_error }: SyncState) =>
-  last_error_code === 'tender_snapshot_revision_conflict' ||
-  (last_error_code === 'stale_entity_version' && last_error !== 'STALE_REMOTE_TRANSFER')
-
-const opened = new WeakSet<Db>()
-
-/**
- * Whatever else stopped the passes is tried once more after each opening of the database: this may be the version that
- * the server or the event asked for. A true block returns with the first pass.
- */
-export function recoverUnitConstraintBlockV24(db: Db): void {
-  if (opened.has(db)) return
-  const state = syncState(db)
-  if (state.compatibility_state !== 'compatible' && !awaitsDecision(state))
-    setState(db, { compatibility_state: 'compatible', status: 'syncing' })
-  opened.add(db)
 }

@@ -7,7 +7,7 @@ import { isJobRunning, type Job, runJob } from '../gateway/scheduler.ts'
 import { takeLock } from '../platform/lock.ts'
 import { logFault } from '../platform/log.ts'
 import { messageOf } from '../shared/messageOf.ts'
-import { recoverUnitConstraintBlockV24 } from './inbox.ts'
+import { recoverUnitConstraintBlockV24 } from './conflicts.ts'
 import { queuePublications } from './publications.ts'
 import { pullRemote } from './pull.ts'
 import { completeBootstrapIfReady, pushPending } from './push.ts'
@@ -69,6 +69,7 @@ function recordFailure(db: Db, error: unknown): void {
 
 async function exchange(link: Link, steps: readonly PassStep[]): Promise<void> {
   const { db } = link
+  recoverUnitConstraintBlockV24(db)
   if (!(await runStage(link, steps, 'gate'))) return
   if (isSyncStopped(db)) return
   setState(db, { ...(!isPullBlocked(db) && { status: 'syncing' }), last_attempt_at: sqlTime() })
@@ -96,7 +97,6 @@ async function runPass(steps: readonly PassStep[]): Promise<void> {
   const isHeld = holdDatabase(db)
   let letGo: (() => void) | undefined
   try {
-    recoverUnitConstraintBlockV24(db)
     const link = openLink(db)
     if (link) {
       letGo = takeLock(`${getDatabasePath()}.syncing`)

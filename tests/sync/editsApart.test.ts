@@ -92,3 +92,19 @@ test('edits made apart both stand everywhere, and the owner is asked only where 
         )
     }
 })
+
+test('where the other’s edit can’t be applied nothing of the own is lost, and the next start tries again', async () => {
+  await addRecords()
+  await edit(a, 'products', price)
+  await edit(b, 'products', 'barcode = name')
+  await a.sync()
+  b.sql(`CREATE TEMP TRIGGER failing BEFORE UPDATE ON products WHEN NEW.${price} BEGIN SELECT RAISE(ABORT, 'No'); END`)
+  assert.equal((await b.sync()).lastErrorCode, 'stale_entity_version')
+  const { incomingPayload, localPayload } = await b.asOwner('syncV201', 'masterConflict')
+  assert.deepEqual([incomingPayload.selling_price, localPayload.barcode], [600, `Soda ${number}`])
+  await b.restart()
+  await assertAlike('products', 'after the start')
+  assert.deepEqual(c.sql(`SELECT barcode = name AND ${price} AS both FROM products ORDER BY id DESC LIMIT 1`), [
+    { both: 1 },
+  ])
+})
