@@ -166,7 +166,7 @@ const style = (brand: string) => `
   p { margin: 2px 0; color: #475569 }
   section, tr { break-inside: avoid }
   table { width: 100%; border-collapse: collapse }
-  th, td { padding: 1.5px 6px; border-bottom: 1px solid #e2e8f0; text-align: right }
+  th, td { padding: 0.5px 6px; border-bottom: 1px solid #e2e8f0; text-align: right }
   th { background: #f1f5f9; color: #475569 }
   tr > :first-child { text-align: left; overflow-wrap: anywhere }
   td:last-child { white-space: nowrap }
