@@ -313,6 +313,60 @@ test('no figure of a count is lost to a slow back end, and none that was refused
   assert.deepEqual(stock(shop.oil), [3, 1_776_085])
 })
 
+test('goods that a count brings in without a cost are named first, until they have one', async () => {
+  const drinks = [12, 13, 14, 15].map((number) => `Drink ${number}`)
+  shop.sql(`UPDATE products SET stock_quantity = 0 WHERE name IN ('${drinks.join("', '")}')`)
+  const asked = async (name: string) => {
+    await button(name).click()
+    const words = await page.getByRole('alertdialog').innerText()
+    await button('Cancel').click()
+    return /Without a cost: (.*?)\. Unless/.exec(words)?.[1]
+  }
+  await goTo('Inventory', 'Adjust stock')
+  await field('Adjustment type').selectOption('CORRECTION')
+  // A haircut has no cost either, and is counted each month.
+  for (const [name, counted, named] of [
+    ['Drink 12', '40', 'Drink 12'],
+    ['Drink 16', '40', undefined],
+    ['Sugar', '40', undefined],
+  ] as const) {
+    await pick(name)
+    await page.getByLabel('Counted stock').fill(counted)
+    assert.equal(await asked('Adjust stock'), named)
+  }
+  await field('Adjustment type').selectOption('DAMAGE')
+
+  const control = (method: string, input?: unknown) => shop.asOwner('control', method, input)
+  const { id: countId } = await control('createStockCount')
+  for (const { id, productName, expectedQty } of (await control('getStockCount', countId)).items)
+    await control('updateStockCountItem', { itemId: id, countedQty: drinks.includes(productName) ? 40 : expectedQty })
+  await control('submitStockCount', { countId })
+  const openCount = async () => {
+    await goTo('Control', 'Stocktaking')
+    await button('Open active count').click()
+  }
+  await openCount()
+  assert.equal(await asked('Approve & reconcile'), 'Drink 12, Drink 13, Drink 14')
+  await sound()
+  const [{ productId }] = shop.sql("SELECT id AS productId FROM products WHERE name = 'Drink 12'")
+  await shop.asOwner('products', 'update', {
+    productId,
+    name: 'Drink 12',
+    category: 'Drinks',
+    unit: 'pcs',
+    costPrice: 350,
+    sellingPrice: 500,
+  })
+  await page.locator('.sidebar').getByRole('button', { name: 'Dashboard' }).click()
+  await openCount()
+  assert.equal(await asked('Approve & reconcile'), 'Drink 13, Drink 14, Drink 15')
+  await button('Approve & reconcile').click()
+  await button('Confirm').click()
+  await sees('Stock count reconciled')
+  const booked = 'SELECT quantity_delta, unit_cost FROM inventory_movements ORDER BY id DESC LIMIT 4'
+  assert.deepEqual(rowsOf(shop, booked).at(-1), [40, 350])
+})
+
 test('a supplier’s delivery takes no cost and no way to pay from the last one', async () => {
   const method = field('Payment method')
   await goTo('Inventory', 'Receive stock')

@@ -1,7 +1,7 @@
 import './stocktake.css'
 import { useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { dotted } from '../../../../shared/format/joined.ts'
+import { dotted, joined } from '../../../../shared/format/joined.ts'
 import { folded, searchIn } from '../../../../shared/textSearch.ts'
 import type { StockCountDetail, StockCountLine } from '../../../../stock/countViews.ts'
 import {
@@ -23,6 +23,7 @@ import {
 } from '../../../kit/index.ts'
 import { findByCode } from '../../../kit/productSearch.ts'
 import { stockCountStatusTextKey } from '../../../text/codeKeys.ts'
+import { withoutCost } from '../../inventory/stock/withoutCost.ts'
 import { CloseCountDialog, type Closing } from './CloseCountDialog.tsx'
 import { CountLines } from './CountLines.tsx'
 import { CountStatus, isUnfinished } from './CountStatus.tsx'
@@ -114,7 +115,12 @@ export function OpenCount({ count, open, onBack }: Props) {
     })
   const approve = async () => {
     const title = `${t('approveReconcile')} · ${count.countNumber}`
-    if (!(await askConfirm({ title, message: t('correctionWarning'), confirmLabel: t('confirm') }))) return
+    const found = count.items.filter(
+      ({ unitCost, expectedQty, countedQty }) => unitCost === 0 && expectedQty <= 0 && Number(countedQty) > 0,
+    )
+    const names = found.map(({ productName }) => productName)
+    const message = joined(' ', withoutCost(l, names), t('correctionWarning'))
+    if (!(await askConfirm({ title, message, confirmLabel: t('confirm') }))) return
     await run(async () => {
       await api.control.reconcileStockCount({ countId })
       toast.success(t('stockCountReconciled'))

@@ -1,5 +1,5 @@
 import { type FormEvent, useEffectEvent, useLayoutEffect } from 'react'
-import { dotted } from '../../../../shared/format/joined.ts'
+import { dotted, joined } from '../../../../shared/format/joined.ts'
 import {
   askConfirm,
   Button,
@@ -14,13 +14,14 @@ import {
 import { adjustmentTypes } from '../../../text/codeKeys.ts'
 import { MovedProductField, MovedQuantityField, RemarkFields } from './movementFields.tsx'
 import { type MovementForm, useMovementScans } from './useMovementForm.ts'
+import { withoutCost } from './withoutCost.ts'
 
 type AdjustmentType = MovementForm['values']['type']
 
 /** Losses, returns and corrections, always in the product's own unit. */
 export function AdjustTab({ form }: { readonly form: MovementForm }) {
   const api = useApi()
-  const { t } = useSession()
+  const { t, l } = useSession()
   const { values, product } = form
   const types = adjustmentTypes.map(([code, text]) => [code, t(text)] as const)
   const help = useTypeHelp(values.type)
@@ -38,7 +39,10 @@ export function AdjustTab({ form }: { readonly form: MovementForm }) {
     const figureField = [...currentTarget.elements].find(isFigureField)
     // A note would keep the next scan.
     figureField?.focus()
-    const question = { title: t('confirmCorrection'), message: t('correctionWarning'), confirmLabel: t('confirm') }
+    const lacksCost = product?.costPrice === 0 || product?.lacksCost
+    const comesIn = lacksCost && product.stockQuantity <= 0 && Number(values.countedStock) > 0
+    const message = joined(' ', withoutCost(l, comesIn ? [product.name] : []), t('correctionWarning'))
+    const question = { title: t('confirmCorrection'), message, confirmLabel: t('confirm') }
     if (type === 'CORRECTION' && !(await askConfirm(question))) return
     const remarks = { reason, reference, note }
     form.send(Object.assign(event, { currentTarget }), {
