@@ -166,4 +166,23 @@ test('damaged goods wait outside the stock, and are not billed until they are re
   assert.partialDeepStrictEqual(returns, [{ replacedQuantity: 5, quarantinedQuantity: 0, movementId: null }])
   await refuses(po.act(1, { kind: 'replacement' }), /^Action quantity exceeds the remaining/)
   assert.deepEqual([stock(), await billable()], [92, 6])
+
+  // The customer has six again, and all of them can come back.
+  await refuses(po.takeBack(6.000001), 'Return quantity exceeds delivered quantity not yet returned')
+  await po.takeBack(6)
+  assert.deepEqual([stock(), await billable()], [98, 0])
+})
+
+test('goods outside the catalogue are replaced without stock, but never become any', async () => {
+  const { ordered } = await openOrderingFirm()
+  const ink = { kind: 'goods', description: 'Ink', unit: 'litre', quantity: 5, unitPriceMinor: 900 }
+  const po = await ordered({ lines: [ink] })
+  await po.accept(5)
+  const unstocked = 'An active mapped product with the same inventory unit is required'
+  await refuses(po.takeBack(2, { sourceKind: 'supplier' }), unstocked)
+  await po.takeBack(2, { sourceKind: 'supplier', condition: 'damaged' })
+  await refuses(po.act(2, { kind: 'repair_usable' }), unstocked)
+  const { returns } = await po.act(2, { kind: 'replacement' })
+  assert.partialDeepStrictEqual(returns, [{ replacedQuantity: 2, actions: [{ movementId: null }] }])
+  assert.equal((await po.read('billing')).lines[0].billableQuantity, 5)
 })
