@@ -267,6 +267,7 @@ test('an order read from the customer’s file is sourced, amended and cancelled
   })
   await press('Save amendment')
   await row(/Toner 1 pcs 40,000 RWF 7,200 RWF 47,200 RWF/)
+  await sees('1 · Actual PO quantity: 1 · Received: 0 · Ask · Comes on Monday')
   assert.equal(await main.getByText('01/01/2099').count(), 0)
   await fill(await task('Cancel an unstarted PO'), { 'Cancellation reason': 'Bought elsewhere' })
   await press('Cancel this PO')
@@ -343,6 +344,15 @@ test('an accepted quotation becomes an order, is then not sold again, and its su
   await openOrder('owner', 'PO-19')
   await deliver('4', 'LP-1', { 'Goods delivery route': 'direct_supplier', Supplier: String(supplierId) })
   await row(/Paper 10 pcs 4 pcs 6 pcs/)
+  // A second trip with the same paper isn't recorded, and that is said. Another supplier's paper may be called the same.
+  const { id: otherId } = await shop.asOwner('suppliers', 'create', { name: 'Hill Mill' })
+  await deliver('4', 'LP-1', { 'Goods delivery route': 'direct_supplier', Supplier: String(supplierId) })
+  await sees('A delivery is already recorded with this document and line.')
+  await open('Management')
+  await open('Tenders')
+  await fill(main, { Supplier: String(otherId) })
+  await press('Record acceptance')
+  await row(/Paper 10 pcs 8 pcs 2 pcs/)
   assert.equal(stock(), 91)
   // The rest may come from our own shelves.
   assert.equal(await field('Goods delivery route').inputValue(), '')

@@ -57,8 +57,24 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
   const dispatching = route === 'warehouse' && !service
   const bySupplier = route === 'direct_supplier' && !service
 
+  const countAlike = ({ directDeliveries, warehouseDeliveries }: OrderLinks) =>
+    [...directDeliveries, ...warehouseDeliveries].filter(
+      (one) => one.orderLineId === line?.id && one.quantity === Number(quantity),
+    ).length
+
+  const ownStockHelp =
+    order.originKind === 'tender'
+      ? l(
+          'Goods from your own stock are delivered in the tender, and then linked above.',
+          'Ibiva mu bubiko bwawe bitangirwa mu isoko, hanyuma bigahuzwa hejuru.',
+        )
+      : l(
+          'Goods from your own stock are recorded by the Owner or the Inventory Manager.',
+          'Ibiva mu bubiko bwawe byandikwa na nyir’ubucuruzi cyangwa ushinzwe ububiko.',
+        )
+
   const record = async () => {
-    await api.customerOrders[dispatching ? 'dispatchWarehouse' : 'recordAcceptance']({
+    const recorded = await api.customerOrders[dispatching ? 'dispatchWarehouse' : 'recordAcceptance']({
       orderId: order.id,
       lineId: Number(line?.id),
       kind: service ? 'service' : 'direct_supplier',
@@ -70,6 +86,8 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
       acceptedDate,
       accepted,
     })
+    // A second trip with the same paper reads like the first one, sent again: then nothing more is recorded.
+    if (countAlike(recorded) === countAlike(links)) throw new Error('Acceptance proof line is already assigned')
     requirement.markUsed()
     set({ quantity: '', proofReference: '', accepted: false, route: route === 'warehouse' ? route : '' })
     await refresh()
@@ -123,6 +141,7 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
               label={say('supplier')}
               options={choices(l('Choose supplier', 'Hitamo utanga ibicuruzwa'), suppliers, ({ name }) => name)}
               {...field('supplierId')}
+              help={!fromStock && ownStockHelp}
             />
           )}
           <NumberField label={l('Accepted quantity', 'Ingano yakiriwe')} {...field('quantity')} />

@@ -65,6 +65,11 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
   const lineOf = (lineId?: number) => order.lines.find(({ id }) => id === lineId)
   const describe = (lineId: number) => lineOf(lineId)?.description
   const assignments = sourcing?.assignments ?? []
+  /** What the order asks for since it was reduced: less may have to be bought than was assigned. */
+  const reducedTo = (lineId: number) => {
+    const { quantity = 0, originalQuantity = 0 } = lineOf(lineId) ?? {}
+    return quantity < originalQuantity && `${say('orderedQuantity')}: ${measured(quantity)}`
+  }
   const offered = assignments.filter((one) => owner || action === 'linkReceipt' || one.assignedUserId === user.id)
   const line = useChosen(order.lines)
   const assignment = useChosen(offered)
@@ -85,7 +90,14 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
         label={title}
         entries={assignments.map((one) => ({
           title: dotted(describe(one.lineId), one.assignedUserName),
-          detail: dotted(measured(one.quantity), `${say('received')}: ${measured(one.receivedQuantity)}`),
+          detail: dotted(
+            measured(one.quantity),
+            reducedTo(one.lineId),
+            `${say('received')}: ${measured(one.receivedQuantity)}`,
+            one.supplierName,
+            one.notes,
+            one.updates.at(-1)?.notes,
+          ),
           state: one.status,
         }))}
       />
