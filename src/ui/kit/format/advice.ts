@@ -228,6 +228,13 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
+    /^This item still has (.+) prepared unit\(s\) available today/,
+    [
+      'There are still {detail} prepared. Change the preparation method once they are sold, or on a morning without leftovers.',
+      'Haracyari {detail} byateguwe. Hindura uburyo bwo gutegura bimaze kugurishwa, cyangwa mu gitondo nta bisigaye bihari.',
+    ],
+  ],
+  [
     /^(.+): not enough prepared quantity/,
     [
       '{detail}: too little was recorded as made, or the books have too little of an ingredient. If the kitchen has made more today, enter it under Control → Prepared menu closing. If the ingredient is here, have it entered in stock.',
