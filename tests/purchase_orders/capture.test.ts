@@ -192,6 +192,18 @@ test('an amendment only lowers what is still open, and the latest one tells the 
   assert.deepEqual([summary, other.grossMinor, other.lines], [head, 59_000, undefined])
 })
 
+test('orders stay open when the business’s subcategory no longer names tenders, until the owner closes them', async () => {
+  const { shop, ordered, ask } = await openOrderingFirm()
+  const { order } = await ordered()
+  shop.sql("UPDATE business_settings SET business_subcategory = 'Wholesale & distribution'")
+  assert.equal((await ask('get', { orderId: order.id })).id, order.id)
+  const tender = { title: 'Desks', procuringEntity: 'School' }
+  await refuses(shop.asOwner('tenders', 'create', tender), 'New tenders are not enabled for this business profile')
+  const { policy } = await shop.asOwner('tenderPolicy', 'get')
+  await shop.asOwner('tenderPolicy', 'save', { ...policy, expectedRevision: policy.revision, enabled: false })
+  await refuses(ask('list'), 'Tender module is disabled by Owner Settings')
+})
+
 test('a cancellation is final, and only its own repeat is answered', async () => {
   const po = await (await openOrderingFirm()).ordered()
   await refuses(po.cancel(2), 'Customer PO revision changed; reload before cancelling')

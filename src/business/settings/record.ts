@@ -90,7 +90,7 @@ function storedSections(text: string): string[] {
   }
 }
 
-function hasHistory(db: Db, table: 'quotations_v24' | 'tenders'): boolean {
+function hasHistory(db: Db, table: 'quotations_v24' | 'tenders' | 'customer_orders_v24'): boolean {
   try {
     return get(db, `SELECT 1 FROM ${table} LIMIT 1`) !== undefined
   } catch {
@@ -119,7 +119,8 @@ function businessWorkflowCapabilities(
   const tenders = /tender|amasoko/.test(subcategory)
   return {
     quotationsEnabled: quotations || hasHistory(db, 'quotations_v24'),
-    tendersEnabled: tenders || hasHistory(db, 'tenders'),
+    // Customers' orders stand on the tenders' page.
+    tendersEnabled: tenders || hasHistory(db, 'tenders') || hasHistory(db, 'customer_orders_v24'),
     quotationsCreateEnabled: quotations,
     tendersCreateEnabled: tenders,
   }
