@@ -5,6 +5,7 @@ import type { Request, Untrusted } from '../gateway/operation.ts'
 import { addCustomer, type Customer } from '../sales/customers.ts'
 import { asTyped } from '../shared/asTyped.ts'
 import { phoneKey } from '../shared/phoneKey.ts'
+import { withoutAccents } from '../shared/withoutAccents.ts'
 
 interface QuotationCustomerInput {
   readonly name: string
@@ -19,10 +20,9 @@ type QuotationCustomerResult =
   | ({ readonly created: true } & NamedCustomer & Pick<Customer, 'email' | 'address' | 'isActive'>)
   | { readonly created: false; readonly duplicateOf: NamedCustomer }
 
-function nameKey(name: string): string {
-  return name
-    .normalize('NFKC')
-    .toLowerCase()
+/** A firm's name, however it is typed. Where two differ, they are two firms. */
+export function nameKey(name: string): string {
+  return withoutAccents(name.normalize('NFKC').toLowerCase())
     .replace(/[^\p{L}\p{N}]/gu, '')
     .replace(/(companylimited|limited|ltd)$/, '')
 }

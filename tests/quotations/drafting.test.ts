@@ -179,7 +179,7 @@ test('a customer who is evidently known already is offered instead of made again
     ['ACME TRADING LIMITED', '', acme.id],
     ['Acme-Trading Company Limited', '0788000000', acme.id],
     ['Acme Trading Supplies', ''],
-    ['umucyo school', '+250 788 123 456', customerId],
+    ['umucyó school', '+250 788 123 456', customerId],
     ['Umucyo School', '0722999999'],
   ]
   for (const [name, phone, offered] of cases) assert.equal((await create(name, phone)).duplicateOf?.id, offered, name)

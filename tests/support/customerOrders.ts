@@ -80,7 +80,10 @@ export async function openOrderingFirm(now?: Date) {
   /** A tender of the school for paper at 5,500, won; `line` says how much and from where. */
   async function wonTender(line: object) {
     const change = (method: string, input: object) => shop.asOwner('tenders', method, input)
-    const { id: tenderId } = await change('create', { title: 'Stationery', procuringEntity: ' umucyo\u00a0SCHOOL' })
+    const { id: tenderId } = await change('create', {
+      title: 'Stationery',
+      procuringEntity: ' umucyó\u00a0SCHOOL Ltd.',
+    })
     await change('saveLine', { tenderId, productId: paper, quotedUnitPriceMinor: 5500, ...line })
     await change('setStatus', { tenderId, status: 'submitted' })
     return change('setStatus', { tenderId, status: 'won' })

@@ -10,8 +10,8 @@ import { type Db, get, value } from '../../db/sql.ts'
 import { asText, isAmong, isGiven } from '../../gateway/input.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import type { QuotationLine, QuotationPayload } from '../../quotations/content.ts'
+import { nameKey } from '../../quotations/customers.ts'
 import { quotationsById, wasConverted } from '../../quotations/store.ts'
-import { asTyped } from '../../shared/asTyped.ts'
 import { FX_RATE_SCALE_V24 } from '../../shared/money.ts'
 import type { ProductTaxPolicy } from '../../shared/tax/policy.ts'
 import type { FullTenderHead } from '../../shared/tenders/records.ts'
@@ -197,10 +197,14 @@ function quotation(db: Db, { input, customerId, customer }: Asked): Origin {
   }
 }
 
-/** A tender without a customer's account is known by its buyer's name. */
+/**
+ * A tender without a customer's account is known by its buyer's name. The register compares names alike: a buyer whom it
+ * takes for a known customer can't be entered once more.
+ */
 export function isTenderOf(tender: FullTenderHead, customerId: number, customerName: string): boolean {
-  const plain = (name: string) => asTyped(name).toLowerCase()
-  return tender.customerId ? tender.customerId === customerId : plain(tender.procuringEntity) === plain(customerName)
+  return tender.customerId
+    ? tender.customerId === customerId
+    : nameKey(tender.procuringEntity) === nameKey(customerName)
 }
 
 export function tenderInStatus(
