@@ -85,12 +85,14 @@ export interface ActiveProduct {
   readonly costPrice: number
 }
 
-export function activeProduct(db: Db, id: unknown, refusal: string): ActiveProduct {
+/** A line that has a product already keeps it, also once it is archived. */
+export function activeProduct(db: Db, id: unknown, refusal: string, kept?: number | null): ActiveProduct {
   const product = get<ActiveProduct>(
     db,
     `SELECT id, name, unit, stock_quantity AS stockQuantity, cost_price AS costPrice
-     FROM products WHERE id = ? AND is_active = 1`,
+     FROM products WHERE id = ? AND (is_active = 1 OR id = ?)`,
     idOf(id),
+    kept ?? null,
   )
   if (!product) throw new Error(refusal)
   return product

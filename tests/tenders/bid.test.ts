@@ -142,6 +142,23 @@ test('fifteen crates are no fifteen bottles, and a line that was saved so stays 
   await shop.change('saveLine', { ...stored, unit: 'bottle', quantity: 360, quotedUnitPriceMinor: 500 })
 })
 
+test('a line keeps its product once that is archived, and no other line takes it', async () => {
+  const shop = await openTradingShop()
+  const { id: tenderId, lines } = await shop.won([
+    { quantity: 10 },
+    { productId: null, fulfilmentMode: 'buy_for_tender', description: 'Ink', quantity: 1 },
+  ])
+  const [paper, ink] = lines
+  await shop.change('dispatch', { tenderId, lines: [{ lineId: paper?.id, quantity: 6 }] })
+  await shop.change('releaseReservations', { tenderId, reason: 'The buyer takes no more' })
+  await shop.asOwner('products', 'setActive', { productId: shop.paper, isActive: false })
+  const line = { tenderId, productId: shop.paper, quotedUnitPriceMinor: 5500, quantity: 6 }
+  await refuses(shop.change('saveLine', line), 'Product not found')
+  await refuses(shop.change('saveLine', { ...line, lineId: ink?.id }), 'Product not found')
+  const saved = await shop.change('saveLine', { ...line, lineId: paper?.id })
+  assert.partialDeepStrictEqual(saved.lines[0], { quantity: 6, productId: shop.paper, readiness: 'fulfilled' })
+})
+
 test('a tender that was won before there was a history gets one entry, once', async () => {
   const shop = await openTradingShop({ now })
   await shop.draft([{ quantity: 1 }])

@@ -67,6 +67,22 @@ test('each role does what the policy grants, and no more', async () => {
     { description: 'A4 paper', expectedCostBase: 40_500 },
   ])
 
+  // The shelf's own cost follows a corrected quantity. What a chosen supplier asks is for the old one.
+  const mistyped = await shop.draft([{ quantity: 100 }])
+  const corrected = { ...line, tenderId: mistyped.id, lineId: mistyped.lines[0]?.id }
+  await shop.call('tenders', 'saveLine', seller, corrected)
+  const offer = {
+    lineId: corrected.lineId,
+    supplierName: 'Hill Mills',
+    quantity: 1,
+    unitCostMinor: 4200,
+    isSelected: true,
+  }
+  assert.partialDeepStrictEqual((await shop.change('supplierQuote', offer)).lines, [
+    { quantity: 10, expectedStockCostBase: 40_000, expectedPurchaseCostBase: 4200 },
+  ])
+  await refuses(shop.call('tenders', 'saveLine', seller, { ...corrected, quantity: 11 }), /^Owner approval is required/)
+
   await savePolicy(shop, { salesperson: { ...standard.salesperson, editContract: true } })
   await shop.change('document', { tenderId, id: documents[0]?.id, label: 'PO', isComplete: true })
   await shop.call('tenders', 'setStatus', seller, { tenderId, status: 'submitted' })

@@ -55,9 +55,14 @@ function readMode(value: unknown): TenderFulfilmentMode {
   return mode
 }
 
-function readProduct(db: Db, id: unknown, mode: TenderFulfilmentMode): ActiveProduct | undefined {
+function readProduct(
+  db: Db,
+  id: unknown,
+  mode: TenderFulfilmentMode,
+  stored?: FullTenderLine,
+): ActiveProduct | undefined {
   if (id && mode === 'service_non_stock') throw new Error('Service / non-stock lines must not create fake inventory')
-  if (id) return activeProduct(db, id, 'Product not found')
+  if (id) return activeProduct(db, id, 'Product not found', stored?.productId)
   if (mode === 'from_stock' || mode === 'mixed')
     throw new Error('Choose an inventory product or use Buy for tender for a non-catalog requirement')
   return undefined
@@ -126,12 +131,16 @@ export function isSamePlan(plan: Plan, stored: Plan): boolean {
   )
 }
 
-/** Staff neither see nor set costs, so they can't move what the stored ones rest on. */
+/**
+ * Staff neither see nor set costs, so they can't move what the owner's and a chosen supplier's rest on. The cost of goods
+ * from the shelf is nobody's entry: it follows the plan.
+ */
 function keptCosts(plan: Plan, stored?: FullTenderLine): Partial<LineCosts> {
   if (!stored) return {}
-  if (!isSamePlan(plan, stored) && totalCost(stored) > 0)
+  if (isSamePlan(plan, stored)) return stored
+  if (totalCost(stored) > stored.expectedStockCostBase)
     throw new Error('Owner approval is required to change fulfilment or quantity on a costed tender line')
-  return stored
+  return {}
 }
 
 function readCosts(given: Partial<Record<keyof LineCosts, unknown>>, plan: Plan, product?: ActiveProduct): LineCosts {
@@ -155,7 +164,7 @@ export function readLine(
   stored?: FullTenderLine,
 ): ReadLine {
   const mode = readMode(input.fulfilmentMode)
-  const product = readProduct(db, input.productId, mode)
+  const product = readProduct(db, input.productId, mode, stored)
   const description = reqText(asText(input.description).trim() || product?.name, 'Line description', 4000)
   const quantity = qty(input.quantity, 'Quantity')
   const unit = reqText(asText(input.unit).trim() || product?.unit || 'service', 'Unit', 40)
