@@ -50,6 +50,8 @@ export function BulkPanel({ policy, lists }: AssigningProps) {
   // A preview counts only for the very selection that it was made for, also when it answers after a change.
   const preview = previewed?.filter === filter ? previewed.answer : undefined
   const assigns = filter.operation === 'assign'
+  // What is added later goes by its category, to which only the owner can assign a group.
+  const lacksCategory = policy.assigned('category', Number(filter.categoryId))?.groupId !== filter.groupId
   const subcategories = lists.subcategories.filter(
     ({ categoryId }) => !filter.categoryId || categoryId === Number(filter.categoryId),
   )
@@ -115,6 +117,14 @@ export function BulkPanel({ policy, lists }: AssigningProps) {
           </div>
         </div>
         {preview && <Changes preview={preview} policy={policy} lists={lists} />}
+        {preview && assigns && user.role === 'owner' && lacksCategory && (
+          <p className="small">
+            {l(
+              'Products that are added later don’t get this group. For those too, assign it to their category above.',
+              'Ibicuruzwa bizongerwamo nyuma ntibizahabwa iri tsinda. Kugira ngo na byo birihabwe, rihe icyiciro cyabyo hejuru.',
+            )}
+          </p>
+        )}
         <div className="tax-foot">
           {lastRun && user.role === 'owner' && (
             <Button icon="restore" disabled={busy} onClick={() => reverse(lastRun)}>

@@ -37,6 +37,12 @@ function TaxSections({ inventory = nothing }: Props) {
       <header>
         <h2>{title}</h2>
         <p>{l(...taxPolicyTexts.subtitle)}</p>
+        <p className="muted small">
+          {l(
+            'Structured product taxes are local-only until Corvanet policy synchronization is approved and verified. Existing legacy tax profiles remain available.',
+            'Iyi misoro y’ibicuruzwa ikora kuri mudasobwa imwe gusa kugeza uburyo bwo guhuza imisoro ku bikoresho byinshi bwemejwe.',
+          )}
+        </p>
       </header>
       <Notice message={error} />
       <div className="tax-sections">
