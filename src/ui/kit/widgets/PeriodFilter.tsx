@@ -26,7 +26,7 @@ export function PeriodFilter({ period, onChange, onApply, busy = false }: Period
     <form className="period" onSubmit={apply}>
       <DateField label={t('from')} value={period.from} onChange={(from) => onChange({ ...period, from })} />
       <DateField label={t('to')} value={period.to} onChange={(to) => onChange({ ...period, to })} />
-      <Button type="submit" busy={busy} busyLabel={t('processing')}>
+      <Button type="submit" look="primary" busy={busy} busyLabel={t('processing')}>
         {t('apply')}
       </Button>
     </form>
