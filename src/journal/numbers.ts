@@ -6,9 +6,15 @@ import { identity } from './outbox.ts'
  * one that is here first keeps it.
  */
 
-const numberColumns = { sales: 'sale_number', sale_returns: 'return_number', stock_receipts: 'receipt_number' } as const
+const numberColumns = {
+  sales: 'sale_number',
+  sale_returns: 'return_number',
+  stock_receipts: 'receipt_number',
+  // The other desktops' quotations. Those made here differ by their row ids.
+  v2_quotation_snapshots: 'quote_number',
+} as const
 
-export type NumberedTable = keyof typeof numberColumns
+type NumberedTable = keyof typeof numberColumns
 
 /** By which a number that two devices gave is told apart. */
 export const endingOf = (globalId: string) => globalId.slice(0, 6)

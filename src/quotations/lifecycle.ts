@@ -3,6 +3,7 @@ import { localDateIso, sqlTime } from '../db/clock.ts'
 import { type Db, insert } from '../db/sql.ts'
 import { asText, idOf } from '../gateway/input.ts'
 import type { Untrusted } from '../gateway/operation.ts'
+import { freeNumber } from '../journal/numbers.ts'
 import { datedNumber } from '../sales/numbers.ts'
 import { allowedTransitions, QUOTATION_STATUSES, type QuotationStatus } from '../shared/quotations.ts'
 import type { Session } from '../shared/session.ts'
@@ -27,8 +28,8 @@ export function createQuotationV24(
     updated_by: userId,
     created_at: sqlTime(),
   })
-  const numbered = { ...payload, quote_number: datedNumber('Q', localDateIso(), id) }
-  return writeRevision(db, id, numbered, userId, customerLink(input))
+  const number = freeNumber(db, 'v2_quotation_snapshots', datedNumber('Q', localDateIso(), id))
+  return writeRevision(db, id, { ...payload, quote_number: number }, userId, customerLink(input))
 }
 
 export function updateQuotationDraftV24(

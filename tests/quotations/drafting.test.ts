@@ -168,6 +168,10 @@ test('the register joins own and other devices’ quotations, whole or by pages'
     pageSize: 10,
     counts: { draft: 9, cancelled: 1, accepted: 2 },
   })
+
+  // Two customers must not get the same number, though both desktops count from 1.
+  arrives('met', 'Q-20260301-000011', '2026-03-01T09:00:00.000Z')
+  assert.match((await draft()).quoteNumber, /^Q-20260301-000011-[\da-f]{6}$/)
 })
 
 test('a customer who is evidently known already is offered instead of made again', async () => {
