@@ -50,7 +50,7 @@ function refundOf(line: SoldLine, quantity: number): Taxed {
   if (clean(line.returned.quantity + quantity) === line.quantity) return left
   const part = (amount: number) => Math.round(clean((amount * quantity) / line.quantity))
   const share = line.rule.byGroup
-    ? { net: part(line.net), tax: part(line.tax) }
+    ? { net: part(line.net), tax: part(gross(line)) - part(line.net) }
     : taxed(Math.round(line.price * quantity), line.rule)
   const total = Math.min(gross(share), gross(left))
   const tax = Math.min(Math.max(share.tax, total - left.net), left.tax)
