@@ -130,25 +130,32 @@ test('the owner finds a request without asking for it, approves it, and forgets 
   await sees('Working offline — Cloud not connected')
 })
 
-test('a recovery that was cut off is resumed from the headline', async (context) => {
+test('a recovery takes another grant until a backup is in place, and is resumed from then on', async (context) => {
   await settle(a)
   const keyFile = await backUpToVault(a)
   const replacement = await openShop({ setup: { shopName: 'Stand-in' } })
   context.after(() => replacement.stop())
   replacement.platform.chooseFile(keyFile)
   await replacement.asOwner('continuity', 'importRecoveryKey')
-  const approved = approveRecovery(cloud, a.deviceId)
-  cloud.failNext('/bootstrap', faults.answer(503))
+  cloud.failNext(`/continuity/backups/${cloud.backups.at(-1)?.id}/download`, faults.answer(410))
   await openConnection(replacement)
   await button('Set up the connection').click()
   for (const fold of ['Advanced / support', 'Advanced recovery / support'])
     await page.getByText(fold, { exact: true }).click()
   await field('Server URL').fill(cloud.url)
-  await field('One-time recovery grant').fill(approved.grant)
   await field('Owner password').fill(password)
+  const claim = async ({ grant }: { grant: string }) => {
+    await field('One-time recovery grant').fill(grant)
+    await button('Recover onto this device').click()
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Recover onto this device' }).click()
+  }
+  await claim(approveRecovery(cloud, a.deviceId))
+  await sees('backup_download_http_410')
+  await sees('A recovery is already active.')
   await sound()
-  await button('Recover onto this device').click()
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Recover onto this device' }).click()
+  const approved = approveRecovery(cloud, a.deviceId)
+  cloud.failNext('/bootstrap', faults.answer(503))
+  await claim(approved)
   // Or the panel's poll has found everybody signed out already.
   await page.getByText('recovery_http_503').or(page.locator('input[autocomplete="username"]')).waitFor()
   await page.getByText('Refresh status').evaluateAll((buttons: HTMLElement[]) => buttons[0]?.click())

@@ -72,6 +72,8 @@ export function RecoverySection({ connection }: SectionProps) {
   const { values, field, set } = useFields({ grant: '', password: '' })
   const [started, setStarted] = useState<'claim' | 'resume'>()
   const { password } = values
+  // A backup that can't be had needs another grant. Once it is in place, a second restore would undo what was sold since.
+  const restored = status.recovering === 'restored'
   const claim = {
     serverUrl: connection.serverUrl.trim(),
     claimToken: values.grant.trim(),
@@ -129,7 +131,7 @@ export function RecoverySection({ connection }: SectionProps) {
             type="password"
             label={l('One-time recovery grant', 'Kode y’igihe gito yo gusubizaho amakuru')}
             placeholder={l('Paste recovery grant', 'Shyiramo kode yo gusubizaho')}
-            disabled={status.recovering}
+            disabled={restored}
             {...field('grant')}
           />
           <PasswordField
@@ -142,7 +144,7 @@ export function RecoverySection({ connection }: SectionProps) {
         <div className="row wrap">
           <Button
             look="primary"
-            disabled={busy || status.recovering || !claim.serverUrl || !claim.claimToken || !password}
+            disabled={busy || restored || !claim.serverUrl || !claim.claimToken || !password}
             busy={started === 'claim'}
             busyLabel={working}
             onClick={claimRecovery}

@@ -52,7 +52,8 @@ export function useConnection(): Connection | undefined {
   if (!status) return undefined
   const serverUrl = typedUrl ?? status.serverUrl ?? DEFAULT_CLOUD_URL
   const ownerRequests = requests.data
-  const waiting = { recovering: recovery.data?.active === true, openRequests: ownerRequests?.requests.length ?? 0 }
+  const recovering = recovery.data?.active ? recovery.data.stage : undefined
+  const waiting = { recovering, openRequests: ownerRequests?.requests.length ?? 0 }
   async function refresh(): Promise<void> {
     await Promise.all([reload(), recovery.reload(), requests.reload()])
   }

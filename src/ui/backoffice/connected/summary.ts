@@ -5,7 +5,7 @@ import type { Bilingual } from '../../text/texts.ts'
 
 export type SyncStatus = Answer<'syncV201', 'syncNow'> & {
   /** These two the panel asks for apart. */
-  readonly recovering?: boolean
+  readonly recovering?: 'claimed' | 'restored' | undefined
   readonly openRequests?: number
 }
 
@@ -40,7 +40,7 @@ const rules: readonly Rule[] = [
     ],
   },
   {
-    when: ({ status, recovering }) => recovering === true || status === 'recovery_syncing',
+    when: ({ status, recovering }) => recovering !== undefined || status === 'recovery_syncing',
     tone: 'warn',
     title: ['Recovery in progress', 'Gusubizaho amakuru birakomeje'],
     detail: [

@@ -12,7 +12,7 @@ const tasks = [
   {
     id: 'recovery',
     label: ['Finish the recovery', 'Rangiza gusubizaho amakuru'],
-    waits: ({ recovering }) => recovering === true,
+    waits: ({ recovering }) => recovering !== undefined,
   },
   {
     id: 'forget',
