@@ -665,6 +665,10 @@ test('a tax profile saved in a tender is offered for the next one, and an inacti
 
 test('a scan becomes the lines of a tender, once, and its original is given back', async () => {
   const { id: tenderId } = await shop.draft([], { title: 'Scanned list', mandatoryDocuments: ['Tax clearance'] })
+  // Whoever may not price imports a list without its prices.
+  const { policy } = await shop.asOwner('tenderPolicy', 'get')
+  const salesperson = { ...policy.salesperson, price: false }
+  await shop.asOwner('tenderPolicy', 'save', { ...policy, expectedRevision: policy.revision, salesperson })
   await enter('seller')
   await openTender('Scanned list')
   await button('Upload document / enter requirements').click()
@@ -684,7 +688,7 @@ test('a scan becomes the lines of a tender, once, and its original is given back
   await button('Import reviewed requirements').click()
   await sees('Requirements and original saved locally')
   const { lines } = await shop.change('get', { tenderId })
-  assert.deepEqual([lines.length, lines[2]?.quantity], [5, 9])
+  assert.deepEqual([lines.length, lines[2]?.quantity, lines[2]?.quotedUnitPriceMinor], [5, 9, 0])
 
   // Corrected and imported again, the list would double them.
   await goTo('Requirements')

@@ -92,7 +92,8 @@ export function LinesSection() {
     <>
       {importId && (
         <RequirementIntakePanel
-          currency={tender.currencyCode}
+          // A line with a price would refuse the whole import.
+          currency={access.canPrice ? tender.currencyCode : ''}
           currencyPrecision={tender.currencyPrecision}
           busy={busy}
           onCancel={() => setImportId(undefined)}
