@@ -17,6 +17,7 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
   const open = () => page.getByRole('button', { name: 'Upload / paste quote lines' }).click()
   const question = page.getByRole('alertdialog', { name: 'Discard what you typed into the rows?' })
   const answer = (name: string) => question.getByRole('button', { name }).click()
+  const pasted = panel.getByLabel('Paste a table')
   const choose = async (file: Parameters<typeof panel.setInputFiles>[0]) => {
     await button('Upload document').click()
     await panel.getByLabel('Choose original document').setInputFiles(file)
@@ -41,10 +42,10 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     const bare = { name: 'list.csv', mimeType: 'text/csv', buffer: Buffer.from('Paper,20') }
     await choose(bare)
     await panel.getByRole('alert').getByText('Use recognizable Description and Quantity').waitFor()
-    assert.equal(await panel.getByLabel('Paste a table').inputValue(), 'Paper,20')
+    assert.equal(await pasted.inputValue(), 'Paper,20')
     await panel.getByText('Original ready to save: list.csv').waitFor()
     // Corrected, it is still the file's, and gives way to the next one.
-    await panel.getByLabel('Paste a table').fill('Item,Quantity\nPaper,20')
+    await pasted.fill('Item,Quantity\nPaper,20')
     await button('Build editable preview').click()
     await choose({ name: 'new.csv', mimeType: 'text/csv', buffer: Buffer.from('Item,Unit,Quantity\nPaper,ream,30') })
     await panel.getByLabel('Unit row 1').and(panel.locator('[value="ream"]')).waitFor()
@@ -54,7 +55,7 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
       .getByLabel('Paste a table')
       .and(panel.getByText('Paper,20', { exact: true }))
       .waitFor()
-    await panel.getByLabel('Paste a table').fill('Paper,ream,20\n'.repeat(25))
+    await pasted.fill('Paper,ream,20\n'.repeat(25))
     await button('Build editable preview').click()
     await button('Add blank requirement').click()
     await panel.getByText('Page 2 / 2').waitFor()
@@ -66,12 +67,14 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     const list = { name: 'other.csv', mimeType: 'text/csv', buffer: Buffer.from('Item,Unit,Quantity\nPens,box,5') }
     await choose(list)
     await panel.getByText('Original ready to save: other.csv').waitFor()
+    await panel.getByText('Your rows were kept.').waitFor()
     await choose({ name: 'list.exe', mimeType: '', buffer: Buffer.from('MZ') })
     await panel.getByRole('alert').getByText('not supported').waitFor()
     await panel.getByText('Original ready to save: other.csv').waitFor()
     await panel.getByText('26 requirements to review').first().waitFor()
     await choose(list)
     await panel.getByText('1 requirements to review').first().waitFor()
+    assert.equal(await panel.getByText('Your rows were kept.').count(), 0)
 
     // What was read from another file gives way, though it was corrected.
     await panel.getByLabel('Quantity row 1').fill('6')
@@ -88,12 +91,14 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     await panel.getByLabel('Source table / sheet').selectOption({ index: 0 })
     await answer('Back')
     await button('Enter manually / paste table').click()
-    await panel.getByLabel('Paste a table').press('x')
+    const text = await pasted.inputValue()
+    await pasted.press('x')
     await answer('Back')
     for (const name of ['Build editable preview', 'Stage original', 'Cancel']) {
       await button(name).click()
       await answer('Back')
     }
+    assert.equal(await pasted.inputValue(), text)
     await open()
     assert.equal(await panel.getByLabel('Quantity row 3').inputValue(), '7')
     await reviewed.check()
@@ -116,8 +121,17 @@ test('a scan is read, corrected and confirmed before its rows are handed over', 
     await page.getByRole('button', { name: 'Cancel' }).click()
     await answer('Discard')
     await toner.waitFor({ state: 'detached' })
-    // Nothing was typed into the next one.
+    // A key in the text discards them, and the next one still lands beside it.
     await open()
+    await choose(list)
+    await panel.getByLabel('Quantity row 1').fill('6')
+    await button('Enter manually / paste table').click()
+    await pasted.press('Control+Home')
+    await page.keyboard.press('x')
+    await answer('Discard')
+    await page.keyboard.press('y')
+    assert.equal(await pasted.inputValue(), 'xyItem,Unit,Quantity\nPens,box,5')
+    // Nothing was typed into the next one.
     await choose(list)
     await button('Cancel').click()
     await panel.waitFor({ state: 'detached' })

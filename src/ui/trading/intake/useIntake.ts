@@ -17,6 +17,8 @@ export const INTAKE_REVIEW_PAGE_SIZE = 25
 interface Draft extends TenderImportParse {
   readonly mode: 'upload' | 'manual'
   readonly original: OriginalSource | undefined
+  /** Whether it was only attached, because of the rows that were there. */
+  readonly isUnread: boolean
   readonly extraction: ExtractionResult
   readonly tableIndex: number
   /** What the paste box holds. */
@@ -34,6 +36,7 @@ interface Draft extends TenderImportParse {
 const nothingRead: Omit<Draft, 'mode' | 'currency' | 'precision'> = {
   ...nothingParsed,
   original: undefined,
+  isUnread: false,
   extraction: { tables: [], warnings: [] },
   tableIndex: 0,
   text: '',
@@ -129,9 +132,10 @@ export function useIntake(currency: string, precision: number) {
       throw new Error(l('Attachments are limited to 5 MiB', 'Inyandiko ntigomba kurenza 5 MiB'))
     const { bytes, inspection, original } = await readChosenFile(file)
     const { extraction, tableIndex } = nothingRead
-    change({ ...(draft.isFromFile && nothingRead), original, extraction, tableIndex })
     // What was typed or pasted gives way only to a file that is chosen once more.
-    if (hasTypedRows && original.sha256 !== draft.original?.sha256) return
+    const isUnread = hasTypedRows && original.sha256 !== draft.original?.sha256
+    change({ ...(draft.isFromFile && nothingRead), original, isUnread, extraction, tableIndex })
+    if (isUnread) return
     if (inspection.extraction === 'manual_required') return extract(original)
     const text = decodeTenderDocumentTextV24(bytes)
     const correct = l(
@@ -147,9 +151,17 @@ export function useIntake(currency: string, precision: number) {
     'Prices left out, because they are 0 or no plain figures: source rows ',
     'Ibiciro byasizwe kuko ari 0 cyangwa atari imibare isomeka: imirongo y’inkomoko ',
   )
+  const kept = l(
+    'Your rows were kept. To read this file in their place, choose it once more.',
+    'Imirongo yawe yagumyeho. Niba ushaka ko iyi nyandiko isomwa mu mwanya wayo, ongera uyihitemo.',
+  )
   return {
     ...draft,
-    messages: [...(unpriced.length > 0 ? [`${leftOut}${unpriced.join(', ')}.`] : []), ...draft.messages],
+    messages: [
+      ...(draft.isUnread && hasTypedRows ? [kept] : []),
+      ...(unpriced.length > 0 ? [`${leftOut}${unpriced.join(', ')}.`] : []),
+      ...draft.messages,
+    ],
     reading,
     isTypedInto,
     setMode: (mode: Draft['mode']) => set({ mode }),
@@ -157,17 +169,19 @@ export function useIntake(currency: string, precision: number) {
     confirm: (confirmed: boolean) => set({ confirmed }),
     chooseFile: (file: File) => void read(() => readIntakeFile(file)),
     chooseTable: (index: number) => insteadOfRows(isTypedInto, () => selectIntakeTable(index)),
-    removeOriginal: () => change({ original: undefined }),
-    paste: (text: string) =>
-      insteadOfRows(isTypedInto, () =>
+    removeOriginal: () => change({ original: undefined, isUnread: false }),
+    paste(text: string) {
+      // The box shows it before the answer: a text that comes later puts the cursor at its end.
+      set({ text })
+      const clear = () =>
         // The text of a file that gave no rows is still the file's while it is corrected.
         change({
-          text,
           isFromFile: draft.isFromFile && rows.length === 0 && keepsALine(draft.text, text),
           rows: [],
           messages: [],
-        }),
-      ),
+        })
+      return insteadOfRows(isTypedInto, clear, () => set({ text: draft.text }))
+    },
     preview: () =>
       insteadOfRows(isTypedInto, () => review(() => parseTenderImportTextV24(draft.text, 'paste', currency))),
     addRow: () =>
