@@ -12,7 +12,7 @@ import { signIn } from '../support/signIn.ts'
 import { openWindow } from '../support/window.ts'
 
 // One firm: each test goes on where the last one ended.
-const { shop, paper, customerId, accepted, product } = await openQuotingFirm()
+const { shop, paper, tenPaper, customerId, accepted, product } = await openQuotingFirm()
 await shop.staff('housekeeper', 'keeper')
 const { id: supplierId } = await shop.asOwner('suppliers', 'create', { name: 'Lake Paper' })
 let losesAnswerOf: string | undefined
@@ -287,6 +287,7 @@ test('an order read from the customer’s file is sourced, amended and cancelled
 test('goods of a pasted order are tied to the stock, and each unit that it isn’t kept in is marked', async () => {
   const soda = await product('Soda', { costPrice: 300, sellingPrice: 500, unit: 'bottle', openingStock: 240 })
   await shop.asOwner('products', 'saveUnitConversion', { productId: soda, displayUnit: 'crate', factorToBase: 24 })
+  for (const _ of [1, 2]) await accepted({ lines: Array(26).fill(tenPaper) })
   await enter('owner')
   await press('Capture customer PO')
   await fill(main, { Customer: 1, 'Customer PO reference': 'PO-27' })
@@ -301,8 +302,12 @@ test('goods of a pasted order are tied to the stock, and each unit that it isn�
   const list = ['Product,Unit,Quantity,Unit price', 'paper,Cartons,3,60000', 'Soda,Crate,2,12000', 'Flags,pcs,1,900']
   await field('Paste a table or source text').fill(list.join('\n').replaceAll(',', '\t'))
   await press('Build editable preview')
-  // So is the list under review.
-  await fill(main, { Origin: 'quotation', 'Source offer': 0 })
+  // So is the list under review. Each offer begins on its first page.
+  await fill(main, { Origin: 'quotation', 'Source offer': 1 })
+  await press('Next')
+  await field('Actual quantity line 26').waitFor()
+  await fill(main, { 'Source offer': 2 })
+  await field('Actual quantity line 1').waitFor()
   await fill(main, { Origin: 'direct' })
   await page.getByLabel('I reviewed the descriptions').check()
   await press('Import reviewed requirements')

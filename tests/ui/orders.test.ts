@@ -73,7 +73,7 @@ test('what is missing from a draft is refused before anything is sent', () => {
       withLine({ quantity }),
       'Enter a positive quantity on line 1',
     ]),
-    [withLine({ unitPrice: '1,000' }), 'Enter a valid unit price'],
+    [withLine({ unitPrice: '1,000' }), 'Enter a valid unit price on line 1'],
     [withLine({ unitPrice: '1.005' }), 'Unit price has too many decimal places'],
     [withLine({ unitPrice: '90071992547409.92' }), 'Unit price is too large'],
     [withLine({ productId: soda.id, unit: 'Crates' }), IN_BOTTLES],

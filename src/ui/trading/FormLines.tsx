@@ -11,6 +11,8 @@ interface FormLinesProps<Line> {
   readonly title: string
   readonly className: string
   readonly lines: readonly Line[]
+  /** Where they come from. Those of another source begin on their first page. */
+  readonly source?: unknown
   readonly onLines: (lines: readonly Line[]) => void
   readonly isBlank: (line: Line) => boolean
   readonly columns: readonly Column<LineRow<Line>>[]
@@ -26,9 +28,13 @@ interface FormLinesProps<Line> {
 
 /** The lines of a quotation or an order while they are typed. */
 export function FormLines<Line>(props: FormLinesProps<Line>) {
-  const { title, className, lines, onLines, isBlank, columns, fewest = 0, actions, additions, children } = props
+  const { title, className, lines, source, onLines, isBlank, columns, fewest = 0, actions, additions, children } = props
   const { l } = useText()
-  const { visible, bar } = usePaged(lines.map((line, index) => ({ line, index })))
+  const { visible, bar } = usePaged(
+    lines.map((line, index) => ({ line, index })),
+    25,
+    source,
+  )
   const grow = (longer: readonly Line[]) => {
     onLines(longer)
     bar.onPage(Math.ceil(longer.length / bar.pageSize))

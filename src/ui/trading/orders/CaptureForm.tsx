@@ -85,7 +85,7 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
     }
   }
   // An offer's currency would have its prices read anew.
-  const listCurrency = (draft.direct ?? draft).currencyCode
+  const listCurrency = (draft.setAside ?? draft).currencyCode
   const setImporting = (open: boolean) => setIntake({ ...intake, open })
   const takeImport = (rows: readonly TenderImportLine[], sourceDocument: OriginalSource | undefined) => {
     // The customer's file may come before or after the lines, and alone.
@@ -117,8 +117,8 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
         <fieldset className="bare" disabled={request.locked} onChange={clearError}>
           <Terms {...{ form, sources, baseCurrency }} />
           <CaptureLines
-            // Other lines altogether start on their first page. A list under review outlasts a look at the offers.
-            key={[intake.open ? '' : draft.originId, intake.imports].join()}
+            // Imported lines start on their first page. A list under review outlasts a look at the offers.
+            key={intake.imports}
             form={form}
             products={sources.products}
             precision={precision}

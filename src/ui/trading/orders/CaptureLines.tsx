@@ -40,7 +40,7 @@ type Row = LineRow<CustomerOrderDraftLine>
 
 export function CaptureLines({ form, products, precision, onImport, children }: Props) {
   const { l, say } = useOrderText()
-  const { lines, originKind, sourceDocument } = form.values
+  const { lines, originKind, originId, sourceDocument } = form.values
   const isUntied = (line: CustomerOrderDraftLine) => line.kind === 'goods' && !line.productId && !isBlank(line)
   const columns = useColumns({ form, products, precision })
   return (
@@ -48,6 +48,7 @@ export function CaptureLines({ form, products, precision, onImport, children }: 
       title={say('lines')}
       className="order-lines"
       lines={lines}
+      source={originId}
       onLines={(lines) => form.set({ lines })}
       isBlank={isBlank}
       columns={columns}

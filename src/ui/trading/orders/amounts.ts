@@ -12,9 +12,10 @@ function parseMinor(text: string, precision: number, [malformed, tooFine, tooLar
   }
 }
 
-export function parseOrderUnitPriceMinor(text: string, precision: number): number {
+/** `place` says where it stands, since an empty one may be on another page of the lines. */
+export function parseOrderUnitPriceMinor(text: string, precision: number, place = ''): number {
   return parseMinor(text, precision, [
-    'Enter a valid unit price',
+    `Enter a valid unit price${place}`,
     'Unit price has too many decimal places',
     'Unit price is too large',
   ])

@@ -48,7 +48,7 @@ export interface CustomerOrderDraft {
   readonly lines: readonly CustomerOrderDraftLine[]
   readonly sourceDocument?: OriginalSource | undefined
   /** During a look at the offers, what they replace of the direct order. */
-  readonly direct?: Pick<CustomerOrderDraft, 'customerId' | 'currencyCode' | 'exchangeRate' | 'lines'> | undefined
+  readonly setAside?: Pick<CustomerOrderDraft, 'customerId' | 'currencyCode' | 'exchangeRate' | 'lines'> | undefined
 }
 
 type Changes = Partial<CustomerOrderDraft>
@@ -90,15 +90,15 @@ export function withOrigin(draft: CustomerOrderDraft, originKind: CustomerOrderD
     currencyCode,
     exchangeRate,
     lines,
-    direct = { customerId, currencyCode, exchangeRate, lines },
+    setAside = { customerId, currencyCode, exchangeRate, lines },
   } = draft
-  if (originKind === 'direct') return { ...noOffer, originKind, ...direct, direct: undefined }
-  return { ...noOffer, originKind, lines: [], direct }
+  if (originKind === 'direct') return { ...noOffer, originKind, ...setAside, setAside: undefined }
+  return { ...noOffer, originKind, lines: [], setAside }
 }
 
 /** Until an offer is chosen, it is still the direct order's. */
-export function withCustomer({ originId, direct }: CustomerOrderDraft, customerId: string): Changes {
-  return { customerId, ...(direct && !originId && { direct: { ...direct, customerId } }) }
+export function withCustomer({ originId, setAside }: CustomerOrderDraft, customerId: string): Changes {
+  return { customerId, ...(setAside && !originId && { setAside: { ...setAside, customerId } }) }
 }
 
 export function withOffer(offer: Offer | undefined, sources: Pick<OrderSources, 'currencies'>): Changes {
@@ -199,18 +199,18 @@ export function validateCustomerOrderDraft(
   products: readonly Product[],
 ) {
   const { requestId, originKind, originId, expectedOriginRevision, orderDate, deliveryDeadline, currencyCode } = draft
-  const direct = originKind === 'direct'
+  const isDirect = originKind === 'direct'
   const customerId = Number(draft.customerId)
   const customerReference = draft.customerReference.trim()
   if (!Number.isSafeInteger(customerId) || customerId <= 0) throw new Error('Choose a customer')
   if (!customerReference) throw new Error('Enter the customer PO reference')
   if (!isCalendarDay(orderDate) || (deliveryDeadline && !isCalendarDay(deliveryDeadline)))
     throw new Error('Enter valid order and delivery dates')
-  if (!direct && !(originId && Number.isSafeInteger(expectedOriginRevision))) throw new Error('Choose a source offer')
+  if (!isDirect && !(originId && Number.isSafeInteger(expectedOriginRevision))) throw new Error('Choose a source offer')
   if (draft.lines.length < 1 || draft.lines.length > MOST_LINES) throw new Error('Enter between 1 and 500 order lines')
   const lines = draft.lines.map((line, index) => checkedLine(line, index + 1, precision))
   // What an offer says stands.
-  for (const { productId, unit } of direct ? lines : []) {
+  for (const { productId, unit } of isDirect ? lines : []) {
     const product = products.find(({ id }) => id === productId)
     const problem = product && orderUnitProblem(product, unit)
     if (problem) throw new Error(problem.refusal)
@@ -227,7 +227,7 @@ export function validateCustomerOrderDraft(
     destination: draft.destination.trim() || undefined,
     responsibleUserId: Number(draft.responsibleUserId) || undefined,
     currencyCode,
-    ...(direct && {
+    ...(isDirect && {
       exchangeRateScaled: currencyCode === baseCurrency ? FX_RATE_SCALE_V24 : checkedRate(draft.exchangeRate),
       taxProfileId: Number(draft.taxProfileId) || undefined,
     }),
@@ -257,6 +257,6 @@ function checkedLine(
     throw new Error(`Enter a positive quantity on line ${position}`)
   // Blanks alone are refused by the back end, which would lock the whole draft over nothing that can be seen.
   const specification = line.specification.trim() && line.specification
-  const unitPriceMinor = parseOrderUnitPriceMinor(unitPrice, precision)
+  const unitPriceMinor = parseOrderUnitPriceMinor(unitPrice, precision, ` on line ${position}`)
   return { ...line, description, specification, unit, quantity, unitPriceMinor }
 }
