@@ -61,7 +61,7 @@ export function CustomerOrderAmendmentPanel({ order, onChanged }: Props) {
         }}
       >
         <div className="fields">
-          <DateField label={say('deadline')} {...field('deliveryDeadline')} />
+          <DateField label={say('deadline')} min={order.orderDate} {...field('deliveryDeadline')} />
           <Field label={say('destination')} {...field('destination')} />
           <SelectField
             label={l('Optional quantity reduction', 'Kugabanya ingano niba bikenewe')}

@@ -155,7 +155,11 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
             step="1"
             {...field('proofLineNumber')}
           />
-          <DateField label={l('Acceptance date', 'Itariki byakiriweho')} {...field('acceptedDate')} />
+          <DateField
+            label={l('Acceptance date', 'Itariki byakiriweho')}
+            min={order.orderDate}
+            {...field('acceptedDate')}
+          />
         </div>
         {dispatching && (
           <Notice
