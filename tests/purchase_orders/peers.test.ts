@@ -72,6 +72,28 @@ test('another desktop reads an order as it changes, also after its supplier was 
   assert.partialDeepStrictEqual(await copies(), [{ revision: 4, sourcingEvidence: [{ supplier_name: 'Hill Mills' }] }])
 })
 
+test('what changes while tenders are switched off goes out once they are on again, and is no failure', async (t) => {
+  const { a, ordered, queued, copies } = await connectedFirm(t)
+  const switchTenders = async (enabled: boolean) => {
+    const { policy } = await a.asOwner('tenderPolicy', 'get')
+    await a.asOwner('tenderPolicy', 'save', { ...policy, expectedRevision: policy.revision, enabled })
+  }
+  const po = await ordered()
+  await copies()
+  await po.dispatch(4)
+  await switchTenders(false)
+  const { status, lastError } = await a.sync()
+  assert.deepEqual([status, lastError, queued().length], ['up_to_date', null, 1])
+  await switchTenders(true)
+  assert.partialDeepStrictEqual(await copies(), [{ revision: 2, lines: [{ deliveredQuantity: 4 }] }])
+
+  a.sql("UPDATE users SET is_active = 0 WHERE role = 'owner'")
+  await a.runJob('sync')
+  assert.deepEqual(a.sql('SELECT reason FROM v2_sync_quarantine WHERE resolved_at IS NULL'), [
+    { reason: 'CUSTOMER_PO_PUBLICATION: An active Owner is required to publish PO projections' },
+  ])
+})
+
 test('goods handed over are no loss on another desktop either, but a correction that is only worded so is', async (t) => {
   const { a, b, ordered, wonTender, copies, paper } = await connectedFirm(t)
   const po = await ordered()

@@ -1,10 +1,10 @@
 /** Every sync pass queues a new revision of the orders that no longer read as they were last published. */
 import { randomUUID } from 'node:crypto'
 import { inScope, scopeValues } from '../../business/scope.ts'
-import { assertTenderCapabilityV24 } from '../../business/tenderPolicy.ts'
+import { hasTenderCapability } from '../../business/tenderPolicy.ts'
 import { ensureEntityGlobalIdV24 } from '../../db/globalIds.ts'
 import type { InstallationIdentity } from '../../db/identity.ts'
-import { all, type Db, get, run, tx, value } from '../../db/sql.ts'
+import { all, type Db, get, run, tx } from '../../db/sql.ts'
 import { contentHash, fingerprintOf } from '../../gateway/fingerprint.ts'
 import { asText, recordOf } from '../../gateway/input.ts'
 import { nextRevision, type SentRevision } from '../../journal/copies.ts'
@@ -87,11 +87,11 @@ function publishIfChanged(db: Db, orderId: number, scope: InstallationIdentity):
   return events.length
 }
 
-/** Other devices get only what an owner could see on this one. */
-function refuseUnseen(db: Db): void {
-  const ownerId = value<number>(db, "SELECT id FROM users WHERE role = 'owner' AND is_active = 1 ORDER BY id")
-  if (!ownerId) throw new Error('An active Owner is required to publish PO projections')
-  assertTenderCapabilityV24(db, ownerId, 'financial')
+/** Other devices get only what an owner could see on this one: nothing while the tenders are switched off. */
+function isSeenByOwner(db: Db): boolean {
+  if (!get(db, "SELECT 1 FROM users WHERE role = 'owner' AND is_active = 1"))
+    throw new Error('An active Owner is required to publish PO projections')
+  return hasTenderCapability(db, 'owner', 'financial')
 }
 
 interface Rota {
@@ -147,7 +147,7 @@ export async function queueCustomerOrderProjectionsV11(
   scope: InstallationIdentity,
   inTurns: (orderIds: Iterable<number>) => AsyncIterable<number>,
 ): Promise<number> {
-  refuseUnseen(db)
+  if (!isSeenByOwner(db)) return 0
   const rota = rotaOf(db)
   const failures: unknown[] = []
   let queued = 0
