@@ -24,8 +24,8 @@ type Preview = Answer<'join', 'onlinePreview'>
 
 const stageTexts: Readonly<Record<string, Bilingual>> = {
   approval_pending: [
-    'This computer’s approval is being secured. Keep this window open or choose Check and continue after reconnecting.',
-    'Kwemeza iyi mudasobwa biri gukorwa mu mutekano. Komeza ufungure cyangwa wongere ugenzure interineti igarutse.',
+    'This computer’s approval is being secured: the Owner gives it in Quorvel → Settings → Devices. Keep this window open or choose Check and continue after reconnecting.',
+    'Kwemeza iyi mudasobwa biri gukorwa mu mutekano: nyir’ubucuruzi abikorera muri Quorvel → Ibikoresho. Komeza ufungure cyangwa wongere ugenzure interineti igarutse.',
   ],
   history_pending: [
     'This computer would lack products and payments, and sell without tax. On the first one, in Corvanet & devices, turn on “Inventory and products” and “Business settings” and wait for “Up to date”. Choose Check and continue then, or again now to start without them.',
