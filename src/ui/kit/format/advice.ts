@@ -66,6 +66,13 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
+    /^Managed devices cannot forward staff verifiers/,
+    [
+      'Your staff already sign in through the Cloud, so only the list is to be published: untick “Enable staff business sign-in”, choose “Publish directory only”, and try again.',
+      'Abakozi bawe basanzwe binjira bakoresheje Cloud, hakenewe kohereza urutonde gusa: kura akamenyetso kuri “Emera abakozi kwinjira”, uhitemo “Ohereza urutonde gusa”, wongere ugerageze.',
+    ],
+  ],
+  [
     /Employee directory needs review/,
     [
       'The Cloud has another list of your staff than this computer, for example from before a restore. Employees can’t connect another computer until you have reviewed it: open Staff and choose “Publish staff to business”.',
