@@ -1,4 +1,5 @@
 import type { OwnerRequest } from '../../../connected/owner_commands/operations.ts'
+import { joined } from '../../../shared/format/joined.ts'
 import {
   askConfirm,
   Button,
@@ -11,6 +12,7 @@ import {
   useText,
 } from '../../kit/index.ts'
 import type { Bilingual } from '../../text/texts.ts'
+import { tillWarning } from '../staff/accounts.ts'
 import { isCode, type SectionProps } from './connection.ts'
 import { Part } from './parts.tsx'
 
@@ -95,9 +97,13 @@ function RequestCard({
   async function decideOwnerRequest(reject: boolean): Promise<void> {
     const message = reject
       ? l('Reject this Owner request?', 'Wange iki cyifuzo cya nyir’ubucuruzi?')
-      : l(
-          'Approve this request on this device using the normal business validation?',
-          'Emeza iki cyifuzo kuri iki gikoresho ukoresheje igenzura risanzwe ry’ubucuruzi?',
+      : joined(
+          ' ',
+          l(
+            'Approve this request on this device using the normal business validation?',
+            'Emeza iki cyifuzo kuri iki gikoresho ukoresheje igenzura risanzwe ry’ubucuruzi?',
+          ),
+          kind === 'staff_suspend' && l(...tillWarning),
         )
     if (await askConfirm({ title, message, confirmLabel: reject ? rejectLabel : approveLabel, danger: reject }))
       await run(() => send(reject).catch((error) => setError(l(...failureOf(error)))))
