@@ -121,8 +121,8 @@ function Snapshot({ summary, currency, precision, loadedAt, poBilling }: Trading
       <p className="muted small">
         {l('Last read from this device', 'Aheruka gusomwa kuri iki gikoresho')}: {formatDateTime(loadedAt, lang)}.{' '}
         {l(
-          'Connected changes appear after sync; refresh to read local records again.',
-          'Impinduka z’ibikoresho bihujwe zigaragara nyuma yo guhuza amakuru; vugurura wongere usome amakuru ari hano.',
+          'This device only; refresh to read its records again.',
+          'Ni amakuru y’iki gikoresho gusa; vugurura wongere uyasome.',
         )}
       </p>
     </>

@@ -38,8 +38,8 @@ export function TenderPaymentsPanel({ summary, onOpen }: Props) {
             'Ubwishyu bwishyura fagitire z’amasoko. Ayagurishijwe n’inyungu biri hejuru bireba POS n’amafaranga y’imikorere.',
           )}{' '}
           {l(
-            'Balances are current; receipts and refunds follow the dates above. This device only; connected changes appear after sync.',
-            'Amadeni ni asigaye ubu; ubwishyu n’ayasubijwe bireba amatariki ari hejuru. Ni amakuru y’iki gikoresho; ay’ibindi agaragara nyuma yo guhuza amakuru.',
+            'Balances are current; receipts and refunds follow the dates above. This device only.',
+            'Amadeni ni asigaye ubu; ubwishyu n’ayasubijwe bireba amatariki ari hejuru. Ni amakuru y’iki gikoresho gusa.',
           )}
         </p>
       </div>

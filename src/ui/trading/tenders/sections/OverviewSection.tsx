@@ -177,8 +177,8 @@ function WinningHoldsStock() {
   return (
     <p className="small muted">
       {l(
-        'Once won, the till can’t sell its goods until you release them under “Summary / result”.',
-        'Iyo ryatsindiwe, ibicuruzwa byaryo ntibigurishwa kuri till kugeza ubirekuye muri “Incamake / ibyavuye mu isoko”.',
+        'Once won, this computer’s till can’t sell its goods until you release them under “Summary / result”.',
+        'Iyo ryatsindiwe, ibicuruzwa byaryo ntibigurishwa kuri till y’iyi mudasobwa kugeza ubirekuye muri “Incamake / ibyavuye mu isoko”.',
       )}
     </p>
   )
