@@ -219,7 +219,8 @@ const opened = new WeakSet<Db>()
 export function recoverUnitConstraintBlockV24(db: Db): void {
   if (opened.has(db)) return
   const state = syncState(db)
-  const conflict = oldestConflict(db)
+  // Where the passes stopped for another reason since, such as an outdated version, the pull meets the conflict again.
+  const conflict = state.compatibility_state === 'blocked' ? oldestConflict(db) : undefined
   const isSettled = conflict ? applyOrAgree(db, conflict)?.errorCode !== 'stale_entity_version' : !awaitsDecision(state)
   if (state.compatibility_state !== 'compatible' && isSettled)
     setState(db, { compatibility_state: 'compatible', status: 'syncing' })

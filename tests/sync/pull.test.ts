@@ -74,6 +74,12 @@ test('while two prices wait for the owner, the sales leave, and nothing is asked
   await settle(a)
   assert.deepEqual(a.sql('SELECT stock_quantity AS stock FROM products'), [{ stock: 21 }])
 
+  cloud.failNext('/sync/push', faults.answer(426), b.deviceId)
+  await sell()
+  assert.equal((await b.sync()).compatibilityState, 'upgrade_required')
+  await b.restart()
+  assert.partialDeepStrictEqual(await b.sync(), { ...waiting, pending: 0 }, 'The newer version goes on')
+
   await sell()
   cloud.failNext(
     '/sync/push',
