@@ -1,5 +1,5 @@
 import { requireArrivedBusiness } from '../../business/settings/guards.ts'
-import type { Db } from '../../db/sql.ts'
+import { type Db, tx } from '../../db/sql.ts'
 import { sha256 } from '../../gateway/fingerprint.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { identity } from '../../journal/outbox.ts'
@@ -20,14 +20,19 @@ interface BusinessConfigurationPublication {
 
 const localBody = (db: Db) => canonicalJson(exportBusinessConfigurationV24(db))
 
-/** A publication without a receipt is sent again unchanged: the cloud may have taken it, and knows it by its text. */
+/**
+ * A publication without a receipt is sent again unchanged: the cloud may have taken it, and knows it by its text. Of two
+ * windows at one moment, the second sends what the first has prepared.
+ */
 function prepareBusinessConfigurationPublicationV24(db: Db): BusinessConfigurationPublication {
   requireArrivedBusiness(db)
-  const { pending_json, revision } = configurationState(db)
-  if (pending_json) return JSON.parse(pending_json)
-  const publication = { branch_id: identity(db).branchId, expected_revision: revision, body: localBody(db) }
-  setConfigurationState(db, { pending_json: JSON.stringify(publication) })
-  return publication
+  return tx(db, () => {
+    const { pending_json, revision } = configurationState(db)
+    if (pending_json) return JSON.parse(pending_json)
+    const publication = { branch_id: identity(db).branchId, expected_revision: revision, body: localBody(db) }
+    setConfigurationState(db, { pending_json: JSON.stringify(publication) })
+    return publication
+  })
 }
 
 function confirmBusinessConfigurationPublicationV24(
@@ -69,7 +74,7 @@ export async function sendConfiguration(
     const answer = await request(access, '/owner/business-configuration', { body: publication })
     if (!answer.ok) throw new Error(refusal(answer))
     guard('Business workspace changed; publication receipt will be recovered on retry')
-    confirmBusinessConfigurationPublicationV24(db, publication, answer.body)
+    tx(db, () => confirmBusinessConfigurationPublicationV24(db, publication, answer.body))
   }
   underWay++
   try {
