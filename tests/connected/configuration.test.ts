@@ -248,6 +248,17 @@ test('a category that nobody made here holds no settings up, but one that the ow
   const inUse = "SELECT id FROM expense_categories WHERE is_active = 1 AND name LIKE 'Water%'"
   assert.deepEqual(second.sql(inUse), [{ id: 2 }])
 
+  // One that came to the first with an expense, and that the owner disables there.
+  const fees = await second.call('staffOperating', 'createCategory', cashier, { name: 'Parking' })
+  await second.asOwner('finance', 'createExpense', { categoryId: fees.id, amount: 900, paymentMethod: 'cash' })
+  await second.sync()
+  await first.sync()
+  const [{ id: arrived }] = first.sql("SELECT id FROM expense_categories WHERE name = 'Parking'")
+  await first.asOwner('finance', 'setCategoryActive', { id: arrived, isActive: false })
+  await first.sync()
+  await second.sync()
+  assert.equal(second.sql('SELECT is_active FROM expense_categories WHERE id = ?', fees.id)[0].is_active, 0)
+
   const own = await second.asOwner('finance', 'createCategory', { name: 'Night guard' })
   await second.asOwner('finance', 'createExpense', { categoryId: own.id, amount: 900, paymentMethod: 'cash' })
   assert.ok(!(await arrives(8)))

@@ -12,7 +12,7 @@ import { hasOutboxEvent } from '../../journal/outbox.ts'
 import { canonicalJson } from '../../shared/canonicalJson.ts'
 import { pendingStaffBusinessJoinV24 } from '../staff/joinProgress.ts'
 import { readDocument } from './check.ts'
-import { type BusinessConfigurationSnapshot, refuse } from './document.ts'
+import { type BusinessConfigurationSnapshot, refuse, type SharedExpenseCategory } from './document.ts'
 import { exportBusinessConfigurationV24 } from './export.ts'
 import { baselineOf, configurationState, EDITED_HERE, setConfigurationState } from './state.ts'
 import { writeConfiguration, writeCurrencies } from './write.ts'
@@ -60,7 +60,9 @@ function hasDrifted(db: Db): boolean {
     if (!baseline.taxDelegations) local = { ...local, taxDelegations: undefined }
     if (settledName(db) === local.profile.shop_name) local = named(local, baseline.profile.shop_name)
     const known = new Set(baseline.expenseCategories.map(({ id }) => id))
-    const expenseCategories = local.expenseCategories.filter(({ id }) => known.has(id) || !cameByItself(db, id))
+    // Each comes in use: where one is not, the owner has disabled it.
+    const isEdit = ({ id, is_active }: SharedExpenseCategory) => known.has(id) || !is_active || !cameByItself(db, id)
+    const expenseCategories = local.expenseCategories.filter(isEdit)
     local = { ...local, expenseCategories }
   }
   return contentHash(local) !== applied_digest
