@@ -100,7 +100,7 @@ test('a text becomes rows, each with the line where it began', () => {
     ],
     ['csv', 'Pipe 2"\n"Best" tap', ['1 Pipe 2"|||', '2 "Best" tap|||']],
     // An inch mark is text. Quoted cells stay as they are.
-    ['csv', 'Item,Qty\nPipe 1/2",20\n"Tap, 2""",5', ['2 Pipe 1/2"||20|', '3 Tap, 2"||5|']],
+    ['csv', 'Item,Qty\nPipe 1/2",20\nTap ½",9\n"Tap, 2""",5', ['2 Pipe 1/2"||20|', '3 Tap ½"||9|', '4 Tap, 2"||5|']],
     ['paste', 'Pipe 1/2" 20pcs, elbow 3/4" 10pcs', ['1 Pipe 1/2" 20pcs, elbow 3/4" 10pcs|||']],
     // In a message, the commas of prices and of greetings part no columns.
     ['paste', 'Paper 20 reams at 5,500', ['1 Paper 20 reams at 5,500|||']],
@@ -112,6 +112,7 @@ test('a text becomes rows, each with the line where it began', () => {
     // These are tables all the same.
     ['paste', 'Cement 50,100\nSand,20', ['1 Cement 50||100|', '2 Sand||20|']],
     ['paste', 'Cement 50,100 bags\nSand,20 bags', ['1 Cement 50||100 bags|', '2 Sand||20 bags|']],
+    ['paste', 'Cement 50,100 pcs.\nTiles,20 m²', ['1 Cement 50||100 pcs.|', '2 Tiles||20 m²|']],
     ['paste', 'Envelope A4,500', ['1 Envelope A4||500|']],
     ['paste', 'Pipe 1/2,500', ['1 Pipe 1/2||500|']],
     ['paste', 'Paper, ream, 20\nScrews for 2,000 hinges', ['1 Paper|ream|20|', '2 Screws for 2|000 hinges||']],

@@ -34,7 +34,7 @@ const price = /(?<=^|[\s(@:=\p{Sc}]|frw|rwf)[1-9]\d{0,2}(?:,\d{3})+(?!,?\d)/giu
 /** Whether it has commas in its prices, and none that parts a heading or a figure, such as "20 reams", from the goods. */
 function isMessage(text: string): boolean {
   const plain = text.replace(price, (figure) => figure.replaceAll(',', ''))
-  const isColumn = (cell: string) => /^\d[\d.]*\p{L}*$/u.test(cell.replace(/[\s"]/g, '')) || headingKeyOf(cell)
+  const isColumn = (cell: string) => /^\d[\d.]*[\p{L}.²³]*$/u.test(cell.replace(/[\s"]/g, '')) || headingKeyOf(cell)
   const rows = plain.split(lineBreak).map((line) => line.split(','))
   return plain !== text && !rows.some((cells) => cells.length > 1 && cells.some(isColumn))
 }
@@ -105,8 +105,8 @@ export function readQuoted(text: string, delimiter?: string): TextRecord[] {
       if (sign === delimiter) continue
       if (record.cells.some((text) => text.trim())) records.push(record)
       record = { cells: [], line, place: record.place + 1 }
-    } else if (sign === '"' && quotes === 'none' && /\d/.test(signs[at - 1] ?? '')) {
-      // Inches, as in 1/2".
+    } else if (sign === '"' && quotes === 'none' && /\p{N}/u.test(signs[at - 1] ?? '')) {
+      // Inches, as in 1/2" and ½".
       cell += sign
     } else if (sign === '"' && (delimiter !== '\t' || (!cell && opensCopiedCell(signs, at)))) {
       if (cell || quotes === 'closed') throw new Error(`Malformed quotation mark near source line ${line}`)
