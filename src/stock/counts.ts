@@ -67,14 +67,15 @@ export function countHolding(db: Db, productId: number): string | undefined {
 
 /**
  * A line of the open count that has no cost takes the first one that its product gets, or the goods that were found would
- * come in for nothing. What is still to be counted of a product without history takes any new cost: its unit may be new.
+ * come in for nothing. That of a product without history takes any new cost: the first may have been a mistype, or its unit
+ * is new.
  */
 export function revalueCount(db: Db, productId: number, unitCost: number, isUsed: boolean): void {
   run(
     db,
     `UPDATE stock_count_items SET unit_cost = ?1
      WHERE count_id IN (SELECT id FROM stock_counts WHERE ${isOpen}) AND product_id = ?2
-       AND (unit_cost = 0 OR counted_qty IS NULL AND NOT ?3)`,
+       AND (unit_cost = 0 OR NOT ?3)`,
     unitCost,
     productId,
     isUsed,

@@ -191,7 +191,7 @@ test('an edit replaces the fields, within what the item has been used for', asyn
   assert.partialDeepStrictEqual(stored(id), { name: 'Maize oil', unit: 'L' })
 })
 
-test('the unit by which a sack or a count goes stays, and what is still to be counted takes the new cost', async () => {
+test('the unit by which a sack or a count goes stays, and what a count brings in first takes the new cost', async () => {
   const productId = await create({ name: 'Sugar', unit: 'kg', costPrice: 1300 })
   const change = (unit: string, costPrice: number) =>
     shop.asOwner('products', 'update', { productId, name: 'Sugar', unit, costPrice })
@@ -202,12 +202,12 @@ test('the unit by which a sack or a count goes stays, and what is still to be co
 
   const { id: countId, countNumber } = await shop.asOwner('control', 'createStockCount')
   await change('g', 1)
-  const [{ itemId, unit_cost }] = shop.sql(
-    'SELECT id AS itemId, unit_cost FROM stock_count_items WHERE product_id = ?',
-    productId,
-  )
-  assert.equal(unit_cost, 1)
-  await shop.asOwner('control', 'updateStockCountItem', { itemId, countedQty: 40_000 })
+  const line = () => shop.sql('SELECT id, unit_cost AS cost FROM stock_count_items WHERE product_id = ?', productId)[0]
+  assert.equal(line().cost, 1)
+  await shop.asOwner('control', 'updateStockCountItem', { itemId: line().id, countedQty: 40_000 })
+  await change('g', 20)
+  await change('g', 2)
+  assert.equal(line().cost, 2)
   await refuses(change('kg', 1300), new RegExp(`^Unit cannot be changed while stock count ${countNumber} holds`))
   await shop.asOwner('control', 'cancelStockCount', { countId, reason: 'Counted in kg' })
   await change('kg', 1300)
