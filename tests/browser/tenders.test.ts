@@ -618,6 +618,24 @@ test('what another window has billed is not billed again from the old picture', 
   await button(say('Create invoice')).click()
   await sees('Andika amafaranga yemewe')
   assert.equal((await shop.change('get', { tenderId })).invoices.length, 2)
+
+  // Dollars that it switches on have their cents in this one, too.
+  const projector = { quantity: 1, fulfilmentMode: 'buy_for_tender', quotedUnitPriceMinor: 49_980 }
+  await shop.won([projector], { title: 'Projector', ...dollars })
+  const enable = (enabledCurrencies: object[]) =>
+    shop.asOwner('trading', 'configureCurrencies', { baseCurrency: 'RWF', enabledCurrencies })
+  await enable([])
+  await enter('owner')
+  await openTender('Projector')
+  await goTo('Sourcing')
+  await field('Supplier').selectOption(String(shop.supplierId))
+  await field('Unit cost').fill('4.20')
+  await enable([{ code: 'USD' }])
+  await button('Record supplier option').click()
+  await sees('4.20 USD')
+  await goTo('Invoices & payments')
+  await button('Create invoice').click()
+  await sees('589.76 USD')
 })
 
 test('a tax profile saved in a tender is offered for the next one, and an inactive one is not', async () => {

@@ -14,14 +14,13 @@ import {
   SelectField,
   useApi,
 } from '../../../kit/index.ts'
-import { precisionOf } from '../../precision.ts'
 import { parseTenderAmountMinor } from '../amounts.ts'
 import { goodsLines, suggestQuote, withId } from '../suggestions.ts'
 import { useSuggestedDraft } from '../useSuggestedDraft.ts'
 import { currencyTerms } from '../useTenderChoices.ts'
 import { useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
-import { CurrencyFields, Editor, knownRate, lineName } from './parts.tsx'
+import { CurrencyFields, decimalsOf, Editor, knownRate, lineName } from './parts.tsx'
 
 export function SourcingSection() {
   const { l, say } = useTenderText()
@@ -77,7 +76,7 @@ function QuoteEditor() {
     set({ supplierId })
     if (usual && usual.code !== values.currencyCode) chooseCurrency(usual.code)
   }
-  const precision = precisionOf(choices, values.currencyCode)
+  const precision = decimalsOf(workspace, values.currencyCode)
   const record = async () => {
     const line = withId(tender.lines, values.lineId)
     if (!line) throw new Error('Choose a tender requirement')

@@ -9,7 +9,6 @@ import {
   useFields,
   useRequestId,
 } from '../../../kit/index.ts'
-import { precisionOf } from '../../precision.ts'
 import { useCashHelp } from '../../words.tsx'
 import { parseTenderAmountMinor } from '../amounts.ts'
 import { suggestCollection, suggestInvoice, unpaidInvoices, withId } from '../suggestions.ts'
@@ -17,7 +16,7 @@ import { useSuggestedDraft } from '../useSuggestedDraft.ts'
 import { currencyTerms } from '../useTenderChoices.ts'
 import { useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
-import { CurrencyFields, Editor, knownRate } from './parts.tsx'
+import { CurrencyFields, decimalsOf, Editor, knownRate } from './parts.tsx'
 
 export function InvoiceEditor() {
   const api = useApi()
@@ -30,7 +29,7 @@ export function InvoiceEditor() {
   const canBill = tender.status === 'won' || (tender.status === 'closed' && !isBilled)
   if (!canBill || !offers('invoice')) return null
 
-  const precision = precisionOf(choices, values.currencyCode)
+  const precision = decimalsOf(workspace, values.currencyCode)
   const create = async () => {
     const grossMinor = parseTenderAmountMinor(values.gross, precision)
     // An invoice can't be taken back, and one of nothing would let the tender be closed unbilled.
@@ -70,12 +69,13 @@ export function InvoiceEditor() {
 export function CollectionEditor() {
   const api = useApi()
   const { l, say } = useTenderText()
-  const { tender, choices, offers, baseMoney, change } = useWorkspace()
+  const workspace = useWorkspace()
+  const { tender, choices, offers, baseMoney, change } = workspace
   const { values, field, set, choose, sent } = useSuggestedDraft(tender, suggestCollection)
   const cashHelp = useCashHelp()
   if (tender.invoices.length === 0 || !offers('collection')) return null
 
-  const precision = precisionOf(choices, values.currencyCode)
+  const precision = decimalsOf(workspace, values.currencyCode)
   const record = async () => {
     const invoice = withId(tender.invoices, values.invoiceId)
     if (!invoice) throw new Error('Choose an invoice')

@@ -3,6 +3,7 @@ import type { ComponentProps, FormEvent, ReactNode, Ref } from 'react'
 import type { TenderLine } from '../../../../shared/tenders/records.ts'
 import type { TenderDocumentType } from '../../../../shared/tenders/vocabulary.ts'
 import { Button, type Option, Panel, RateField, SelectField } from '../../../kit/index.ts'
+import { precisionOf } from '../../precision.ts'
 import { rateText } from '../amounts.ts'
 import type { CurrencyValues } from '../suggestions.ts'
 import { useTenderText } from '../words.tsx'
@@ -97,6 +98,14 @@ export const lineName = ({ lineNo, description }: TenderLine) => `${lineNo}. ${d
 export function knownRate({ tender, choices }: Workspace, currencyCode: string): string {
   if (currencyCode === choices.baseCode) return '1'
   return currencyCode === tender.currencyCode ? rateText(tender.exchangeRateScaled) : ''
+}
+
+/**
+ * How many decimals a currency has. The tender's own may have been switched on after the page asked for the others, and
+ * its dollars would be taken for cents.
+ */
+export function decimalsOf({ tender, choices }: Workspace, currencyCode: string): number {
+  return currencyCode === tender.currencyCode ? tender.currencyPrecision : precisionOf(choices, currencyCode)
 }
 
 interface CurrencyProps {
