@@ -539,6 +539,7 @@ test('whoever types the next requirement before the last one is saved is not led
 
 test('the next delivery and the next supplier option say what they are for, and an emptied price is needed', async () => {
   const { id: tenderId } = await shop.won([{ quantity: 20 }, { quantity: 7 }], { title: 'Two lines' })
+  await shop.asOwner('suppliers', 'create', { name: 'Ohio Mill', preferredCurrency: 'USD' })
   await enter('owner')
   await openTender('Two lines')
   await goTo('Deliveries & returns')
@@ -580,6 +581,16 @@ test('the next delivery and the next supplier option say what they are for, and 
   )
   await field('Unit cost').press('Enter')
   await sees('Fill this in.')
+  // A currency goes with the supplier that brought it: the next one's francs would count as dollars.
+  for (const [label, choice, currency] of [
+    ['Supplier', 'Lake Paper', 'USD'],
+    ['Currency', 'RWF', 'RWF'],
+    ['Supplier', 'Ohio Mill · USD', 'USD'],
+    ['Supplier', 'Lake Paper', 'RWF'],
+  ] as const) {
+    await field(label).selectOption(choice)
+    assert.equal(await field('Currency').inputValue(), currency, choice)
+  }
 })
 
 test('goods for which a tender waits are typed into their delivery by keyboard', async () => {

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { dotted } from '../../../../shared/format/joined.ts'
 import type { TenderSupplierQuote } from '../../../../shared/tenders/records.ts'
 import { formatMinorAmount, smallestAmount } from '../../../kit/format/numbers.ts'
@@ -69,12 +70,18 @@ function QuoteEditor() {
   const { tender, choices, change } = workspace
   const { values, field, set, choose, sent } = useSuggestedDraft(tender, suggestQuote)
 
-  const chooseCurrency = (currencyCode: string) => set({ currencyCode, fxRate: knownRate(workspace, currencyCode) })
+  /** The currency came with the supplier. It goes with him, or the next one’s francs would count as yuan. */
+  const [isBrought, setIsBrought] = useState(false)
+  const chooseCurrency = (currencyCode: string, bySupplier = false) => {
+    set({ currencyCode, fxRate: knownRate(workspace, currencyCode) })
+    setIsBrought(bySupplier)
+  }
   const chooseSupplier = (supplierId: string) => {
     const preferred = withId(choices.suppliers, supplierId)?.preferredCurrency
-    const usual = choices.currencies.find(({ code }) => code === preferred)
+    const usual = choices.currencies.find(({ code }) => code === preferred)?.code
+    const currencyCode = usual ?? (isBrought ? tender.currencyCode : values.currencyCode)
     set({ supplierId })
-    if (usual && usual.code !== values.currencyCode) chooseCurrency(usual.code)
+    if (currencyCode !== values.currencyCode) chooseCurrency(currencyCode, Boolean(usual))
   }
   const precision = decimalsOf(workspace, values.currencyCode)
   const record = async () => {
