@@ -78,6 +78,15 @@ test("another currency never takes the tender's or the invoice's rate", async ()
     await refuses(shop.change(method, input), message)
   shop.sql("UPDATE tender_invoices SET base_currency = 'KES'")
   await refuses(shop.change('collection', { invoiceId: 1, amountMinor: 1 }), /invoice historical base currency/)
+
+  // Each lesson's tax was rounded in the bid: only an invoice over all of it, in its currency, has their sum.
+  const lessons = await shop.won(Array(7).fill({ ...service, quotedUnitPriceMinor: 703 }))
+  for (const [terms, tax] of [
+    [{}, 889],
+    [{ grossMinor: 5810 }, 889],
+    [{ grossMinor: 5810, ...dollars }, 886],
+  ] as const)
+    assert.equal((await shop.change('invoice', { tenderId: lessons.id, ...terms })).invoices[0]?.tax_minor, tax)
 })
 
 test('credits and payments in parts come to the invoice exactly', async () => {

@@ -18,7 +18,7 @@ import { tenderInvoiceBalanceV24 } from './balances.ts'
 interface InvoiceDraft extends CurrencyTerms {
   readonly tenderId: number
   readonly grossMinor?: number
-  /** Only both together; else the tender's tax rate splits the gross amount. */
+  /** Only both together; else the tender's tax rate splits the gross amount, unless that is the whole bid. */
   readonly netMinor?: number
   readonly taxMinor?: number
   readonly dueDate?: string | null
@@ -30,7 +30,11 @@ interface InvoiceDraft extends CurrencyTerms {
 function readAmounts(input: Untrusted<InvoiceDraft>, tender: FullTenderHead, currency: string): TaxParts {
   const quoted = currency === tender.currencyCode ? tender.quotedGrossMinor : undefined
   const gross = minor(input.grossMinor ?? quoted, 'Invoice gross amount')
-  if (!isGiven(input.netMinor) || !isGiven(input.taxMinor)) return taxPartsV24(gross, tender.taxRateBps, 'inclusive')
+  if (!isGiven(input.netMinor) || !isGiven(input.taxMinor)) {
+    // The bid was rounded line by line: split anew, its sum has another tax than the lines on the invoice.
+    if (gross === quoted) return { net: tender.quotedNetMinor, tax: tender.quotedTaxMinor, gross }
+    return taxPartsV24(gross, tender.taxRateBps, 'inclusive')
+  }
   const net = minor(input.netMinor, 'Invoice net amount')
   const tax = minor(input.taxMinor, 'Invoice tax amount')
   if (net + tax !== gross) throw new Error('Invoice net plus tax must equal gross')
