@@ -199,6 +199,7 @@ test('the rest of a bill is proposed once its first part is paid, and in no othe
     { tender_line_id: 1, delivery_status: 'accepted', quantity: 6 },
     { tender_line_id: 1, delivery_status: 'rejected', quantity: 4 },
   ]
+  assert.equal(suggestInvoice(tender({ deliveryLines })).values.gross, '150.3')
   assert.equal(suggestInvoice(tender({ invoices: [settled], deliveryLines })).values.gross, '50.3')
   // Nothing is left: a 0 could be sent as an invoice.
   assert.equal(after([{ ...settled, gross_minor: 25_050 }]), '')

@@ -141,7 +141,7 @@ export const suggestQuote: Suggest<typeof blankQuote & CurrencyValues> = (tender
  */
 export const suggestInvoice: Suggest<CurrencyValues & { gross: string; dueDate: string }> = (tender, draft) => {
   const invoices = standingInvoices(tender)
-  const owed = tender.quotedGrossMinor - (tender.invoices.length > 0 ? rejectedGross(tender) : 0)
+  const owed = tender.quotedGrossMinor - rejectedGross(tender)
   const left = invoices.reduce((rest, invoice) => rest - invoice.gross_minor, owed)
   const { currencyCode = tender.currencyCode } = draft?.values ?? {}
   const known = [currencyCode, ...invoices.map((one) => one.currency_code)].every(

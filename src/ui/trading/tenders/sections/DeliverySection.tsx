@@ -57,12 +57,12 @@ function Outcomes({ delivery: { id, status, delivery_number } }: { readonly deli
 
   const mark = (done: string, outcome: Omit<DeliveryOutcome, 'deliveryId'>, after?: () => void) =>
     change(done, () => api.tenders.deliveryStatus({ deliveryId: id, ...outcome }), after)
-  const takeBackInstead = l(
-    'If the goods come back, use “Record usable return” instead',
-    'Niba ibicuruzwa bigarutse, koresha “Bika ibyasubijwe bizima”',
+  const otherWays = l(
+    'If the goods come back, use “Record usable return” instead. If you will replace them, use “Report loss in transit”',
+    'Niba ibicuruzwa bigarutse, koresha “Bika ibyasubijwe bizima”. Niba uzabisimbuza ibindi, koresha “Andika ibyangiritse mu gutwara”',
   )
   const reject = async () => {
-    if (!(await askFinal(rejection, `${delivery_number}. ${takeBackInstead}`))) return
+    if (!(await askFinal(rejection, `${delivery_number}. ${otherWays}`))) return
     await mark(l('Delivery rejected; no stock receipt', 'Ibyatanzwe byanzwe; nta byakiriwe muri stock'), {
       status: 'rejected',
       note: 'Rejected by recipient',
