@@ -141,6 +141,7 @@ test('a new quotation never overwrites the draft that stands chosen, and the own
   await field('Existing customer').selectOption({ label: 'Umucyo School · 0788123456' })
   await field('Choose product').fill('Pap')
   await page.keyboard.press('Enter')
+  await field('Valid until').fill('31/01/2024')
   await press('Create draft')
   await sees('Quotation created')
   assert.equal((await saved(2)).revision, 1)
@@ -151,9 +152,9 @@ test('a new quotation never overwrites the draft that stands chosen, and the own
   await sound()
   await press('Convert accepted quote to sale')
   await sees('created from Q-')
-  assert.deepEqual(shop.sql('SELECT total, credit_customer_name FROM sales').map(Object.values), [
-    [5900, 'Umucyo School'],
-  ])
+  // The offer has expired, and its debt is not overdue from the start.
+  const debts = shop.sql("SELECT total, credit_customer_name, credit_due_date > '2024-01-31' FROM sales")
+  assert.deepEqual(debts.map(Object.values), [[5900, 'Umucyo School', 1]])
 
   await page.getByRole('button', { name: /-000001/ }).press('Enter')
   await press('Accepted')

@@ -7,7 +7,13 @@ import { columnLetter, sheetName } from '../../src/shared/format/workbook.ts'
 import { emptyExpenseForm } from '../../src/ui/backoffice/finance/forms.ts'
 import { emptyTaxProfile } from '../../src/ui/backoffice/settings/panels/taxProfileForm.ts'
 import { matchingSections, settingsSections } from '../../src/ui/backoffice/settings/sections.ts'
-import { formatDateTime, formatDayHeading, sampleIndices, shortDate } from '../../src/ui/kit/format/dates.ts'
+import {
+  formatDateTime,
+  formatDayHeading,
+  sampleIndices,
+  shortDate,
+  todayOrLater,
+} from '../../src/ui/kit/format/dates.ts'
 import { readFigure } from '../../src/ui/kit/format/figures.ts'
 import { reportFileName } from '../../src/ui/kit/format/fileName.ts'
 import {
@@ -90,9 +96,10 @@ cases('dates', [
   [[0, 10, 19, 29], () => sampleIndices(30, 4)],
 ])
 
-test('just after midnight, an expense is of the new day and a tax profile still of the UTC day', (context) => {
+test('just after midnight, an expense and a debt are of the new day, and a tax profile still of the UTC day', (context) => {
   context.mock.timers.enable({ apis: ['Date'], now: new Date('2026-03-31T22:30:00Z') })
   assert.equal(emptyExpenseForm().expenseDate, '2026-04-01')
+  assert.deepEqual([todayOrLater(''), todayOrLater('2026-04-02')], ['2026-04-01', '2026-04-02'])
   assert.equal(emptyTaxProfile().effectiveFrom, '2026-03-31')
 })
 

@@ -65,6 +65,12 @@ export function todayIsoDate(): string {
   return formatLocalDate(new Date())
 }
 
+/** Today, or the day where that is still to come. */
+export function todayOrLater(day: string | null | undefined): string {
+  const today = todayIsoDate()
+  return day && day > today ? day : today
+}
+
 export function utcTodayIsoDate(): string {
   return new Date().toISOString().slice(0, 10)
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { PaymentMethodCode } from '../../../business/paymentMethods.ts'
 import { joined } from '../../../shared/format/joined.ts'
-import { utcTodayIsoDate } from '../../kit/format/dates.ts'
+import { todayOrLater } from '../../kit/format/dates.ts'
 import { Button, Notice, Panel, SelectField, toast, useApi, useSession } from '../../kit/index.ts'
 import type { SectionProps } from './section.ts'
 
@@ -26,7 +26,8 @@ export function ConversionPanel({
       ...(paymentMethod === 'credit' && {
         creditCustomerName: payload.customer_name ?? '',
         creditCustomerPhone: payload.customer_phone ?? '',
-        creditDueDate: payload.valid_until || utcTodayIsoDate(),
+        // The offer may have expired: the debt must not be overdue from the start.
+        creditDueDate: todayOrLater(payload.valid_until),
       }),
     })
     await onChanged()
