@@ -167,13 +167,14 @@ test('the owner bills what was delivered, takes one back, credits and refunds it
   await press('Issue invoice')
   await sees('Invoice quantity exceeds accepted delivered quantity')
   await press('Check invoices before editing')
-  await field('Invoice quantity').fill('6')
+  // Its year is mistyped: it is credited and refunded all the same.
+  await fill(main, { 'Invoice quantity': '6', 'Issue date': '01/12/2099' })
   await press('Issue invoice')
   await row(/35,400 RWF 0 RWF 35,400 RWF Unpaid/)
 
   const payment = await task('Record invoice payment')
   const inPart = { 'Amount in invoice currency': '400', Invoice: 1, 'Unique receipt / bank reference': 'BK-0' }
-  await fill(payment, inPart)
+  await fill(payment, { ...inPart, 'Payment date': '01/12/2099' })
   await press('Record payment')
   await row(/35,400 RWF 400 RWF 35,000 RWF/)
   // The only invoice stays chosen.

@@ -1,5 +1,5 @@
 import { dotted } from '../../../../shared/format/joined.ts'
-import { todayIsoDate } from '../../../kit/format/dates.ts'
+import { todayOrLater } from '../../../kit/format/dates.ts'
 import { smallestAmount } from '../../../kit/format/numbers.ts'
 import { Field, NumberField, SelectField, toast, useApi, useFields } from '../../../kit/index.ts'
 import { useRetainedRequest } from '../../useRetainedRequest.ts'
@@ -24,13 +24,15 @@ export function CustomerOrderCorrectionsPanel({ order, invoices, refresh }: Prog
   const { quantity, reason, amount, reference } = values
   const head = { orderId: order.id, invoiceId: Number(values.invoiceId) }
   const invoice = invoices.find(({ id }) => id === head.invoiceId)
+  // No correction may come before its invoice, which may be dated ahead.
+  const day = () => todayOrLater(invoice?.issueDate)
   const line = useChosen(invoice?.lines.map((one) => ({ ...one, id: one.lineId })))
 
   const sendCredit = () =>
     credit.send((requestId) => ({
       ...head,
       requestId,
-      creditDate: todayIsoDate(),
+      creditDate: day(),
       reason,
       lines: [{ lineId: Number(line.row?.id), quantity: Number(quantity) }],
     }))
@@ -38,7 +40,7 @@ export function CustomerOrderCorrectionsPanel({ order, invoices, refresh }: Prog
     refund.send((requestId) => ({
       ...head,
       requestId,
-      paymentDate: todayIsoDate(),
+      paymentDate: day(),
       paymentMethod: 'bank',
       reference,
       amountMinor: parseInvoiceAmountMinor(amount, order.currencyPrecision),
