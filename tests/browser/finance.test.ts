@@ -10,7 +10,7 @@ import { openWindow } from '../support/window.ts'
 test('an employee asks for an expense; the owner approves it and keeps expenses, categories and advances', async () => {
   const now = new Date(2026, 4, 14, 10)
   const shop = await openShop({ now })
-  await shop.staff('housekeeper', 'eric')
+  const eric = await shop.staff('housekeeper', 'eric')
   await allowStaffExpenses(shop, { housekeeperEnabled: true, mode: 'approval', allowedPaymentMethods: ['momo'] })
   const { page, delay, close } = await openWindow(shop, { width: 1100, height: 700 })
   const dialog = page.getByRole('dialog')
@@ -119,6 +119,8 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
     await row(/3,000 RWF unsettled purchase \(expense reversed\)/).waitFor()
     await page.locator('.profit-lines').getByText('-2,000 RWF').waitFor()
 
+    const [{ id: requestId }] = shop.sql("SELECT id FROM staff_operating_requests_v24 WHERE status = 'approved'")
+    await shop.call('staffOperating', 'finalize', eric, { requestId })
     await press('Void', row(/2,000 RWF/))
     await dialog.getByLabel('Reason').fill('Paid by the landlord')
     await dialog.getByLabel('Owner password').fill('wrong')
@@ -127,9 +129,15 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
     await dialog.getByLabel('Owner password').fill(password)
     await press('Void', dialog)
     await row('Paid by the landlord').waitFor()
+    await press('Void', row(/Transport 700 RWF .*Posted/))
+    await dialog.getByLabel('Reason').fill('Paid twice')
+    await dialog.getByLabel('Owner password').fill(password)
+    await press('Void', dialog)
+    await row('eric Transport 700 RWF Voided Paid twice').waitFor()
     assert.deepEqual(rowsOf(shop, 'SELECT amount, status FROM expenses'), [
       [2500, 'voided'],
       [2000, 'voided'],
+      [700, 'voided'],
     ])
 
     // The heading stays with the figures under it, whatever is typed or refused.

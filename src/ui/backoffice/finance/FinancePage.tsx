@@ -79,7 +79,7 @@ export function FinancePage({ request }: { readonly request: TabRequest | undefi
           </PageErrorProvider>
         </div>
         <PurchasingAdvancesPanel changes={changes} />
-        <StaffExpensesPanel underFinance />
+        <StaffExpensesPanel underFinance changes={changes} />
         {/* The page's error line would scroll the search out of sight. */}
         <PageErrorProvider toasted>
           <ExpenseHistory period={period} {...choices} changes={changes} onChanged={changed} />

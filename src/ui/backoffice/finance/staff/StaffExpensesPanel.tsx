@@ -16,22 +16,27 @@ import '../finance.css'
 interface Props {
   /** It stands among the owner's own expenses. */
   readonly underFinance?: boolean
+  /** A new number whenever the page around it has changed expenses, which may be those of staff. */
+  readonly changes?: number
 }
 
 /** Both sides of what staff spend for the business: they record or ask here, and the owner decides here. */
-export function StaffExpensesPanel({ underFinance = false }: Props) {
+export function StaffExpensesPanel(props: Props) {
   return (
     <PageErrorProvider>
-      <StaffExpenses underFinance={underFinance} />
+      <StaffExpenses {...props} />
     </PageErrorProvider>
   )
 }
 
-function StaffExpenses({ underFinance }: Required<Props>) {
+function StaffExpenses({ underFinance = false, changes }: Props) {
   const api = useApi()
   const { t, l, user } = useSession()
   const { clearError } = usePageError()
-  const { data, reload } = useLoad(() => Promise.all([api.staffOperating.options(), api.staffOperating.history()]), [])
+  const { data, reload } = useLoad(
+    () => Promise.all([api.staffOperating.options(), api.staffOperating.history()]),
+    [changes],
+  )
   const [options, requests] = data ?? []
   const isOwner = user.role === 'owner'
   const goodsElsewhere =
