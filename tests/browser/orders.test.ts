@@ -260,6 +260,16 @@ test('an order read from the customer’s file is sourced, amended and cancelled
   await press('Save sourcing record')
   await sourcing.locator('.badge', { hasText: 'Order agreed' }).waitFor()
 
+  // Neither a delivery nor the deadline may come before the order.
+  for (const [title, date] of [
+    ['Record accepted delivery', 'Acceptance date'],
+    ['Owner: amend PO terms', 'Delivery deadline'],
+  ] as const) {
+    const section = await task(title)
+    await field(date, section).fill('01/01/2020')
+    await field(date, section).blur()
+    await section.getByText('Not before').waitFor()
+  }
   await fill(await task('Owner: amend PO terms'), {
     'Delivery deadline': '',
     'Optional quantity reduction': 1,
@@ -461,7 +471,7 @@ test('a refused draft is edited with all its lines, and one that was saved unsee
     'Unit price line 27': '50',
   })
   await press('Save customer PO locally')
-  await sees('Customer PO reference already exists for this customer')
+  await sees('If that order was cancelled, or isn’t this one, add “/2” to the reference')
   await sound()
 
   losesAnswerOf = 'create'
