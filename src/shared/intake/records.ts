@@ -34,7 +34,8 @@ const price = /(?<=^|[\s(@:=\p{Sc}]|frw|rwf)[1-9]\d{0,2}(?:,\d{3})+(?!,?\d)/giu
 /** Whether it has commas in its prices, and none that parts a heading or a figure, such as "20 reams", from the goods. */
 function isMessage(text: string): boolean {
   const plain = text.replace(price, (figure) => figure.replaceAll(',', ''))
-  const isColumn = (cell: string) => /^\d[\d.]*[\p{L}.²³]*$/u.test(cell.replace(/[\s"]/g, '')) || headingKeyOf(cell)
+  const isColumn = (cell: string) =>
+    /^\d[\d.]*(\p{L}[\p{L}.²³]*)?$/u.test(cell.replace(/[\s"]/g, '')) || headingKeyOf(cell)
   const rows = plain.split(lineBreak).map((line) => line.split(','))
   return plain !== text && !rows.some((cells) => cells.length > 1 && cells.some(isColumn))
 }
