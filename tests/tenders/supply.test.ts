@@ -221,6 +221,17 @@ test('goods that come back to a cancelled tender can be sold', async () => {
   await sell(shop, 60)
 })
 
+test('a tender is closed without an invoice where the buyer has rejected all that has a price', async () => {
+  const shop = await openTradingShop()
+  const gift = { ...service, quotedUnitPriceMinor: 0, zeroPriceReason: 'Gift' }
+  const { id: tenderId, lines } = await shop.won([gift, { quantity: 2 }])
+  for (const [at, status] of ['accepted', 'rejected'].entries()) {
+    await shop.change('dispatch', { tenderId, lines: [{ lineId: lines[at]?.id, quantity: lines[at]?.quantity }] })
+    await shop.change('deliveryStatus', { deliveryId: at + 1, status, note: 'Torn' })
+  }
+  assert.equal((await shop.change('setStatus', { tenderId, status: 'closed' })).status, 'closed')
+})
+
 test('a delivery that is lost whole is rejected, and a service has nothing to lose', async () => {
   const shop = await openTradingShop()
   const { id: tenderId, lines } = await shop.won([{ quantity: 2 }, { ...service, quantity: 2 }])

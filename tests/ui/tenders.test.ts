@@ -101,6 +101,7 @@ test('the next step follows the tender and what the person may do', () => {
     // A discount bills nothing anew, an invoice that was taken back as a whole does.
     ['owner', { ...supplied, invoices: [{ ...settled, gross_minor: 25_050 }] }, 'Review & close'],
     ['owner', { ...supplied, invoices: [{ ...settled, gross_minor: 25_050, net_gross_minor: 0 }] }, 'Create invoice'],
+    ['owner', refused, 'Review & close'],
     ['owner', { ...refused, invoices: [{ ...settled, gross_minor: 25_050, net_gross_minor: 0 }] }, 'Review & close'],
     ['owner', { ...supplied, invoices: [{ ...settled, currency_code: 'RWF' }] }, 'Review & close'],
     ['owner', { status: 'lost' }, undefined],

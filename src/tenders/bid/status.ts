@@ -69,7 +69,10 @@ function checkClosing(db: Db, tender: FullTenderHead): void {
     throw new Error('Complete all tender deliveries before closing')
   if (has('tender_deliveries', "status = 'dispatched'"))
     throw new Error('Accept or reject all dispatched deliveries before closing')
-  if (tender.quotedGrossBase > 0 && !has('tender_invoices', "status <> 'cancelled'"))
+  // What the buyer has rejected is never billed: where that is everything, there is no invoice to wait for.
+  const keptAtAPrice = `status = 'accepted' AND EXISTS (SELECT 1 FROM tender_delivery_lines d
+    JOIN tender_lines l ON l.id = d.tender_line_id WHERE d.delivery_id = tender_deliveries.id AND l.quoted_gross_base > 0)`
+  if (has('tender_deliveries', keptAtAPrice) && !has('tender_invoices', "status <> 'cancelled'"))
     throw new Error('Create the tender invoice before closing')
   const { outstandingReceivableBase, refundDueBase } = financials(db, tender)
   if (outstandingReceivableBase > 0 || refundDueBase > 0)

@@ -5,7 +5,7 @@ import type { TenderAccess } from '../../../shared/tenders/access.ts'
 import type { TenderDetail } from '../../../shared/tenders/records.ts'
 import { isWithBuyer, needsPrice, type TenderReadiness } from '../../../shared/tenders/vocabulary.ts'
 import type { Bilingual } from '../../text/texts.ts'
-import { lacksInvoice, outstandingOf } from './amounts.ts'
+import { lacksInvoice, outstandingOf, rejectedGross } from './amounts.ts'
 import type { TenderSection } from './tabs.ts'
 
 const sectionOfTask = {
@@ -180,7 +180,8 @@ function afterWinning(tender: TenderDetail, access: TenderAccess, role: UserRole
   // Only the owner gets this figure, and only the owner can refund.
   if (tender.financials?.refundDueBase) return steps.refund
   if (outstandingOf(tender) > 0) return steps.collection
-  const isUnbilled = tender.invoices.every(({ status }) => status === 'cancelled') && tender.quotedGrossBase > 0
+  const isBillable = tender.quotedGrossBase > 0 && rejectedGross(tender) < tender.quotedGrossMinor
+  const isUnbilled = isBillable && tender.invoices.every(({ status }) => status === 'cancelled')
   return isUnbilled || lacksInvoice(tender) ? steps.invoice : steps.close
 }
 
