@@ -251,10 +251,14 @@ test('an order read from the customer’s file is sourced, amended and cancelled
     'PO requirement': 1,
     'Assigned staff': 1,
     Quantity: '1',
+    Supplier: 1,
     Notes: 'Ask',
   })
   await press('Save sourcing record')
   await sees('Needed')
+  // Whoever reports on it later keeps its supplier.
+  await openOrder('owner', 'PO-18')
+  await task('Staff sourcing')
   await fill(sourcing, { Action: 'updateSourcing', Assignment: 1, Progress: 'ordered', 'Evidence reference': 'S-1' })
   await fill(sourcing, { Notes: 'Comes on Monday' })
   await press('Save sourcing record')
@@ -278,7 +282,7 @@ test('an order read from the customer’s file is sourced, amended and cancelled
   })
   await press('Save amendment')
   await row(/Toner 1 pcs 40,000 RWF 7,200 RWF 47,200 RWF/)
-  await sees('1 · Actual PO quantity: 1 · Received: 0 · Ask · Comes on Monday')
+  await sees('1 · Actual PO quantity: 1 · Received: 0 · Lake Paper · Ask · Comes on Monday')
   assert.equal(await main.getByText('01/01/2099').count(), 0)
   await fill(await task('Cancel an unstarted PO'), { 'Cancellation reason': 'Bought elsewhere' })
   await press('Cancel this PO')

@@ -73,6 +73,12 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
   const offered = assignments.filter((one) => owner || action === 'linkReceipt' || one.assignedUserId === user.id)
   const line = useChosen(order.lines)
   const assignment = useChosen(offered)
+  const chooseAssignment = (id: string) => {
+    assignment.field.onChange(id)
+    const assigned = offered.find((one) => String(one.id) === id)?.supplierId
+    // A report that names no supplier would take the assigned one off the entry.
+    set({ supplierId: String(sourcing?.suppliers.find((supplier) => supplier.id === assigned)?.id ?? '') })
+  }
   const wanted = lineOf(assignment.row?.lineId)?.productId
   // The items of one receipt read alike, so only those of the assignment's product are offered.
   const item = useChosen(sourcing?.receiptItems.filter(({ productId }) => productId === wanted))
@@ -132,7 +138,8 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
               options={choices(l('Choose assignment', 'Hitamo ibyahawe umukozi'), assignment.rows, (one) =>
                 dotted(one.assignedUserName, describe(one.lineId)),
               )}
-              {...assignment.field}
+              value={assignment.field.value}
+              onChange={chooseAssignment}
             />
           )}
           {action !== 'updateSourcing' && <NumberField label={say('quantity')} {...field('quantity')} />}
