@@ -123,7 +123,7 @@ test('after a failed publication the next one ends with the settings as they are
 })
 
 test('what the first desktop has not shared goes out by itself, but never over newer settings', async (context) => {
-  const { cloud, first, second, later } = await twoDesktops(context)
+  const { cloud, first, second, soda, later } = await twoDesktops(context)
   const sent = () => cloud.calls.filter(({ method, path }) => method === 'POST' && path === PUBLISH).length
   const standing = async (desktop: Desktop) => {
     const { last_error, publicationPending } = (await desktop.status()).businessConfiguration
@@ -138,6 +138,20 @@ test('what the first desktop has not shared goes out by itself, but never over n
   await first.sync()
   await second.sync()
   assert.equal((await second.asOwner('staffOperating', 'policy')).enabled, true)
+
+  // Two prices wait for the owner's choice, and he stops the spending.
+  for (const [desktop, newPrice] of [
+    [second, 600],
+    [first, 650],
+  ] as const) {
+    await desktop.asOwner('pricing', 'update', { productId: soda, newPrice, reason: 'Dearer' })
+    await desktop.sync()
+  }
+  await allowStaffExpenses(first, { enabled: false })
+  assert.equal((await first.sync()).lastErrorCode, 'stale_entity_version')
+  await second.sync()
+  assert.equal((await second.asOwner('staffOperating', 'policy')).enabled, false)
+  await first.asOwner('syncV201', 'resolveMasterConflictUseRemote')
 
   // A pass leaves a save alone that is on its way, and a save comes in the middle of a pass's own publication.
   before = sent()

@@ -12,6 +12,7 @@ import { logFault } from '../../platform/log.ts'
 import { messageOf } from '../../shared/messageOf.ts'
 import type { PassStep } from '../../sync/pass.ts'
 import { isShared, refreshCloudSharingV24, sharingLocalV24 } from '../../sync/sharing.ts'
+import { isPullBlocked } from '../../sync/state.ts'
 import { type CloudAnswer, type Link, PassEnded, send } from '../../sync/transport.ts'
 import { pendingStaffBusinessJoinV24 } from '../staff/joinProgress.ts'
 import { applyBusinessConfigurationV24, stageInitialJoinCurrencyV24, verified } from './apply.ts'
@@ -121,8 +122,12 @@ async function refreshOrRecord(link: Link): Promise<void> {
   }
 }
 
+const exchangeSettings = async (link: Link) => sharesSettings(link.db) && refreshOrRecord(link)
+
 export const configurationSteps: readonly PassStep[] = [
   { stage: 'gate', run: hasCurrencyForJoin },
   { stage: 'afterPolicy', run: async (link) => sharesSettings(link.db) && syncBusinessNameV24(link) },
-  { stage: 'afterPull', run: async (link) => sharesSettings(link.db) && refreshOrRecord(link) },
+  // While two prices wait for the owner, what he forbids his staff still holds on every desktop.
+  { stage: 'beforePull', run: async (link) => isPullBlocked(link.db) && exchangeSettings(link) },
+  { stage: 'afterPull', run: exchangeSettings },
 ]
