@@ -110,13 +110,23 @@ test('a browser that is slow to take up the bridge shows no page without it', as
       if (message.includes('Page.navigate')) awaited = /Page\.frameNavigated[^\0]*own\.html/
       if (!message.includes('Page.addScriptToEvaluateOnNewDocument')) return write(message)
       const { sessionId } = JSON.parse(message.slice(0, -1))
-      write(`${JSON.stringify({ id: 1_000_000, method: 'Page.reload', sessionId })}\0`)
-      output.on('data', function pass(chunk: Buffer) {
-        if (!awaited.test(String(chunk))) return
-        output.off('data', pass)
-        write(message)
-      })
-      return true
+      const ask = (id: number, method: string) => write(`${JSON.stringify({ id, method, sessionId })}\0`)
+      const once = (isAwaited: (text: string) => boolean, then: () => void) =>
+        output.on('data', function pass(chunk: Buffer) {
+          if (!isAwaited(String(chunk))) return
+          output.off('data', pass)
+          then()
+        })
+      once(
+        (text) => awaited.test(text),
+        () => write(message),
+      )
+      // Only a browser that has answered this tells of what is loaded from then on.
+      once(
+        (text) => text.includes('"id":1000000,'),
+        () => ask(1_000_001, 'Page.reload'),
+      )
+      return ask(1_000_000, 'Page.enable')
     }
     return child
   }) as typeof spawn)
