@@ -225,6 +225,23 @@ test('categories, taxes, rights and the tender policy arrive under this desktopâ
     local.filter(({ is_active }: { is_active: number }) => is_active),
     published,
   )
+
+  // The tax of a product that waits behind two prices is no question to the owner, and arrives with it.
+  for (const [desktop, newPrice] of [
+    [first, 600],
+    [second, 650],
+  ] as const) {
+    await desktop.asOwner('pricing', 'update', { productId: soda, newPrice, reason: 'Dearer' })
+    await desktop.sync()
+  }
+  const { id: juice } = await first.asOwner('products', 'create', { name: 'Juice', costPrice: 1, sellingPrice: 2 })
+  add('assignments', 'business_id, branch_id, scope, scope_id, group_id', ...home, 'product', juice, 'b')
+  await first.sync()
+  const waiting = await second.sync()
+  assert.deepEqual([waiting.lastErrorCode, waiting.businessConfiguration.last_error], ['stale_entity_version', null])
+  await second.asOwner('syncV201', 'resolveMasterConflictUseRemote')
+  await second.sync()
+  assert.equal(second.sql('SELECT * FROM v24_tax_assignments').length, 3)
 })
 
 test('a category that nobody made here holds no settings up, but one that the owner made does', async (context) => {

@@ -19,6 +19,7 @@ import { applyBusinessConfigurationV24, stageInitialJoinCurrencyV24, verified } 
 import { syncBusinessNameV24 } from './name.ts'
 import { CHANGED_IN_CLOUD, isSendingConfiguration, sendConfiguration } from './publication.ts'
 import { businessConfigurationStatusV24, EDITED_HERE, isConfigured, setConfigurationState } from './state.ts'
+import { awaitsRecords } from './write.ts'
 
 export const sharesSettings = (db: Db) => isShared(sharingLocalV24(db), 'settings')
 
@@ -118,7 +119,10 @@ async function refreshOrRecord(link: Link): Promise<void> {
   } catch (error) {
     if (error instanceof PassEnded) throw error
     logFault('business configuration', error)
-    setConfigurationState(link.db, { last_error: messageOf(error).slice(0, 300) })
+    const failure = messageOf(error).slice(0, 300)
+    // Asked to choose, he could replace the settings by those that still lack what the blocked pull holds back.
+    if (isPullBlocked(link.db) && awaitsRecords(failure)) return
+    setConfigurationState(link.db, { last_error: failure })
   }
 }
 
