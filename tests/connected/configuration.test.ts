@@ -290,9 +290,14 @@ test('a category that nobody made here holds no settings up, but one that the ow
   await second.sync()
   assert.equal(second.sql('SELECT is_active FROM expense_categories WHERE id = ?', fees.id)[0].is_active, 0)
 
+  // One that an employee made and the owner disabled on the second holds nothing up.
+  const tips = await second.call('staffOperating', 'createCategory', cashier, { name: 'Tips' })
+  await second.asOwner('finance', 'setCategoryActive', { id: tips.id, isActive: false })
+  assert.ok(await arrives(8))
+
   const own = await second.asOwner('finance', 'createCategory', { name: 'Night guard' })
   await second.asOwner('finance', 'createExpense', { categoryId: own.id, amount: 900, paymentMethod: 'cash' })
-  assert.ok(!(await arrives(8)))
+  assert.ok(!(await arrives(9)))
 })
 
 test('a snapshot that is forged, older, or would rebase the books changes nothing', async (context) => {
