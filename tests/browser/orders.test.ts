@@ -263,6 +263,8 @@ test('an order read from the customer’s file is sourced, amended and cancelled
   await fill(sourcing, { Notes: 'Comes on Monday' })
   await press('Save sourcing record')
   await sourcing.locator('.badge', { hasText: 'Order agreed' }).waitFor()
+  await fill(sourcing, { Action: 'assignSourcing' })
+  assert.equal(await field('Supplier', sourcing).inputValue(), '')
 
   // Neither a delivery nor the deadline may come before the order.
   for (const [title, date] of [

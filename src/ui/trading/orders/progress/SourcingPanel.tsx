@@ -15,6 +15,8 @@ const blank = {
   action: 'updateSourcing' as Action,
   assignedUserId: '',
   supplierId: '',
+  /** Apart from that of a new assignment, which would begin with it. */
+  reportedSupplierId: '',
   status: 'contacted' as (typeof reports)[number],
 }
 
@@ -35,12 +37,13 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
   const { values, field, set } = useFields(blank)
   const request = useRetainedRequest(({ send }: BuiltRequest) => send())
   const { action, status, reference, notes } = values
+  const supplierField = action === 'assignSourcing' ? 'supplierId' : 'reportedSupplierId'
 
   const build = (requestId: string) => {
     const head = { orderId: order.id, requestId }
     const quantity = Number(values.quantity)
     const assignmentId = Number(assignment.row?.id)
-    const supplierId = Number(values.supplierId) || undefined
+    const supplierId = Number(values[supplierField]) || undefined
     const share = { lineId: Number(line.row?.id), assignedUserId: Number(values.assignedUserId) }
     const { assignSourcing, updateSourcing, linkReceipt } = api.customerOrders
     return {
@@ -77,7 +80,7 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
     assignment.field.onChange(id)
     const assigned = offered.find((one) => String(one.id) === id)?.supplierId
     // A report that names no supplier would take the assigned one off the entry.
-    set({ supplierId: String(sourcing?.suppliers.find((supplier) => supplier.id === assigned)?.id ?? '') })
+    set({ reportedSupplierId: String(sourcing?.suppliers.find((supplier) => supplier.id === assigned)?.id ?? '') })
   }
   const wanted = lineOf(assignment.row?.lineId)?.productId
   // The items of one receipt read alike, so only those of the assignment's product are offered.
@@ -156,7 +159,7 @@ export function CustomerOrderSourcingPanel({ order, sourcing, refresh }: Props) 
             <SelectField
               label={say('supplier')}
               options={choices(l('Not selected yet', 'Ntaratoranywa'), sourcing?.suppliers, ({ name }) => name)}
-              {...field('supplierId')}
+              {...field(supplierField)}
             />
           )}
           {action === 'updateSourcing' && (
