@@ -123,7 +123,7 @@ test('after a failed publication the next one ends with the settings as they are
 })
 
 test('what the first desktop has not shared goes out by itself, but never over newer settings', async (context) => {
-  const { cloud, first, second, soda, later } = await twoDesktops(context)
+  const { cloud, first, second, later } = await twoDesktops(context)
   const sent = () => cloud.calls.filter(({ method, path }) => method === 'POST' && path === PUBLISH).length
   const standing = async (desktop: Desktop) => {
     const { last_error, publicationPending } = (await desktop.status()).businessConfiguration
@@ -138,20 +138,6 @@ test('what the first desktop has not shared goes out by itself, but never over n
   await first.sync()
   await second.sync()
   assert.equal((await second.asOwner('staffOperating', 'policy')).enabled, true)
-
-  // Two prices wait for the owner's choice, and he stops the spending.
-  for (const [desktop, newPrice] of [
-    [second, 600],
-    [first, 650],
-  ] as const) {
-    await desktop.asOwner('pricing', 'update', { productId: soda, newPrice, reason: 'Dearer' })
-    await desktop.sync()
-  }
-  await allowStaffExpenses(first, { enabled: false })
-  assert.equal((await first.sync()).lastErrorCode, 'stale_entity_version')
-  await second.sync()
-  assert.equal((await second.asOwner('staffOperating', 'policy')).enabled, false)
-  await first.asOwner('syncV201', 'resolveMasterConflictUseRemote')
 
   // A pass leaves a save alone that is on its way, and a save comes in the middle of a pass's own publication.
   before = sent()
@@ -225,23 +211,6 @@ test('categories, taxes, rights and the tender policy arrive under this desktopâ
     local.filter(({ is_active }: { is_active: number }) => is_active),
     published,
   )
-
-  // The tax of a product that waits behind two prices is no question to the owner, and arrives with it.
-  for (const [desktop, newPrice] of [
-    [first, 600],
-    [second, 650],
-  ] as const) {
-    await desktop.asOwner('pricing', 'update', { productId: soda, newPrice, reason: 'Dearer' })
-    await desktop.sync()
-  }
-  const { id: juice } = await first.asOwner('products', 'create', { name: 'Juice', costPrice: 1, sellingPrice: 2 })
-  add('assignments', 'business_id, branch_id, scope, scope_id, group_id', ...home, 'product', juice, 'b')
-  await first.sync()
-  const waiting = await second.sync()
-  assert.deepEqual([waiting.lastErrorCode, waiting.businessConfiguration.last_error], ['stale_entity_version', null])
-  await second.asOwner('syncV201', 'resolveMasterConflictUseRemote')
-  await second.sync()
-  assert.equal(second.sql('SELECT * FROM v24_tax_assignments').length, 3)
 })
 
 test('a category that nobody made here holds no settings up, but one that the owner made does', async (context) => {

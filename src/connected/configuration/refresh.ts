@@ -12,14 +12,12 @@ import { logFault } from '../../platform/log.ts'
 import { messageOf } from '../../shared/messageOf.ts'
 import type { PassStep } from '../../sync/pass.ts'
 import { isShared, refreshCloudSharingV24, sharingLocalV24 } from '../../sync/sharing.ts'
-import { isPullBlocked } from '../../sync/state.ts'
 import { type CloudAnswer, type Link, PassEnded, send } from '../../sync/transport.ts'
 import { pendingStaffBusinessJoinV24 } from '../staff/joinProgress.ts'
 import { applyBusinessConfigurationV24, stageInitialJoinCurrencyV24, verified } from './apply.ts'
 import { syncBusinessNameV24 } from './name.ts'
 import { CHANGED_IN_CLOUD, isSendingConfiguration, sendConfiguration } from './publication.ts'
 import { businessConfigurationStatusV24, EDITED_HERE, isConfigured, setConfigurationState } from './state.ts'
-import { awaitsRecords } from './write.ts'
 
 export const sharesSettings = (db: Db) => isShared(sharingLocalV24(db), 'settings')
 
@@ -119,19 +117,12 @@ async function refreshOrRecord(link: Link): Promise<void> {
   } catch (error) {
     if (error instanceof PassEnded) throw error
     logFault('business configuration', error)
-    const failure = messageOf(error).slice(0, 300)
-    // Asked to choose, he could replace the settings by those that still lack what the blocked pull holds back.
-    if (isPullBlocked(link.db) && awaitsRecords(failure)) return
-    setConfigurationState(link.db, { last_error: failure })
+    setConfigurationState(link.db, { last_error: messageOf(error).slice(0, 300) })
   }
 }
-
-const exchangeSettings = async (link: Link) => sharesSettings(link.db) && refreshOrRecord(link)
 
 export const configurationSteps: readonly PassStep[] = [
   { stage: 'gate', run: hasCurrencyForJoin },
   { stage: 'afterPolicy', run: async (link) => sharesSettings(link.db) && syncBusinessNameV24(link) },
-  // While two prices wait for the owner, what he forbids his staff still holds on every desktop.
-  { stage: 'beforePull', run: async (link) => isPullBlocked(link.db) && exchangeSettings(link) },
-  { stage: 'afterPull', run: exchangeSettings },
+  { stage: 'afterPull', run: async (link) => sharesSettings(link.db) && refreshOrRecord(link) },
 ]

@@ -83,8 +83,6 @@ function writeExpenseCategories(db: Db, categories: readonly SharedExpenseCatego
 const downloaded = (db: Db, type: string, globalId: unknown) =>
   localId(db, type, String(globalId)) ?? refuse(`requires downloaded ${type} records`)
 
-export const awaitsRecords = (refusal: string) => refusal.includes('requires downloaded')
-
 function writeTaxRevision(db: Db, shared: SharedTaxTable, row: Row): void {
   const fields = fieldsOf(shared)
   const cells = fields.map((field) => row[field])
