@@ -73,6 +73,9 @@ export function tenderPolicyAuthorityV24(db: Db): TenderPolicyAuthority {
   return { editable: !joined, scope, reason: reasons[scope] }
 }
 
+/** Whether the business was connected from here: what the owner changes on this desktop holds on the others. */
+export const isFirstDesktop = (db: Db) => tenderPolicyAuthorityV24(db).scope === 'connected-primary'
+
 /**
  * Reads the user's row and the policy anew, so that a deactivated or re-roled user and a changed policy count from the
  * next request on. The business profile's own switch is a check of its own.

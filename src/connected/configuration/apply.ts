@@ -5,7 +5,7 @@ import {
 } from '../../auth/managed/configuration.ts'
 import type { ManagedStaffContext } from '../../auth/managed/state.ts'
 import { settledName } from '../../business/settings/sharedName.ts'
-import { tenderPolicyAuthorityV24 } from '../../business/tenderPolicy.ts'
+import { isFirstDesktop } from '../../business/tenderPolicy.ts'
 import { localId, mapId } from '../../db/globalIds.ts'
 import { type Db, tx, value } from '../../db/sql.ts'
 import { contentHash } from '../../gateway/fingerprint.ts'
@@ -62,7 +62,7 @@ function hasDrifted(db: Db): boolean {
     if (settledName(db) === local.profile.shop_name) local = named(local, baseline.profile.shop_name)
     const known = new Set(baseline.expenseCategories.map(({ id }) => id))
     // Each comes in use: where one is not, the owner has disabled it. Only the first desktop can share that by itself.
-    const isFirst = tenderPolicyAuthorityV24(db).scope === 'connected-primary'
+    const isFirst = isFirstDesktop(db)
     const isEdit = ({ id, is_active }: SharedExpenseCategory) =>
       known.has(id) || (isFirst && !is_active) || !cameByItself(db, id)
     const expenseCategories = local.expenseCategories.filter(isEdit)

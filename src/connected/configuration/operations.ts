@@ -1,4 +1,4 @@
-import { tenderPolicyAuthorityV24 } from '../../business/tenderPolicy.ts'
+import { isFirstDesktop, tenderPolicyAuthorityV24 } from '../../business/tenderPolicy.ts'
 import { holdDatabase } from '../../db/hold.ts'
 import { audit } from '../../gateway/audit.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'
@@ -48,7 +48,7 @@ async function publishSave(
   { db, session, hold }: Request,
   { entity, published, pending }: SharedSave,
 ): Promise<{ revision?: number; failure?: string }> {
-  if (!sharesSettings(db) || tenderPolicyAuthorityV24(db).scope !== 'connected-primary') return {}
+  if (!sharesSettings(db) || !isFirstDesktop(db)) return {}
   const isSameDatabase = holdDatabase(db)
   const entry = { user: session.userId, ...entity }
   try {

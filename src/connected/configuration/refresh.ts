@@ -6,7 +6,7 @@ import {
   renewMarker,
 } from '../../auth/managed/marker.ts'
 import { hasRecipient, nowMs } from '../../auth/managed/state.ts'
-import { tenderPolicyAuthorityV24 } from '../../business/tenderPolicy.ts'
+import { isFirstDesktop } from '../../business/tenderPolicy.ts'
 import type { Db } from '../../db/sql.ts'
 import { logFault } from '../../platform/log.ts'
 import { messageOf } from '../../shared/messageOf.ts'
@@ -92,7 +92,7 @@ async function hasCurrencyForJoin(link: Link): Promise<boolean> {
 function hasUnpublished(db: Db): boolean {
   const { publicationPending, last_error } = businessConfigurationStatusV24(db)
   const waits = publicationPending ? last_error !== CHANGED_IN_CLOUD : last_error === EDITED_HERE
-  return waits && tenderPolicyAuthorityV24(db).scope === 'connected-primary'
+  return waits && isFirstDesktop(db)
 }
 
 /** What the owner has changed goes out by itself. A failure is no question to him, unless the cloud's has changed, too. */
