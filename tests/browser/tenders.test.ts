@@ -233,22 +233,25 @@ test('a dispatch whose answer is lost leaves once; what is lost stays out and wh
   await main.locator('input[value="10"]').waitFor()
 })
 
-test('a delivery is rejected and a tender given up only after a question', async () => {
+test('a delivery is rejected and a tender ends unbilled only after a question', async () => {
   const { id: wonId } = await shop.dispatchAll(await shop.won([service], { title: 'Workshop' }))
+  const { id: sentId } = await shop.dispatchAll(await shop.won([service], { title: 'Retreat' }))
   const { id: bidId } = await shop.draft([service], { title: 'Seminar' })
   await shop.change('setStatus', { tenderId: bidId, status: 'submitted' })
   const question = page.getByRole('alertdialog')
   await enter('owner')
-  for (const [title, tenderId, section, step, outcome] of [
-    ['Workshop', wonId, 'Deliveries & returns', 'Reject without restocking', 'Delivery rejected'],
-    ['Workshop', wonId, 'Summary / result', 'Cancel tender', 'Tender moved to Cancelled'],
-    ['Seminar', bidId, 'Summary / result', 'Mark as lost', 'Tender moved to Lost'],
+  const ends = 'Summary / result'
+  for (const [title, tenderId, section, step, advice, outcome] of [
+    ['Workshop', wonId, 'Deliveries & returns', 'Reject without restocking', 'If the work will', 'Delivery rejected'],
+    ['Workshop', wonId, ends, 'Close tender', 'If it was accepted after all, invoice it', 'Tender moved to Closed'],
+    ['Retreat', sentId, ends, 'Cancel tender', 'First invoice what was delivered', 'Tender moved to Cancelled'],
+    ['Seminar', bidId, ends, 'Mark as lost', 'Seminar', 'Tender moved to Lost'],
   ] as const) {
     const before = await shop.change('get', { tenderId })
     await openTender(title)
     await goTo(section)
     await button(step).click()
-    await question.waitFor()
+    await question.getByText(advice).waitFor()
     // A hurried Enter goes back.
     await page.keyboard.press('Enter')
     await button(step).click()

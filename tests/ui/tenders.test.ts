@@ -4,7 +4,7 @@ import type { UserRole } from '../../src/shared/roles.ts'
 import { tenderAccessV24 } from '../../src/shared/tenders/access.ts'
 import type { TenderDashboard, TenderListRow } from '../../src/shared/tenders/overviews.ts'
 import type { TenderDetail } from '../../src/shared/tenders/records.ts'
-import { parseFxRateScaled, parseTenderAmountMinor } from '../../src/ui/trading/tenders/amounts.ts'
+import { isRejectedUnbilled, parseFxRateScaled, parseTenderAmountMinor } from '../../src/ui/trading/tenders/amounts.ts'
 import { tenderNextStep } from '../../src/ui/trading/tenders/nextStep.ts'
 import { summarizeTenderPipeline, upcomingTenderDeadlines } from '../../src/ui/trading/tenders/pipeline.ts'
 import { availableTenderDocuments } from '../../src/ui/trading/tenders/printable.ts'
@@ -115,6 +115,23 @@ test('the next step follows the tender and what the person may do', () => {
     const { sentence } = tenderNextStep(lacking, accessOf('owner'), role) ?? {}
     assert.equal(sentence?.[0].includes('Supplier deliveries'), role === 'owner')
   }
+})
+
+test('a tender counts as rejected and unbilled only as a whole', () => {
+  const sent = (status: string, quantity = 10) => ({ tender_line_id: 1, delivery_status: status, quantity })
+  const refused = { deliveryLines: [sent('rejected')] }
+  const cases: [changes: object, outcome: boolean][] = [
+    [refused, true],
+    [{ ...refused, invoices: [settled] }, false],
+    // Taken back by a credit note.
+    [{ ...refused, invoices: [{ ...settled, net_gross_minor: 0 }] }, true],
+    [{ deliveryLines: [sent('rejected', 4), sent('accepted', 6)] }, false],
+    // It came back, and is still to be delivered.
+    [{ ...refused, lines: [{ ...delivered, deliveredQuantity: 0 }] }, false],
+    [{ ...refused, quotedGrossMinor: 0, lines: [{ ...delivered, quotedGrossMinor: 0 }] }, false],
+  ]
+  for (const [changes, outcome] of cases)
+    assert.equal(isRejectedUnbilled(tender(changes)), outcome, JSON.stringify(changes))
 })
 
 test('papers are offered by right, and the offer only while it is whole and unbilled', () => {

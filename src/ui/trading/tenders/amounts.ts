@@ -52,6 +52,13 @@ export function lacksInvoice(tender: TenderDetail): boolean {
   return isKnown && sumOf(billed, (invoice) => invoice.gross_minor) < delivered
 }
 
+/** Whether the buyer has rejected everything, and nothing bills it. The same work may have been accepted since. */
+export function isRejectedUnbilled(tender: TenderDetail): boolean {
+  const { quotedGrossMinor: quoted, deliveryLines } = tender
+  const isRejected = deliveryLines.every(({ delivery_status: status }) => status === 'rejected')
+  return isRejected && quoted > 0 && rejectedGross(tender) >= quoted && standingInvoices(tender).length === 0
+}
+
 /** What the buyer has rejected for good. It counts as delivered all the same; what came back is to be delivered anew. */
 export function rejectedGross({ lines, deliveryLines }: TenderDetail): number {
   return sumOf(lines, ({ id, quantity, deliveredQuantity, quotedGrossMinor }) => {

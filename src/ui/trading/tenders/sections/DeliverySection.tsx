@@ -50,17 +50,23 @@ export function DeliverySection() {
 function Outcomes({ delivery: { id, status, delivery_number } }: { readonly delivery: TenderDelivery }) {
   const api = useApi()
   const { l, say } = useTenderText()
-  const { guided, busy, change, reloadProducts } = useWorkspace()
+  const { tender, guided, busy, change, reloadProducts } = useWorkspace()
   const [inspected, setInspected] = useState(false)
   const askFinal = useFinalQuestion()
   const rejection = l('Reject without restocking', 'Byange udasubije muri stock')
 
   const mark = (done: string, outcome: Omit<DeliveryOutcome, 'deliveryId'>, after?: () => void) =>
     change(done, () => api.tenders.deliveryStatus({ deliveryId: id, ...outcome }), after)
-  const otherWays = l(
-    'If the goods come back, use “Record usable return” instead. If you will replace them, use “Report loss in transit”',
-    'Niba ibicuruzwa bigarutse, koresha “Bika ibyasubijwe bizima”. Niba uzabisimbuza ibindi, koresha “Andika ibyangiritse mu gutwara”',
-  )
+  const leftStock = tender.deliveryLines.some((line) => line.delivery_id === id && line.stock_mutated)
+  const otherWays = leftStock
+    ? l(
+        'If the goods come back, use “Record usable return” instead. If you will replace them, use “Report loss in transit”',
+        'Niba ibicuruzwa bigarutse, koresha “Bika ibyasubijwe bizima”. Niba uzabisimbuza ibindi, koresha “Andika ibyangiritse mu gutwara”',
+      )
+    : l(
+        'If the work will be done again, use “Record usable return” instead',
+        'Niba akazi kazongera gukorwa, koresha “Bika ibyasubijwe bizima”',
+      )
   const reject = async () => {
     if (!(await askFinal(rejection, `${delivery_number}. ${otherWays}`))) return
     await mark(l('Delivery rejected; no stock receipt', 'Ibyatanzwe byanzwe; nta byakiriwe muri stock'), {

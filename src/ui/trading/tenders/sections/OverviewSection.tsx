@@ -7,7 +7,7 @@ import { isWithBuyer, type TenderStatus, tenderStatusTransitions } from '../../.
 import { askText, type Column, Field, MetricCard, PagedTable, Panel, TwoLines, useApi } from '../../../kit/index.ts'
 import type { Bilingual } from '../../../text/texts.ts'
 import { useFinalQuestion } from '../../useFinalQuestion.ts'
-import { formatBpsPercent, lacksInvoice, outstandingOf } from '../amounts.ts'
+import { formatBpsPercent, isRejectedUnbilled, lacksInvoice, outstandingOf } from '../amounts.ts'
 import { StateBadge, tenderFulfilmentLabels, tenderStatusLabel, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
 import { Command, Editor, ExportButton } from './parts.tsx'
@@ -129,12 +129,23 @@ function Actions() {
   const askFinal = useFinalQuestion()
   const moveTo = async (status: TenderStatus, { label, givesUp }: Move) => {
     const name = dotted(tender.tenderNumber, tender.title)
-    const invoiceFirst = l(
-      'First invoice what was delivered: afterwards, it can’t be',
-      'Banza ukorere fagitire ibyatanzwe: nyuma yaho ntibishoboka',
-    )
-    const question = status === 'cancelled' && lacksInvoice(tender) ? `${name}. ${invoiceFirst}` : name
-    if (givesUp && !(await askFinal(l(...label), question))) return
+    const unbilled: { readonly [status in TenderStatus]?: string | false } = {
+      cancelled:
+        lacksInvoice(tender) &&
+        l(
+          'First invoice what was delivered: afterwards, it can’t be',
+          'Banza ukorere fagitire ibyatanzwe: nyuma yaho ntibishoboka',
+        ),
+      closed:
+        isRejectedUnbilled(tender) &&
+        l(
+          'Nothing of it is billed, as the buyer rejected it. If it was accepted after all, invoice it first',
+          'Nta fagitire yakozwe, kuko umukiriya yabyanze. Niba nyuma yarabyemeye, banza ukore fagitire',
+        ),
+    }
+    const warning = unbilled[status]
+    const question = warning ? `${name}. ${warning}` : name
+    if ((givesUp || warning) && !(await askFinal(l(...label), question))) return
     await change(l('Tender moved to ', 'Isoko ryimuriwe kuri ') + tenderStatusLabel(status, lang), () =>
       api.tenders.setStatus({ tenderId, status, expectedRevision }),
     )
