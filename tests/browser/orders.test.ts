@@ -373,7 +373,14 @@ test('an accepted quotation becomes an order, is then not sold again, and its su
   await open('Management')
   await open('Tenders')
   await fill(main, { Supplier: String(otherId) })
+  losesAnswerOf = 'recordAcceptance'
   await press('Record acceptance')
+  await sees('The answer was lost')
+  await press('Refresh')
+  await row(/Paper 10 pcs 8 pcs 2 pcs/)
+  // It was recorded, and sent again it is told so.
+  await press('Record acceptance')
+  await main.locator('input[value="LP-1"]').waitFor({ state: 'detached' })
   await row(/Paper 10 pcs 8 pcs 2 pcs/)
   assert.equal(stock(), 91)
   // The rest may come from our own shelves.

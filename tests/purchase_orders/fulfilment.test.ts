@@ -135,6 +135,36 @@ test('a signed line proves one delivery, and the slack of a millionth serves onc
   await refuses(shop.asOwner('suppliers', 'deleteUnused', { id: supplierId }), /already has business history/)
 })
 
+test('a delivery that is sent again is recorded once, and a second trip with its paper is refused', async () => {
+  const { shop, ordered, stock } = await openOrderingFirm()
+  const po = await ordered()
+  const signed = '"recipient":"Bursar","date":"2026-12-01","userId":1}'
+  for (const [send, table, refusal, stored] of [
+    [
+      po.dispatch,
+      'customer_po_warehouse_v24',
+      /^Warehouse proof replay has different content/,
+      `{"orderId":1,"lineId":1,"quantity":1,"reference":"DN","proofLine":1,${signed}`,
+    ],
+    [
+      po.accept,
+      'customer_po_acceptances_v24',
+      'Acceptance replay has different content',
+      `{"orderId":1,"lineId":1,"kind":"direct_supplier","supplierId":1,"reference":"LP","proofLine":1,"quantity":1,${signed}`,
+    ],
+  ] as const) {
+    const delivery = { requestId: 'first', proofReference: table }
+    const recorded = await send(2, delivery)
+    assert.deepEqual(await send(2, delivery), recorded)
+    await refuses(send(2, { ...delivery, requestId: 'second' }), refusal)
+    await send(2, { requestId: 'second' })
+    // Without an id, it is known by what the businesses have stored since there are orders.
+    await send(1, { proofReference: JSON.parse(stored).reference })
+    assert.deepEqual(shop.sql(`SELECT fingerprint FROM ${table} ORDER BY id DESC LIMIT 1`), [{ fingerprint: stored }])
+  }
+  assert.deepEqual([stock(), (await po.read('links')).lines[0].remainingQuantity], [95, 0])
+})
+
 test('damaged goods wait outside the stock, and are not billed until they are replaced', async () => {
   const { ordered, wonTender, stock, eric } = await openOrderingFirm()
   const po = await ordered()

@@ -14,8 +14,10 @@ import { requireLine, requireSourceTender } from './tenderLinks.ts'
 
 const MOST_PROOF_LINES = 5000
 
-/** One line of a signed paper. It is used once, so it also tells a request that is sent again. */
+/** One line of a signed paper. It is used once. */
 interface SignedDraft extends OrderRequest {
+  /** Tells the same request, sent again, from a second trip with the same paper. Without it, both change nothing. */
+  readonly requestId?: string
   readonly lineId: number
   readonly quantity: number
   readonly proofReference: string
@@ -37,6 +39,7 @@ const readProof = (input: Untrusted<SignedDraft>, label: string) => ({
   recipient: readText(input.recipientName, 'Receiving person'),
   date: readText(input.acceptedDate, 'Acceptance date', 10),
   proofLine: readId(input.proofLineNumber),
+  requestId: isAbsent(input.requestId) ? undefined : readText(input.requestId, 'Stable request ID', 120),
 })
 
 const isDated = ({ order }: AtOrder, { date }: Proof) => isCalendarDay(date) && date >= order.orderDate
@@ -91,11 +94,12 @@ function readAcceptance(at: AtOrder, input: Untrusted<AcceptanceDraft>) {
 export function recordCustomerOrderAcceptanceV24(at: AtOrder, input: Untrusted<AcceptanceDraft>): void {
   const { db, order, actor } = at
   const { line, kind, quantity, proof, supplierId, supplierName } = readAcceptance(at, input)
-  const { reference, proofLine, recipient, date } = proof
+  const { reference, proofLine, recipient, date, requestId } = proof
   const lineId = line.id
   // Stored and compared as this text: the order of the members is a format.
   const paper = { reference: reference.toUpperCase(), proofLine, quantity, recipient, date }
-  const fingerprint = JSON.stringify({ orderId: order.id, lineId, kind, supplierId, ...paper, userId: actor.userId })
+  const sent = { ...paper, userId: actor.userId, requestId }
+  const fingerprint = JSON.stringify({ orderId: order.id, lineId, kind, supplierId, ...sent })
   const earlier = recordedWith(db, ACCEPTANCES, proof, 'COALESCE(supplier_id, 0) = ?', supplierId ?? 0)
   if (earlier?.fingerprint === fingerprint) return
   if (earlier?.lineId === lineId) throw new Error('Acceptance replay has different content')
@@ -154,10 +158,10 @@ function readDispatch(at: AtOrder, input: Untrusted<SignedDraft>) {
 export function dispatchCustomerOrderWarehouseV24(at: AtOrder, input: Untrusted<SignedDraft>): void {
   const { db, order, actor } = at
   const { done, line, quantity, proof } = readDispatch(at, input)
-  const { reference, proofLine, recipient, date } = proof
+  const { reference, proofLine, recipient, date, requestId } = proof
   const lineId = line.id
   const paper = { reference: reference.toUpperCase(), proofLine, recipient, date }
-  const fingerprint = JSON.stringify({ orderId: order.id, lineId, quantity, ...paper, userId: actor.userId })
+  const fingerprint = JSON.stringify({ orderId: order.id, lineId, quantity, ...paper, userId: actor.userId, requestId })
   const earlier = recordedWith(db, DISPATCHES, proof)
   if (earlier?.fingerprint === fingerprint) return
   if (earlier) throw new Error('Warehouse proof replay has different content or belongs to another PO')

@@ -10,6 +10,7 @@ import {
   toast,
   useApi,
   useFields,
+  useRequestId,
 } from '../../../kit/index.ts'
 import { choices, Form, Task, type useChosen } from '../parts.tsx'
 import type { OrderLinks } from '../records.ts'
@@ -34,7 +35,6 @@ interface Props extends Progress {
   readonly fromStock: boolean
 }
 
-/** It needs no request id: a line of a signed document is recorded once, however often it is sent. */
 export function AcceptanceForm({ order, links, refresh, requirement, suppliers, fromStock }: Props) {
   const api = useApi()
   const { l, say } = useOrderText()
@@ -48,6 +48,7 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
     acceptedDate: todayIsoDate(),
     accepted: false,
   }))
+  const requestId = useRequestId(values)
   const { supplierId, quantity, recipientName, proofReference, acceptedDate, accepted } = values
   const line = order.lines.find(({ id }) => id === requirement.row?.id)
   const service = line?.kind === 'service'
@@ -56,11 +57,6 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
   const route = values.route || (asksRoute ? '' : 'direct_supplier')
   const dispatching = route === 'warehouse' && !service
   const bySupplier = route === 'direct_supplier' && !service
-
-  const countAlike = ({ directDeliveries, warehouseDeliveries }: OrderLinks) =>
-    [...directDeliveries, ...warehouseDeliveries].filter(
-      (one) => one.orderLineId === line?.id && one.quantity === Number(quantity),
-    ).length
 
   const ownStockHelp =
     order.originKind === 'tender'
@@ -74,7 +70,8 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
         )
 
   const record = async () => {
-    const recorded = await api.customerOrders[dispatching ? 'dispatchWarehouse' : 'recordAcceptance']({
+    await api.customerOrders[dispatching ? 'dispatchWarehouse' : 'recordAcceptance']({
+      requestId,
       orderId: order.id,
       lineId: Number(line?.id),
       kind: service ? 'service' : 'direct_supplier',
@@ -86,8 +83,6 @@ export function AcceptanceForm({ order, links, refresh, requirement, suppliers, 
       acceptedDate,
       accepted,
     })
-    // A second trip with the same paper reads like the first one, sent again: then nothing more is recorded.
-    if (countAlike(recorded) === countAlike(links)) throw new Error('Acceptance proof line is already assigned')
     requirement.markUsed()
     set({ quantity: '', proofReference: '', accepted: false, route: route === 'warehouse' ? route : '' })
     await refresh()
