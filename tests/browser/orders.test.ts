@@ -336,8 +336,8 @@ test('goods of a pasted order are tied to the stock, and each unit that it isnâ€
   await press('Save customer PO locally')
   await sees('Paper is counted in pcs. Enter the quantity and the price in pcs')
   await sound()
-  // 500 kilograms of rice are no 500 bags.
-  for (const [unit, buttons] of Object.entries({ Kgs: 0, Litres: 0, ibiro: 0, Reams: 1 })) {
+  // 500 kilograms of rice are no 500 bags, and three dozen are no three pieces.
+  for (const [unit, buttons] of Object.entries({ Kgs: 0, Litres: 0, ibiro: 0, dz: 0, Reams: 1 })) {
     await fill(main, { 'Unit line 1': unit })
     assert.equal(await button('â†’ 3 pcs').count(), buttons, unit)
   }

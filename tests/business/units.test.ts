@@ -109,13 +109,40 @@ test('a customer’s word is known as another unit of the product, however it is
     ['Pièce(s)', 'kg', 'pcs', 1.8, true],
     ['Tas', 'pcs', 'tasse', 3, false],
     ['Ctn', 'bottle', 'carton', 24, true],
-    ['sack', 'kg', 'pcs', 1.8, false],
+    ['sack', 'kg', 'pcs', 1.8, true],
     ['Packets', 'pcs', 'pack', 12, false],
     ['', 'bottle', 'crate', 24, false],
   ]
   for (const [word, unit, displayUnit, factorToBase, isOther] of cases) {
     const refusal = otherUnitRefusal({ name: 'Goods', unit, unitOptions: [{ displayUnit, factorToBase }] }, word)
     assert.equal(refusal !== undefined, isOther, word)
+  }
+})
+
+test('a tender asks for no dozen as one piece and for no bag as one kilogram, and what the owner has entered goes first', () => {
+  const cases: [name: string, unit: string, word: string, refusal: string | undefined, ownDozen?: number][] = [
+    ['Markers', 'pcs', 'Douzaines', ', and 1 dozen = 12 pcs'],
+    ['Markers', 'pcs', 'dz', ', and 1 dozen = 10 pcs', 10],
+    ['Pencils (dozen)', 'pcs', 'Doz.', ''],
+    ['Pencils (dozen)', 'pcs', 'dozen', ', and 1 dozen = 12 pcs', 12],
+    ['Pencils 12pcs', 'pcs', 'dozen', ''],
+    ['Markers', 'box', 'dozen', ''],
+    ['Soda', 'bottle', 'dozen', ', and 1 dozen = 12 bottle'],
+    ['Maize', 'kg', 'Tonnes', ', and 1 tonne = 1,000 kg'],
+    ['Maize', 'kg', 'grams', ', and 1 g = 0.001 kg'],
+    ['Oil', 'ml', 'litters', ', and 1 litre = 1,000 ml'],
+    ['Sugar', 'kg', 'Sacs', ''],
+    ['Sugar', 'kg', 'pcs', ''],
+    ['Sugar', 'kg', ' ', undefined],
+    // Kept in packets, of which a kilogram may be one.
+    ['Sugar', 'pcs', 'kg', undefined],
+    ['Paper', 'pcs', 'Reams', undefined],
+  ]
+  for (const [name, unit, word, content, ownDozen] of cases) {
+    const unitOptions = ownDozen ? [{ displayUnit: 'dozen', factorToBase: ownDozen }] : []
+    const refusal = `${name} is counted in ${unit}${content}. Enter the quantity and the price in ${unit}`
+    const expected = content === undefined ? undefined : refusal
+    assert.equal(otherUnitRefusal({ name, unit, unitOptions }, word), expected, `${word} of ${name}`)
   }
 })
 

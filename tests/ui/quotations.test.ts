@@ -117,6 +117,9 @@ test('another unit of the product is quoted in its own one, where that comes out
     ['Fanta', 3, 'Cartons', 9000, [false, 3, '9000', 'bottle']],
     ['Maize', 1.2, 'Tonnes', 455_000, [true, 1200, '455', 'kg']],
     ['Cinnamon', 5, 'kg', null, [true, 5000, '', 'g']],
+    // So it is in every shop.
+    ['Water', 2, 'Dozens', 3600, [true, 24, '300', 'bottle']],
+    ['Maize', 500, 'g', 2, [true, 0.5, '2000', 'kg']],
   ]
   for (const [description, quantity, unit, quotedUnitPriceMinor, expected] of cases)
     assert.deepEqual(quoted({ description, quantity, unit, quotedUnitPriceMinor }), expected, `${quantity} ${unit}`)

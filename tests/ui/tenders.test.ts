@@ -57,21 +57,30 @@ test('choosing a product changes no unit that the buyer asked for, where the pro
   const soda = product(1, 'Soda', 'bottle', 'crate', 24)
   const beer = product(2, 'Beer', 'crate', 'bottle', 0.05)
   const hens = product(3, 'Hens', 'kg', 'pcs', 1.8)
+  const rice = product(4, 'Rice', 'kg', 'tonne', 1000)
+  const packets = product(5, 'Rice 1 kg', 'pcs', 'carton', 24)
   const cases: [lineId: string, unit: string, before: typeof soda | undefined, chosen: typeof soda, outcome: string][] =
     [
       ['7', 'Crates', undefined, soda, 'Crates'],
       ['7', 'pcs', undefined, hens, 'pcs'],
       ['7', 'ctn', undefined, soda, 'bottle'],
       ['', 'crate', undefined, soda, 'crate'],
+      ['7', 'Bags', undefined, rice, 'Bags'],
+      ['', 'dozen', undefined, packets, 'dozen'],
+      ['7', 'kg', undefined, packets, 'pcs'],
       // Nobody typed these.
+      ['7', 'pcs', undefined, rice, 'kg'],
       ['', 'pcs', undefined, hens, 'kg'],
       ['', 'bottle', soda, beer, 'crate'],
     ]
-  for (const [lineId, unit, before, chosen, outcome] of cases)
-    assert.equal(withProduct({ ...blankLine, lineId, unit }, before, chosen).unit, outcome, `${unit}, ${chosen.name}`)
-  // Nor does the name of a product stay that was taken away before the next was chosen.
+  for (const [lineId, unit, before, chosen, outcome] of cases) {
+    const values = { ...blankLine, ...withProduct(blankLine, undefined, before), lineId, unit }
+    assert.equal(withProduct(values, before, chosen).unit, outcome, `${unit}, ${chosen.name}`)
+  }
+  // Nor does the name or unit of a product stay that was taken away before the next was chosen.
   const emptied = { ...blankLine, ...withProduct(blankLine, undefined, soda), ...withProduct(blankLine, soda) }
-  assert.deepEqual([emptied.description, withProduct(emptied, undefined, beer).description], ['Soda', 'Beer'])
+  assert.equal(emptied.description, 'Soda')
+  assert.partialDeepStrictEqual(withProduct(emptied, undefined, rice), { description: 'Rice', unit: 'kg' })
 })
 
 test('the next step follows the tender and what the person may do', () => {

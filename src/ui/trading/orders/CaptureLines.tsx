@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo } from 'react'
 import { longestTexts } from '../../../shared/intake/rows.ts'
-import { meansMeasure, orderUnitProblem } from '../../../shared/units.ts'
+import { meansMeasure, orderUnitProblem, unitMeant } from '../../../shared/units.ts'
 import { smallestAmount } from '../../kit/format/numbers.ts'
 import {
   AddLine,
@@ -130,8 +130,8 @@ function useColumns({
   /** What the customer's word most likely means. Ten bags are no ten kilograms, and of several units it may be another. */
   const stockUnit = (line: CustomerOrderDraftLine) => {
     const product = unitHint(line) ? byId.get(Number(line.productId)) : undefined
-    const mayMean = product?.unitOptions.length === 0 && ![product.unit, line.unit].some(meansMeasure)
-    return mayMean ? product.unit : undefined
+    const isOpen = product?.unitOptions.length === 0 && !unitMeant(product, line.unit)
+    return isOpen && ![product.unit, line.unit].some(meansMeasure) ? product.unit : undefined
   }
   const unmapped = l('Non-catalog / no stock mapping', 'Kitari muri kataloge / nta stock ihujwe')
   const item = (row: Row) => (

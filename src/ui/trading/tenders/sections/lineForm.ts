@@ -1,7 +1,7 @@
 /** A requirement as it is typed: prices in the tender's currency, costs in the base currency. */
 import type { TenderDetail, TenderLine } from '../../../../shared/tenders/records.ts'
 import type { TenderFulfilmentMode } from '../../../../shared/tenders/vocabulary.ts'
-import { otherUnitRefusal } from '../../../../shared/units.ts'
+import { otherUnitRefusal, unitMeant } from '../../../../shared/units.ts'
 import type { TenderLineDraft } from '../../../../tenders/bid/lineInput.ts'
 import { amountText, parseTenderAmountMinor } from '../amounts.ts'
 import { withId } from '../suggestions.ts'
@@ -24,6 +24,8 @@ export const blankLine = {
   fulfilmentMode: 'from_stock' as TenderFulfilmentMode,
   quantity: '1',
   unit: 'pcs',
+  /** The last one that nobody typed: it came with the form, a product or the line before. */
+  givenUnit: 'pcs',
   amendmentReason: '',
   expectedStockQty: '',
   expectedPurchaseQty: '',
@@ -46,6 +48,7 @@ export function lineValues(line: TenderLine, { currencyPrecision, basePrecision 
     fulfilmentMode: line.fulfilmentMode,
     quantity: String(line.quantity),
     unit: line.unit,
+    givenUnit: line.unit,
     quotedUnitPrice: amountText(line.quotedUnitPriceMinor, currencyPrecision),
     amendmentReason: '',
     expectedStockQty: String(line.expectedStockQty),
@@ -70,15 +73,16 @@ export function changedElsewhere(open: LineValues, before: TenderDetail, now: Te
 /** A product brings its name and unit, unless the buyer's own words stand there. */
 export function withProduct(values: LineValues, before?: TenderProduct, product?: TenderProduct): Partial<LineValues> {
   if (!product) return { productId: '' }
-  const { description, productName, unit } = values
-  // On a new line the first unit and that of the product before are nobody's words.
-  const isWritten = values.lineId !== '' || (unit !== blankLine.unit && unit !== before?.unit)
+  const { lineId, description, productName, unit, givenUnit } = values
+  // A stored line may have its "pcs" from the form, too, unless the product is sold by the piece.
+  const isWritten = lineId ? unit !== blankLine.unit || unitMeant(product, unit) : unit !== givenUnit
   const isOther = isWritten && otherUnitRefusal(product, unit) !== undefined
   return {
     productId: String(product.id),
     productName: product.name,
     description: !description.trim() || description === productName ? product.name : description,
     unit: !isOther && product.unit && (!unit || !before || unit === before.unit) ? product.unit : unit,
+    givenUnit: product.unit,
   }
 }
 
