@@ -52,7 +52,7 @@ export function DispatchEditor() {
             ...open.map(
               (one): Option => [
                 String(one.id),
-                `${lineName(one)} ${say('· remaining')} ${formatQuantity(remainingOf(one))}`,
+                `${lineName(one)} ${say('· remaining')} ${formatQuantity(remainingOf(one))} ${one.unit}`,
               ],
             ),
           ]}

@@ -3,6 +3,7 @@ import { joined } from '../../../../shared/format/joined.ts'
 import { formatQuantity } from '../../../../shared/format/numbers.ts'
 import { longestTexts } from '../../../../shared/intake/rows.ts'
 import { TENDER_FULFILMENT_MODES, type TenderFulfilmentMode } from '../../../../shared/tenders/vocabulary.ts'
+import { orderUnitProblem } from '../../../../shared/units.ts'
 import { smallestAmount } from '../../../kit/format/numbers.ts'
 import {
   Disclosure,
@@ -16,6 +17,7 @@ import {
   TextAreaField,
   useApi,
 } from '../../../kit/index.ts'
+import { usePriceExample } from '../../words.tsx'
 import { withId } from '../suggestions.ts'
 import { NON_CATALOG, tenderFulfilmentLabels, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
@@ -33,6 +35,8 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
   const { values, field, set, refusals } = form
   const isWon = tender.status === 'won'
   const isNew = isNewLine(values, tender)
+  const product = withId(products, values.productId)
+  const priceExample = usePriceExample({ rateBps: tender.taxRateBps, priceMode: tender.taxPriceMode })
   /** The old plan would buy 3 chairs of 30. Where it is empty, the back end makes a new one. */
   const planAnew = (changes: Partial<LineValues>) => set({ ...changes, expectedStockQty: '', expectedPurchaseQty: '' })
 
@@ -88,7 +92,7 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
             stockQuantity === null ? name : `${name} ${say('· stock')} ${formatQuantity(stockQuantity)}`
           }
           value={values.productId}
-          onChange={(_, product) => planAnew(withProduct(values, withId(products, values.productId), product))}
+          onChange={(_, chosen) => planAnew(withProduct(values, product, chosen))}
         />
         <NumberField
           label={say('Quantity')}
@@ -96,11 +100,12 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
           onChange={(quantity) => planAnew({ quantity })}
           onKeyDown={endField}
         />
-        <Field label={say('Unit')} {...field('unit')} />
+        <Field label={say('Unit')} help={product && orderUnitProblem(product, values.unit)?.hint} {...field('unit')} />
         <NumberField
           label={`${say('Quoted unit price (')}${tender.currencyCode})`}
           step={smallestAmount(tender.currencyPrecision)}
           disabled={!access.canPrice}
+          help={priceExample}
           {...field('quotedUnitPrice')}
         />
         <TextAreaField

@@ -84,8 +84,8 @@ function QuoteEditor() {
     if (currencyCode !== values.currencyCode) chooseCurrency(currencyCode, Boolean(usual))
   }
   const precision = decimalsOf(workspace, values.currencyCode)
+  const line = withId(tender.lines, values.lineId)
   const record = async () => {
-    const line = withId(tender.lines, values.lineId)
     if (!line) throw new Error('Choose a tender requirement')
     return api.tenders.supplierQuote({
       lineId: line.id,
@@ -128,7 +128,7 @@ function QuoteEditor() {
         {!values.supplierId && <Field label={say('Supplier / provider name')} {...field('supplierName')} />}
       </div>
       <div className="fields three">
-        <NumberField label={say('Quantity')} {...field('quantity')} />
+        <NumberField label={say('Quantity')} help={line?.unit ?? '\u00a0'} {...field('quantity')} />
         {/* One of 0 would count as the tender's cost, so it has to be typed. */}
         <NumberField label={say('Unit cost')} required step={smallestAmount(precision)} {...field('unitCost')} />
         <CurrencyFields values={values} set={set} onCurrency={chooseCurrency} />

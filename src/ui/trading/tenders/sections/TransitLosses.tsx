@@ -29,7 +29,7 @@ export function TransitLosses() {
 
   const option = (goods: TenderDeliveryLine): Option => {
     const line = tender.lines.find(({ id }) => id === goods.tender_line_id)
-    const left = `${formatQuantity(goods.quantity)} ${say('remaining')}`
+    const left = `${formatQuantity(goods.quantity)} ${goods.unit} ${say('remaining')}`
     return [String(goods.id), [goods.delivery_number, line?.description, left].join(' · ')]
   }
   const record = () =>
