@@ -718,8 +718,30 @@ test('a refused sale can be tried again at once, at the taxes and prices of now'
     components: [{ name: 'VAT', rateBps }],
   })
   const { id, revision } = await shop.asOwner('taxPolicy', 'saveGroup', vat(1800))
-  await shop.asOwner('taxPolicy', 'assign', { scope: 'business', scopeId: 0, groupId: id })
+  const assign = (scope: string, scopeId: number, groupId: string) =>
+    shop.asOwner('taxPolicy', 'assign', { scope, scopeId, groupId })
+  /** Whoever agrees on a price in all must know that it grows. */
+  const isTold = async (name: string, told: boolean) => {
+    await cart()
+      .getByRole('listitem')
+      .filter({ hasText: name })
+      .getByRole('button', { name: 'Change sale price' })
+      .click()
+    await page.getByLabel('Actual selling price').waitFor()
+    assert.equal(await page.getByText('Tax is added to it.').isVisible(), told, name)
+    await page.getByRole('button', { name: 'Cancel' }).click()
+  }
   await scan(soda)
+  await isTold('Soda', true)
+  await assign('business', 0, id)
+  const within = { ...vat(1800), name: 'VAT within', priceMode: 'inclusive' }
+  const [{ id: oilId }] = shop.sql("SELECT id FROM products WHERE name = 'Oil'")
+  await assign('product', oilId, (await shop.asOwner('taxPolicy', 'saveGroup', within)).id)
+  await scan(oil)
+  await cart().getByText('15,590 RWF').waitFor()
+  await isTold('Soda', true)
+  await isTold('Oil', false)
+  await cart().getByRole('button', { name: '−' }).last().click()
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await cart().getByText('590 RWF').waitFor()
   const record = page.getByRole('button', { name: 'Record sale' })
@@ -823,7 +845,7 @@ test('what other computers have added and received meanwhile is sold without a s
   await page.keyboard.type('samp')
   const sample = page.getByRole('button', { name: /^Sample/ })
   // A forced press doesn't wait for the cards to stand still.
-  await page.locator('.cards button').nth(1).waitFor({ state: 'detached' })
+  await page.locator('.cards button', { hasNotText: 'Sample' }).first().waitFor({ state: 'detached' })
   await sample.click({ force: true })
   await page.getByText('Out of stock Sample').waitFor()
   setStock('Sample', 5)
