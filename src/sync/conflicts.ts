@@ -167,19 +167,22 @@ function applyBoth(db: Db, entry: Entry, local: OutboxRow, kept: Payload): void 
  * saving a product as one of its category, and saving a conversion as one of its unit.
  */
 export function applyOrAgree(db: Db, entry: Entry): InboxFailure | undefined {
-  const failure = applyInbox(db, entry)
-  const local = failure?.errorCode === 'stale_entity_version' && refusedEdit(db, entry.event)
-  if (!local) return failure
-  const { onlyHere, isContested } = comparedWith(db, entry.event, local)
-  if (isContested) return failure
-  try {
-    applyBoth(db, entry, local, onlyHere)
-    return undefined
-  } catch (error) {
-    if (isDiskFailure(error)) throw error
-    logFault(`sync ${entry.event.event_type}`, error)
-    return failure
-  }
+  // In one transaction, so that an edit in another window comes before all of this or after it.
+  return tx(db, () => {
+    const failure = applyInbox(db, entry)
+    const local = failure?.errorCode === 'stale_entity_version' && refusedEdit(db, entry.event)
+    if (!local) return failure
+    const { onlyHere, isContested } = comparedWith(db, entry.event, local)
+    if (isContested) return failure
+    try {
+      applyBoth(db, entry, local, onlyHere)
+      return undefined
+    } catch (error) {
+      if (isDiskFailure(error)) throw error
+      logFault(`sync ${entry.event.event_type}`, error)
+      return failure
+    }
+  })
 }
 
 /**
@@ -187,9 +190,9 @@ export function applyOrAgree(db: Db, entry: Entry): InboxFailure | undefined {
  * there stays: the other desktops have it from the delivery.
  */
 export function resolveMasterDataConflictUseRemoteV24(db: Db): MasterDataConflict | null {
-  const entry = oldestConflict(db)
-  if (!entry) throw new Error('No resolvable master-data conflict is waiting')
   tx(db, () => {
+    const entry = oldestConflict(db)
+    if (!entry) throw new Error('No resolvable master-data conflict is waiting')
     setAsideOvertakenEdits(db, entry.event)
     const local = refusedEdit(db, entry.event)
     if (local) {

@@ -89,7 +89,10 @@ export function setAsideOvertakenEdits(db: Db, event: SyncEventEnvelope): void {
   for (const row of overtaken) setAside(db, row, 'stale_entity_version')
 }
 
-/** Keeps and applies one pulled event. Answers why it could not be applied, or nothing. A full disk ends the pass. */
+/**
+ * Keeps and applies one pulled event. Answers why it could not be applied, or nothing. A full disk ends the pass. Whoever
+ * calls holds the transaction: an edit that is saved after the others were set aside would be lost.
+ */
 export function applyInbox(db: Db, entry: Entry): InboxFailure | undefined {
   const { event } = entry
   const known = inboxRow(db, event)

@@ -1,5 +1,9 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { chain } from '../../src/app/migrations.ts'
+import { openDatabase } from '../../src/db/open.ts'
+import type { SyncEventEnvelope } from '../../src/journal/events.ts'
+import { applyOrAgree } from '../../src/sync/conflicts.ts'
 import { openShop } from '../support/business.ts'
 import { connect, type Desktop, joinCloud, settle } from '../support/cloud/desktops.ts'
 
@@ -107,4 +111,33 @@ test('where the other’s edit can’t be applied nothing of the own is lost, an
   assert.deepEqual(c.sql(`SELECT barcode = name AND ${price} AS both FROM products ORDER BY id DESC LIMIT 1`), [
     { both: 1 },
   ])
+})
+
+test('a price that another window saves while a pass applies an edit of the same product stands too', async (t) => {
+  const [{ file }] = b.sql('PRAGMA database_list')
+  const db = openDatabase(file, chain)
+  t.after(() => db.close())
+  let waits = 0
+  const exec = db.exec.bind(db)
+  db.exec = (sql) => {
+    if (sql.startsWith('BEGIN') && --waits === 0)
+      b.sql('UPDATE products SET selling_price = 700 WHERE name = ?', `Soda ${number}`)
+    exec(sql)
+  }
+  // It saves before the first transaction of the pass, then before the second, and so on while there is another.
+  for (const own of [[], [price]])
+    for (let turn = 1; ; turn++) {
+      await addRecords()
+      await edit(a, 'products', 'barcode = name')
+      await edit(b, 'products', ...own)
+      await a.sync()
+      const event = cloud.journal.at(-1) as SyncEventEnvelope
+      waits = turn
+      applyOrAgree(db, { position: String(cloud.journal.length), event })
+      if (waits > 0) break
+      const story = `after ${own.length} edits, before transaction ${turn}`
+      await assertAlike('products', story)
+      const both = 'barcode = name AND selling_price = 700 AS both'
+      assert.deepEqual(c.sql(`SELECT ${both} FROM products ORDER BY id DESC LIMIT 1`), [{ both: 1 }], story)
+    }
 })
