@@ -48,34 +48,6 @@ export function readTenderPolicyV24(db: Db): TenderPolicy {
   return { ...(JSON.parse(stored.policy_json) as TenderPolicy), revision: stored.revision }
 }
 
-const reasons = {
-  standalone: 'Owner can change Tender permissions on this workspace.',
-  'connected-primary':
-    'Owner can change Tender permissions here. Enable Business settings sharing to distribute changes.',
-  'connected-peer':
-    'Change shared Tender permissions on the primary desktop of this business. This joined device inherits the approved configuration.',
-}
-
-/** Whether this computer decides what holds for the whole business. */
-export interface TenderPolicyAuthority {
-  readonly editable: boolean
-  readonly scope: keyof typeof reasons
-  readonly reason: string
-}
-
-export function tenderPolicyAuthorityV24(db: Db): TenderPolicyAuthority {
-  const joined = get(db, 'SELECT 1 FROM staff_join_progress_v24 WHERE id = 1')
-  const connected = get(
-    db,
-    'SELECT 1 FROM v2_sync_enrollment WHERE id = 1 AND enrolled_at IS NOT NULL AND revoked_at IS NULL',
-  )
-  const scope = joined ? 'connected-peer' : connected ? 'connected-primary' : 'standalone'
-  return { editable: !joined, scope, reason: reasons[scope] }
-}
-
-/** Whether the business was connected from here: what the owner changes on this desktop holds on the others. */
-export const isFirstDesktop = (db: Db) => tenderPolicyAuthorityV24(db).scope === 'connected-primary'
-
 /**
  * Reads the user's row and the policy anew, so that a deactivated or re-roled user and a changed policy count from the
  * next request on. The business profile's own switch is a check of its own.

@@ -1,4 +1,4 @@
-import { tenderPolicyAuthorityV24 } from '../business/tenderPolicy.ts'
+import { tenderPolicyAuthorityV24 } from '../business/desktopAuthority.ts'
 import type { Db } from '../db/sql.ts'
 import { statusV201 } from '../sync/status.ts'
 import { businessNameSyncStatusV24 } from './configuration/name.ts'

@@ -1,7 +1,8 @@
 /** The owner says who may do what with tenders. Reading the policy, and the check, stand in business/tenderPolicy.ts. */
 import { activeRoleOf } from '../auth/activeRole.ts'
+import { type TenderPolicyAuthority, tenderPolicyAuthorityV24 } from '../business/desktopAuthority.ts'
 import { type BusinessSettings, getSettings } from '../business/settings/record.ts'
-import { readTenderPolicyV24, type TenderPolicyAuthority, tenderPolicyAuthorityV24 } from '../business/tenderPolicy.ts'
+import { readTenderPolicyV24 } from '../business/tenderPolicy.ts'
 import { sqlTime } from '../db/clock.ts'
 import { installationIdentity } from '../db/identity.ts'
 import { type Db, run, tx } from '../db/sql.ts'

@@ -4,8 +4,8 @@ import {
   verifyBusinessConfigurationSignatureV24,
 } from '../../auth/managed/configuration.ts'
 import type { ManagedStaffContext } from '../../auth/managed/state.ts'
+import { isFirstDesktop } from '../../business/desktopAuthority.ts'
 import { settledName } from '../../business/settings/sharedName.ts'
-import { isFirstDesktop } from '../../business/tenderPolicy.ts'
 import { localId, mapId } from '../../db/globalIds.ts'
 import { type Db, tx, value } from '../../db/sql.ts'
 import { contentHash } from '../../gateway/fingerprint.ts'

@@ -1,4 +1,4 @@
-import { isFirstDesktop, tenderPolicyAuthorityV24 } from '../../business/tenderPolicy.ts'
+import { isFirstDesktop, tenderPolicyAuthorityV24 } from '../../business/desktopAuthority.ts'
 import { holdDatabase } from '../../db/hold.ts'
 import { audit } from '../../gateway/audit.ts'
 import { operation, type Request, type Untrusted } from '../../gateway/operation.ts'

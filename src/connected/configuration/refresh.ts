@@ -6,7 +6,7 @@ import {
   renewMarker,
 } from '../../auth/managed/marker.ts'
 import { hasRecipient, nowMs } from '../../auth/managed/state.ts'
-import { isFirstDesktop } from '../../business/tenderPolicy.ts'
+import { isFirstDesktop } from '../../business/desktopAuthority.ts'
 import type { Db } from '../../db/sql.ts'
 import { logFault } from '../../platform/log.ts'
 import { messageOf } from '../../shared/messageOf.ts'

@@ -1,5 +1,5 @@
 import { existingManagedStaffContextV24 } from '../../auth/managed/marker.ts'
-import { tenderPolicyAuthorityV24 } from '../../business/tenderPolicy.ts'
+import { tenderPolicyAuthorityV24 } from '../../business/desktopAuthority.ts'
 import type { Db } from '../../db/sql.ts'
 import { audit } from '../../gateway/audit.ts'
 import { asText } from '../../gateway/input.ts'
