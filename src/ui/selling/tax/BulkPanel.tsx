@@ -50,8 +50,16 @@ export function BulkPanel({ policy, lists }: AssigningProps) {
   // A preview counts only for the very selection that it was made for, also when it answers after a change.
   const preview = previewed?.filter === filter ? previewed.answer : undefined
   const assigns = filter.operation === 'assign'
-  // What is added later goes by its category, to which only the owner can assign a group.
-  const lacksCategory = policy.assigned('category', Number(filter.categoryId))?.groupId !== filter.groupId
+  // What is added later goes by its place, to which only the owner can assign a group. A filtered name has none.
+  const subcategory = lists.subcategories.find(({ id }) => id === Number(filter.subcategoryId))
+  const categoryId = subcategory?.categoryId ?? Number(filter.categoryId)
+  const laterRule = (category: number) =>
+    policy.assigned('subcategory', Number(filter.subcategoryId)) ??
+    policy.assigned('category', category) ??
+    policy.assigned('business', 0)
+  const lacksLater = lists.categories.some(
+    ({ id }) => (!categoryId || id === categoryId) && laterRule(id)?.groupId !== filter.groupId,
+  )
   const subcategories = lists.subcategories.filter(
     ({ categoryId }) => !filter.categoryId || categoryId === Number(filter.categoryId),
   )
@@ -117,11 +125,11 @@ export function BulkPanel({ policy, lists }: AssigningProps) {
           </div>
         </div>
         {preview && <Changes preview={preview} policy={policy} lists={lists} />}
-        {preview && assigns && user.role === 'owner' && lacksCategory && (
+        {preview && assigns && !filter.search && lacksLater && user.role === 'owner' && (
           <p className="small">
             {l(
-              'Products that are added later don’t get this group. For those too, assign it to their category above.',
-              'Ibicuruzwa bizongerwamo nyuma ntibizahabwa iri tsinda. Kugira ngo na byo birihabwe, rihe icyiciro cyabyo hejuru.',
+              `This doesn’t concern products that are added later. For those too, assign the group to their ${subcategory ? 'subcategory' : 'category'} above.`,
+              `Ibi ntibireba ibicuruzwa bizongerwamo nyuma. Kugira ngo na byo bihabwe iri tsinda, rihe icyiciro ${subcategory ? 'gito ' : ''}cyabyo hejuru.`,
             )}
           </p>
         )}
