@@ -16,6 +16,7 @@ export function ReportsDialog({ status, work, onClose }: MailDialogProps) {
   /** What was on before needs no address to be saved: the rest of the dialog would be locked with it. */
   const begins = (name: 'reportsEnabled' | 'transactionEmailsEnabled') => values[name] && (redirected || !status[name])
   const silent = !status.reportVerified && (values.reportsEnabled || values.transactionEmailsEnabled)
+  const [code, setCode] = useState('')
   return (
     <PolicyDialog
       title={l('Owner email reports', 'Raporo za Owner')}
@@ -23,8 +24,14 @@ export function ReportsDialog({ status, work, onClose }: MailDialogProps) {
       onClose={onClose}
       draft={draft}
       savable={confirmed || !(begins('reportsEnabled') || begins('transactionEmailsEnabled'))}
+      // "Save" doesn't confirm it, and no report would leave.
+      waitsFor={
+        !confirmed && code
+          ? l('First confirm the typed code, or clear it.', 'Banza wemeze kode wanditse, cyangwa uyisibe.')
+          : undefined
+      }
     >
-      <Address draft={draft} work={work} confirmed={confirmed} />
+      <Address draft={draft} work={work} confirmed={confirmed} code={code} setCode={setCode} />
       <Switch
         label={l('Receive reports by email', 'Akira raporo kuri email')}
         help={
@@ -72,27 +79,28 @@ interface AddressProps {
   readonly draft: PolicyDraft
   readonly work: Work
   readonly confirmed: boolean
+  readonly code: string
+  readonly setCode: (code: string) => void
 }
 
-function Address({ draft: { values, set, forget }, work, confirmed }: AddressProps) {
+function Address({ draft: { values, set, forget }, work, confirmed, code, setCode }: AddressProps) {
   const api = useApi()
   const { l } = useText()
-  const [code, setCode] = useState('')
   const email = values.reportRecipient
   /** Both commands store the address, in small letters. */
   const forgetAddress = () => forget({ reportRecipient: email })
-  const confirm = async () => {
-    const status = await api.online.confirmVerification({ email, code })
-    setCode('')
-    return status
-  }
+  /** A refused code goes, too: it would lock the other settings. */
+  const confirm = () => api.online.confirmVerification({ email, code }).finally(() => setCode(''))
   return (
     <div className="protection-address">
       <Field
         label={l('Report email', 'Email yakira raporo')}
         type="email"
         value={email}
-        onChange={(typed) => set({ reportRecipient: typed.trim() })}
+        onChange={(typed) => {
+          set({ reportRecipient: typed.trim() })
+          setCode('')
+        }}
       />
       <TaskButton
         work={work}

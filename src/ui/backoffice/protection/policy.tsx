@@ -26,12 +26,14 @@ interface PolicyDialogProps extends Omit<MailDialogProps, 'status'> {
   readonly title: string
   readonly draft: PolicyDraft
   readonly savable: boolean
+  /** What must be done before "Save" works. */
+  readonly waitsFor?: string | undefined
   /** Between Cancel and Save. */
   readonly action?: ReactNode
   readonly children: ReactNode
 }
 
-export function PolicyDialog({ draft, savable, action, children, ...dialog }: PolicyDialogProps) {
+export function PolicyDialog({ draft, savable, waitsFor, action, children, ...dialog }: PolicyDialogProps) {
   const api = useApi()
   const { l } = useText()
   const { work, onClose } = dialog
@@ -58,11 +60,16 @@ export function PolicyDialog({ draft, savable, action, children, ...dialog }: Po
   }
   const actions = (
     <>
+      {waitsFor && (
+        <p role="status" className="grow muted">
+          {waitsFor}
+        </p>
+      )}
       <TaskButton
         work={work}
         look="primary"
         className="last"
-        disabled={!savable}
+        disabled={!savable || waitsFor !== undefined}
         call={save}
         after={forget}
         done={l('Protection settings saved.', 'Igenamiterere ryabitswe.')}
