@@ -168,6 +168,28 @@ test('figures are booked in the unit for which they were typed, also where their
     [5, 'box', 50, 9700],
     [5, 'sack', 125, 9700],
   ])
+
+  await goTo('Inventory', 'Receive stock')
+  const shown = () => field('Unit').locator('option:checked').textContent()
+  for (const [first, unit, last, kept] of [
+    ['Oil', 'box · 1 = 6 pcs', 'Sugar', 'box · 1 = 10 kg'],
+    ['Oil', 'pcs · 1 = 1 pcs', 'Sugar', 'pcs · 1 = 2 kg'],
+    // Oil comes in no sacks, and stood there by mistake.
+    ['Sugar', 'sack · 1 = 25 kg', 'Oil', 'pcs · 1 = 1 pcs'],
+    ['Oil', undefined, 'Sugar', 'sack · 1 = 25 kg'],
+  ] as const) {
+    await pick(first)
+    if (unit) {
+      await field('Unit').selectOption(unit)
+      await page.getByLabel(/^Quantity/).fill('5')
+    }
+    await pick(last)
+    assert.equal(await shown(), kept)
+  }
+  await page.getByLabel(/^Quantity/).fill('')
+  await pick('Oil')
+  assert.equal(await shown(), 'pcs · 1 = 1 pcs', 'without a quantity, the next product begins anew')
+  await goTo('Control', 'Supplier payables')
 })
 
 test('a part of a debt is paid once, by its button alone', async () => {
@@ -466,8 +488,8 @@ test('a refused delivery is named once until it is recorded, and no other one is
 })
 
 test('a bulk change of tax spares a product with a group of its own, and is reversed', async () => {
-  const group = { treatment: 'EXEMPT', priceMode: 'inclusive', effectiveFrom: '2020-01-01', isActive: true }
-  const { id: groupId } = await shop.asOwner('taxPolicy', 'saveGroup', { ...group, name: 'Water', components: [] })
+  const free = { treatment: 'EXEMPT', priceMode: 'inclusive', effectiveFrom: '2020-01-01', isActive: true }
+  const { id: groupId } = await shop.asOwner('taxPolicy', 'saveGroup', { ...free, name: 'Water', components: [] })
   await goTo('Inventory', 'Product taxes')
   const noSecondTill = page.getByText('this business can have no second till')
   await noSecondTill.waitFor()
@@ -510,6 +532,18 @@ test('a bulk change of tax spares a product with a group of its own, and is reve
   await button('Preview bulk change').click()
   await sees('1 exceptions preserved')
   await sound()
+  const names = field('Filter product names')
+  const group = field('Choose approved tax group').last()
+  const adviceFor = async (name: string, wanted: string) => {
+    await names.fill(name)
+    await group.selectOption(wanted)
+    await button('Preview bulk change').click()
+    await sees('products affected')
+    return page.getByText('products that are added later').count()
+  }
+  assert.equal(await adviceFor('Drink 1', 'VAT · STANDARD RATED'), 0, 'other names of the category would be taxed, too')
+  assert.equal(await adviceFor('', 'Water · EXEMPT'), 0, 'the business gives it to them')
+  assert.equal(await adviceFor('', 'VAT · STANDARD RATED'), 1)
   await button('Confirm and apply (29)').click()
   await sees('Updated 29 products')
   await button('Reverse this batch').click()

@@ -36,7 +36,8 @@ export function ReceiveTab({ form, delivery }: Props) {
   const hasSupplier = delivery.terms.supplierId !== ''
   const terms = hasSupplier ? delivery.terms : emptyTerms()
   const unitOptions = product?.unitOptions ?? []
-  const unit = unitOptions.find(({ unitId }) => String(unitId ?? '') === values.unitId) ?? unitOptions[0]
+  const unitOf = (id: string) => unitOptions.find(({ unitId }) => String(unitId ?? '') === id)
+  const unit = unitOf(values.unitId) ?? unitOptions[0]
 
   // It holds the last delivery's transport, too: proposed for an invoice, it would make each debt greater than the last.
   const usualCost = hasSupplier ? '' : String(unit?.purchaseCost || '')
@@ -103,7 +104,9 @@ export function ReceiveTab({ form, delivery }: Props) {
             label={t('unit')}
             options={receivedUnitOptions(product)}
             value={String(unit?.unitId ?? '')}
-            onChange={(unitId) => form.set({ unitId, purchaseUnitCost: '' })}
+            onChange={(unitId) =>
+              form.set({ unitId, typedFor: unitOf(unitId)?.displayUnit ?? '', purchaseUnitCost: '' })
+            }
           />
         )}
         <MovedQuantityField form={form} name="quantity" unit={unit?.displayUnit} />

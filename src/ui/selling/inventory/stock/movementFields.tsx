@@ -52,7 +52,8 @@ export function MovedQuantityField({ form, name, unit }: QuantityProps) {
       required
       min={name === 'quantity' ? step : 0}
       step={step}
-      {...form.field(name)}
+      value={form.values[name]}
+      onChange={(figure) => form.set({ [name]: figure, typedFor: unit ?? '' })}
     />
   )
 }

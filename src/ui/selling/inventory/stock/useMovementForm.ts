@@ -18,6 +18,8 @@ const emptyMovement = () => ({
   ...emptyTerms(),
   ...noProduct,
   quantity: '',
+  /** The name of the unit for which the quantity was typed. */
+  typedFor: '',
   countedStock: '',
   reason: '',
   reference: '',
@@ -41,7 +43,13 @@ export function useMovementForm(all: readonly Product[] | undefined, reloadProdu
   const products = useMemo(() => all?.filter(({ isActive }) => isActive) ?? [], [all])
   const product = useMemo(() => products.find(({ id }) => id === Number(productId)), [products, productId])
   const choose = (productId: string, sought: string) => {
-    entries.set({ ...noProduct, productId, sought })
+    const { quantity } = entries.values
+    const { unitOptions = [] } = products.find(({ id }) => id === Number(productId)) ?? {}
+    // What was typed before any product counts for the first one.
+    const typedFor = entries.values.typedFor || (unitOptions[0]?.displayUnit ?? '')
+    // Where the product is corrected, 50 crates stay 50 crates, if it comes in crates too.
+    const unit = quantity ? unitOptions.find(({ displayUnit }) => displayUnit === typedFor) : undefined
+    entries.set({ ...noProduct, productId, sought, typedFor, unitId: String(unit?.unitId ?? '') })
     // The list may be hours old: its stock and its usual cost are those of then.
     if (productId) reloadProduct(Number(productId))
   }
