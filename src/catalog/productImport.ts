@@ -40,6 +40,8 @@ export interface ProductCsv {
   readonly rows: readonly ProductCsvRow[]
   /** The headings of columns that hold something, and go nowhere; a letter where there is none. */
   readonly leftOut: readonly string[]
+  /** Whether any row names its unit. */
+  readonly hasUnits: boolean
 }
 
 /** Forgiving, as files from spreadsheets need it: a quote may open anywhere, and one left open runs to the end. */
@@ -100,7 +102,11 @@ function readProducts(text: string): ProductCsv {
     ...Object.fromEntries(fields.map(({ field, place, empty }) => [field, record[place] || empty])),
   })) as ProductCsvRow[]
   const isLeftOut = (at: number) => fields.every(({ place }) => place !== at) && records.some((record) => record[at])
-  return { rows, leftOut: header.flatMap((head, at) => (isLeftOut(at) ? [head || columnLetter(at)] : [])) }
+  return {
+    rows,
+    leftOut: header.flatMap((head, at) => (isLeftOut(at) ? [head || columnLetter(at)] : [])),
+    hasUnits: records.some((record) => record[placeOf('unit')]),
+  }
 }
 
 export async function selectCsv(

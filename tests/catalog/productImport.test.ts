@@ -78,7 +78,7 @@ test('an import makes all its products or none, and the page says before which r
   const { refused: none, doubtful: unsold } = importNotices(good, [])
   assert.deepEqual([none, unsold.length], [[], 1])
   assert.match(unsold.join(), /^Ingredients with a selling price: 1 \(#3 Flour ½ kg\)/)
-  assert.deepEqual(importNotices({ rows: good.rows.slice(0, 1), leftOut: [] }, []), { refused: [], doubtful: [] })
+  assert.deepEqual(importNotices({ ...good, rows: good.rows.slice(0, 1) }, []), { refused: [], doubtful: [] })
   assert.deepEqual(await importing(good), { count: 2 })
   assert.deepEqual(rowsOf(shop, 'SELECT sku, category_id, cost_price, selling_price, stock_quantity FROM products'), [
     ['ORVA-000001', 1, 700, 0, 2.5],
@@ -98,6 +98,7 @@ test('an import makes all its products or none, and the page says before which r
       'Rows with an amount that is no plain number: 1 (#7 Wine: 7.500)',
       'Rows whose SKU or barcode another row or product has: 1 (#2 Salt: orva-000001).',
       'Columns that are left out: D, Units',
+      'Without a column “unit”, everything is counted in pcs',
       'No product on this list gets any stock.',
       'Rows without a selling price: 2 (#3 RICE, #4 Flour ½ kg)',
       'Rows without a cost: 2 (#3 RICE, #4 Flour ½ kg)',

@@ -54,7 +54,7 @@ export function ImportTab({ products = [], preview, onPreview, onImported }: Pro
   const rows = preview?.rows ?? []
   const count = formatQuantity(rows.length)
   const { refused, doubtful } = useMemo(
-    () => importNotices(preview ?? { rows: [], leftOut: [] }, products),
+    () => importNotices(preview ?? { rows: [], leftOut: [], hasUnits: true }, products),
     [preview, products],
   )
 

@@ -71,7 +71,7 @@ function noticesOf(rows: readonly ProductCsvRow[], checks: readonly (readonly [C
 }
 
 /** The import names no row that it refuses, and takes what is missing for nothing: both are told before it. */
-export function importNotices({ rows, leftOut }: ProductCsv, products: readonly Product[]) {
+export function importNotices({ rows, leftOut, hasUnits }: ProductCsv, products: readonly Product[]) {
   return {
     refused: noticesOf(rows, [
       [
@@ -123,6 +123,13 @@ export function importNotices({ rows, leftOut }: ProductCsv, products: readonly 
         [
           `Columns that are left out: ${leftOut.join(', ')}. Where one matters, give it one of the names above, and choose the file again.`,
           `Inkingi zitinjizwa: ${leftOut.join(', ')}. Niba hari ikenewe, yite rimwe mu mazina yo haruguru, wongere uhitemo dosiye.`,
+        ],
+      ],
+      [
+        () => (hasUnits ? undefined : ''),
+        [
+          'Without a column “unit”, everything is counted in pcs. For what you sell by weight or volume, write kg or litre there: goods with a stock keep their unit.',
+          'Iyo nta nkingi “unit” ihari, byose bibarwa muri pcs. Ibyo ugurisha ku bipimo, handike kg cyangwa litre: ibifite stock ntibihindurirwa igipimo.',
         ],
       ],
       [noStock(rows), ['No product on this list gets any stock.', 'Nta gicuruzwa cyo kuri uru rutonde gihabwa stock.']],
