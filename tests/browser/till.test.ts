@@ -728,7 +728,7 @@ test('a refused sale can be tried again at once, at the taxes and prices of now'
       .getByRole('button', { name: 'Change sale price' })
       .click()
     await page.getByLabel('Actual selling price').waitFor()
-    assert.equal(await page.getByText('Tax is added to it.').isVisible(), told, name)
+    await page.getByText('Tax is added to it.').waitFor({ state: told ? 'visible' : 'hidden' })
     await page.getByRole('button', { name: 'Cancel' }).click()
   }
   await scan(soda)

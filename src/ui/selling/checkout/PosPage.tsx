@@ -201,6 +201,7 @@ export function PosPage(handedOver: HandedOver) {
       {priced && (
         <PriceDialog
           line={priced}
+          addsTax={sale.addsTax(priced)}
           approval={sale.cart.approval}
           onApproval={sale.cart.setApproval}
           onApply={(price, reason) => {

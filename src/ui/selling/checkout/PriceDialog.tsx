@@ -5,6 +5,8 @@ import type { OwnerApproval } from './form.ts'
 
 interface PriceDialogProps {
   readonly line: CartLine
+  /** Whether tax comes on top of its price. */
+  readonly addsTax: boolean
   readonly approval: OwnerApproval
   readonly onApproval: (approval: OwnerApproval) => void
   readonly onApply: (price: number, reason: string) => void
@@ -12,8 +14,8 @@ interface PriceDialogProps {
 }
 
 /** Another price for one line. What it may be depends on the product's range and on who sells. */
-export function PriceDialog({ line, approval, onApproval, onApply, onClose }: PriceDialogProps) {
-  const { t, money, user, settings } = useSession()
+export function PriceDialog({ line, addsTax, approval, onApproval, onApply, onClose }: PriceDialogProps) {
+  const { t, l, money, user, settings } = useSession()
   const { setError } = usePageError()
   const { values, field } = useFields({ price: String(line.actualUnitPrice), reason: line.priceOverrideReason })
   const { minimum, maximum } = priceRange(line)
@@ -49,7 +51,16 @@ export function PriceDialog({ line, approval, onApproval, onApply, onClose }: Pr
       onSubmit={apply}
       submitLabel={t('applyPrice')}
     >
-      <NumberField ref={priceField} label={t('actualSellingPrice')} {...field('price')} min="0" step="1" data-focus />
+      <NumberField
+        ref={priceField}
+        label={t('actualSellingPrice')}
+        // Its line is kept: the taxes may be answered late, and the fields below would move.
+        help={addsTax ? l('Tax is added to it.', 'Umusoro wiyongeraho.') : '\u00a0'}
+        {...field('price')}
+        min="0"
+        step="1"
+        data-focus
+      />
       <Field
         ref={reasonField}
         label={t('reason')}

@@ -239,7 +239,10 @@ function Terms({ form: { values: draft, field, set }, sources, baseCurrency }: T
           )}
           help={
             sources.hasTaxGroups
-              ? l('Products keep their tax groups.', 'Ibicuruzwa bigumana amatsinda yabyo y’umusoro.')
+              ? l(
+                  'Products keep their tax groups, which decide whether tax is added to the price.',
+                  'Ibicuruzwa bigumana amatsinda yabyo y’umusoro, ari yo agena niba umusoro wiyongera ku giciro.',
+                )
               : sources.taxProfiles.some(({ rateBps }) => rateBps > 0) && example
           }
           {...field('taxProfileId')}

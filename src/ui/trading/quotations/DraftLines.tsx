@@ -68,6 +68,14 @@ export function DraftLines({ form, choices, busy, onImport, children }: Props) {
         </>
       )}
     >
+      {choices.hasTaxGroups && (
+        <p className="muted small">
+          {l(
+            'Tax groups decide whether tax is added to the price. The saved draft shows it.',
+            'Amatsinda y’umusoro ni yo agena niba umusoro wiyongera ku giciro. Bigaragara devis imaze kubikwa.',
+          )}
+        </p>
+      )}
       {children}
       <StagedOriginal
         label={l('Original to retain', 'Umwimerere uzabikwa')}

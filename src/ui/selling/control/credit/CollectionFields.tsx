@@ -22,7 +22,7 @@ interface Props {
 }
 
 export function CollectionFields({ account, form, method, locked }: Props) {
-  const { t, l } = useSession()
+  const { t, l, money } = useSession()
   const { values, field } = form
   const tillAdvice = useOwnTillAdvice(method)
   const outOfRange = l('Enter a valid amount within the account balance.', 'Andika amafaranga atarenze umwenda.')
@@ -32,6 +32,7 @@ export function CollectionFields({ account, form, method, locked }: Props) {
         <NumberField
           data-focus
           label={t('amount')}
+          help={`${t('amountDue')}: ${money(account.outstanding)}`}
           min={1}
           max={account.outstanding}
           step={1}
