@@ -1,3 +1,4 @@
+/** A program of its own: what it leaves in memory would slow down every later start of another. */
 import { join } from 'node:path'
 import { databaseName } from '../../src/db/files.ts'
 import { openShop, password, type TestShop } from '../../tests/support/business.ts'
@@ -21,7 +22,7 @@ async function multiply(
 }
 
 /** A shop with a full catalogue whose four tills made a thousand sales a day, until yesterday. */
-export async function fill(folder: string, sales: number): Promise<void> {
+async function fill(folder: string, sales: number): Promise<void> {
   const days = Math.max(5, Math.round(sales / SALES_A_DAY))
   const firstMorning = new Date()
   firstMorning.setDate(firstMorning.getDate() - days)
@@ -56,3 +57,6 @@ export async function fill(folder: string, sales: number): Promise<void> {
   shop.sql('UPDATE products SET cost_price = 500 + id % 389, selling_price = 900 + id % 293 * 50')
   await shop.stop()
 }
+
+const [folder = '', sales] = process.argv.slice(2)
+await fill(folder, Number(sales))

@@ -6,6 +6,7 @@
  *   npm run bench -- --folder FOLDER          keeps the shop there, and uses it again the next time
  *   npm run bench -- start till               only these subjects
  */
+import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { availableParallelism, loadavg } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -17,7 +18,6 @@ import { measureCafe } from './cafe.ts'
 import { measureCatalogues } from './catalogue.ts'
 import { measureCheckout, measureManagedCheckout } from './checkout.ts'
 import { measureCommands } from './commands.ts'
-import { fill } from './fill.ts'
 import { measureStart, measureTill } from './program.ts'
 import { measureReadings } from './readings.ts'
 import { inBigShop } from './shop.ts'
@@ -53,7 +53,7 @@ if (unknown) throw new Error(`There is no subject ${unknown}, only ${Object.keys
 const folder = resolve(values.folder ?? temporaryFolder())
 if (!existsSync(join(folder, databaseName))) {
   console.log(`Making ${Number(values.sales).toLocaleString('en')} sales …`)
-  await fill(folder, Number(values.sales))
+  execFileSync(process.execPath, [join(import.meta.dirname, 'fill.ts'), folder, values.sales], { stdio: 'inherit' })
 }
 for (const [name, measure] of Object.entries(subjects)) {
   if (chosen.length > 0 && !chosen.includes(name)) continue
