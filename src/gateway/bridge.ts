@@ -1,5 +1,5 @@
 import { SESSION_EXPIRED } from '../shared/session.ts'
-import type { Table } from './table.ts'
+import { listOf } from './table.ts'
 import { type Answer, type PageRequest, PLAIN_LIMIT } from './wire.ts'
 
 /**
@@ -8,7 +8,8 @@ import { type Answer, type PageRequest, PLAIN_LIMIT } from './wire.ts'
  */
 export function bridgeScript(groups: Readonly<Record<string, object>>): string {
   const names = Object.entries(groups).map(([group, methods]) => [group, Object.keys(methods)])
-  return `(${installBridge})(${JSON.stringify({ names, sessionExpired: SESSION_EXPIRED, plainLimit: PLAIN_LIMIT })})`
+  const data = JSON.stringify({ names, sessionExpired: SESSION_EXPIRED, plainLimit: PLAIN_LIMIT })
+  return `(${installBridge})(${data}, ${listOf})`
 }
 
 interface BridgeData {
@@ -17,8 +18,8 @@ interface BridgeData {
   readonly plainLimit: number
 }
 
-/** Runs in the page, which gets only this function's own text: it uses nothing from outside itself. */
-function installBridge({ names, sessionExpired, plainLimit }: BridgeData): void {
+/** Runs in the page, which gets only this function's own text: it uses nothing that it isn't given. */
+function installBridge({ names, sessionExpired, plainLimit }: BridgeData, toList: typeof listOf): void {
   const scope = globalThis as typeof globalThis & { sendToHost?(text: string): void }
   const send = scope.sendToHost
   // From here on only the bridge reaches the back end.
@@ -35,7 +36,8 @@ function installBridge({ names, sessionExpired, plainLimit }: BridgeData): void 
       typeof value === 'number' && !Number.isFinite(value) ? String(value) : value,
     )
     if (text.length <= plainLimit) return text
-    const bytes = await convert(new TextEncoder().encode(text), new CompressionStream('gzip'))
+    const zipped = convert(new TextEncoder().encode(text), new CompressionStream('gzip'))
+    const bytes = new Uint8Array(await zipped.arrayBuffer())
     let characters = ''
     for (let from = 0; from < bytes.length; from += 32768)
       characters += String.fromCharCode(...bytes.subarray(from, from + 32768))
@@ -48,34 +50,12 @@ function installBridge({ names, sessionExpired, plainLimit }: BridgeData): void 
     const bytes = new Uint8Array(characters.length)
     // Uint8Array.from does the same in twenty times as long: a third of a second for a large catalogue.
     for (let place = 0; place < bytes.length; place++) bytes[place] = characters.charCodeAt(place)
-    return JSON.parse(new TextDecoder().decode(await convert(bytes, new DecompressionStream('gzip'))))
+    // Read while it is unpacked: bytes and text of a year's report never lie in memory together.
+    return convert(bytes, new DecompressionStream('gzip')).json()
   }
 
-  async function convert(bytes: Uint8Array<ArrayBuffer>, stream: ReadableWritablePair): Promise<Uint8Array> {
-    return new Uint8Array(await new Response(new Blob([bytes]).stream().pipeThrough(stream)).arrayBuffer())
-  }
-
-  function listOf({ count, members }: Table): unknown[] {
-    const same: Record<string, unknown> = {}
-    const own: [name: string, values: readonly unknown[]][] = []
-    for (const [name, values] of members) {
-      same[name] = 'all' in values ? values.all : null
-      if ('each' in values) own.push([name, values.each])
-      if (!('records' in values)) continue
-      const records = listOf(values.records)
-      let end = 0
-      const lists = values.lengths.map((length) => {
-        end += length
-        return records.slice(end - length, end)
-      })
-      own.push([name, lists])
-    }
-    return Array.from({ length: count }, (_, place) => {
-      // A copy that has all its members is made many times faster than a record that grows.
-      const record = { ...same }
-      for (const [name, values] of own) record[name] = values[place]
-      return record
-    })
+  function convert(bytes: Uint8Array<ArrayBuffer>, stream: ReadableWritablePair): Response {
+    return new Response(new Blob([bytes]).stream().pipeThrough(stream))
   }
 
   function signal(token: unknown): void {
@@ -106,10 +86,10 @@ function installBridge({ names, sessionExpired, plainLimit }: BridgeData): void 
   }
 
   addEventListener('hostmessage', async (event) => {
-    const { id, value, table, error, expired } = await unpack((event as CustomEvent<string>).detail)
+    const { id, value, table, record, error, expired } = await unpack((event as CustomEvent<string>).detail)
     if (id === undefined) return signal(expired)
-    if (error === undefined) waiting.get(id)?.resolve(table ? listOf(table) : value)
-    else waiting.get(id)?.reject(new Error(error))
+    if (error !== undefined) waiting.get(id)?.reject(new Error(error))
+    else waiting.get(id)?.resolve(record ? toList(record)[0] : table ? toList(table) : value)
   })
 
   function onSessionExpired(listener: unknown): () => void {

@@ -20,6 +20,8 @@ export function tableOf(list: readonly unknown[]): Table | undefined {
   const [first] = list
   if (!isRecord(first)) return undefined
   const names = Object.keys(first)
+  // A date has no members either, and becomes a text.
+  if (names.length === 0) return undefined
   const columns = names.map((): unknown[] => new Array(list.length))
   if (!list.every((entry, row) => isRecord(entry) && spread(entry, names, columns, row))) return undefined
   return { count: list.length, members: names.map((name, place) => [name, valuesOf(columns[place] ?? [])]) }
@@ -54,4 +56,28 @@ function valuesOf(values: readonly unknown[]): Values {
   }
   const [all] = values
   return values.every((value) => value === all) ? { all } : { each: values }
+}
+
+/** The list again. It runs in the page too, which gets only this function's own text. */
+export function listOf({ count, members }: Table): unknown[] {
+  // Not by assignment, which takes "__proto__" for something else than a name.
+  const same = Object.fromEntries(members.map(([name, values]) => [name, 'all' in values ? values.all : null]))
+  const own: [name: string, values: readonly unknown[]][] = []
+  for (const [name, values] of members) {
+    if ('each' in values) own.push([name, values.each])
+    if (!('records' in values)) continue
+    const records = listOf(values.records)
+    let end = 0
+    const lists = values.lengths.map((length) => {
+      end += length
+      return records.slice(end - length, end)
+    })
+    own.push([name, lists])
+  }
+  return Array.from({ length: count }, (_, place) => {
+    // A copy that has all its members is made many times faster than a record that grows.
+    const record = { ...same }
+    for (const [name, values] of own) record[name] = values[place]
+    return record
+  })
 }

@@ -2,7 +2,7 @@ import { promisify } from 'node:util'
 import { constants, createGzip, gunzip } from 'node:zlib'
 import { logFault } from '../platform/log.ts'
 import { messageOf } from '../shared/messageOf.ts'
-import { type Table, tableOf } from './table.ts'
+import { listOf, type Table, tableOf } from './table.ts'
 
 /**
  * Page and back end put what they say into one text: JSON, or, above this many characters, gzipped JSON in base64,
@@ -23,12 +23,14 @@ export interface Answer {
   readonly value?: unknown
   /** In place of the value, where that is a long list. */
   readonly table?: Table
+  /** In place of a value that holds long lists: a table of this one record. */
+  readonly record?: Table
   readonly error?: string
   /** The token of a session that ended. */
   readonly expired?: string
 }
 
-/** A value that another thread has already written as JSON, in UTF-8. It travels to the page as it is. */
+/** A value that another thread has already written, by `writeReady`. It travels to the page as it is. */
 export class ReadyJson<Value> {
   readonly bytes: Uint8Array
 
@@ -37,8 +39,15 @@ export class ReadyJson<Value> {
   }
 
   toJSON(): Value {
-    return JSON.parse(new TextDecoder().decode(this.bytes))
+    const { value, record }: Answer = JSON.parse(new TextDecoder().decode(this.bytes))
+    return (record ? listOf(record)[0] : value) as Value
   }
+}
+
+/** An answer that lacks only its id, as JSON in UTF-8. */
+export function writeReady(value: unknown): Uint8Array<ArrayBuffer> {
+  const record = tableOf([value])
+  return new TextEncoder().encode(JSON.stringify(record ? { record } : { value }))
 }
 
 /** A shorter list gains nothing as a table. */
@@ -49,7 +58,7 @@ const expand = promisify(gunzip)
 export async function pack(message: Answer): Promise<string> {
   const { id, value } = message
   if (value instanceof ReadyJson && value.bytes.length > PLAIN_LIMIT)
-    return compress(`{"id":${JSON.stringify(id)},"value":`, value.bytes, '}')
+    return compress(`{"id":${id},`, value.bytes.subarray(1))
   const text = JSON.stringify(message)
   return text.length <= PLAIN_LIMIT ? text : compress(text)
 }

@@ -16,6 +16,9 @@ type ReadingAnswer<Name extends ReadingName> = ReturnType<Readings[Name]>
 
 const TOO_LARGE = 'This period holds too many records for one report. Choose a shorter one.'
 
+/** In bytes. After a longer answer, a thread would keep some hundred megabytes for good. */
+const LONG_ANSWER = 10_000_000
+
 /** A thread, started at need, and the readings that it takes one after another. */
 interface Lane {
   thread: Worker | undefined
@@ -67,6 +70,8 @@ async function ask(lane: Lane, order: Order): Promise<Uint8Array> {
   reader.ref()
   const outcome = await promise
   reader.off('message', resolve).off('error', failed).off('exit', ended).unref()
+  // Until it has ended, the next order waits: it gets a new one.
+  if ('bytes' in outcome && outcome.bytes.length > LONG_ANSWER) await reader.terminate()
   if ('bytes' in outcome) return outcome.bytes
   throw 'error' in outcome ? Object.assign(outcome.error, outcome.facts) : new Error(TOO_LARGE)
 }

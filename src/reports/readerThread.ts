@@ -6,6 +6,7 @@ import { setClock } from '../db/clock.ts'
 import { registerSqlFunctions } from '../db/functions.ts'
 import type { Db } from '../db/sql.ts'
 import { financeSummary } from '../finance/summary.ts'
+import { writeReady } from '../gateway/wire.ts'
 import { salesPage } from '../sales/history/list.ts'
 import { ordersPage } from '../sales/orders/list.ts'
 import { auditPage } from './auditList.ts'
@@ -55,7 +56,7 @@ function take({ name, input, file, time }: Order): unknown {
 
 function outcomeOf(order: Order): Outcome {
   try {
-    return { bytes: new TextEncoder().encode(JSON.stringify(take(order))) }
+    return { bytes: writeReady(take(order)) }
   } catch (error) {
     const failure = error as Error
     // The page's engine could hold no longer text either.

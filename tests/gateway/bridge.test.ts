@@ -1,8 +1,34 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { ReadyJson } from '../../src/gateway/wire.ts'
+import { PLAIN_LIMIT, ReadyJson, writeReady } from '../../src/gateway/wire.ts'
 import { SESSION_EXPIRED } from '../../src/shared/session.ts'
 import { openWindow } from '../support/window.ts'
+
+/** A report whose lists are laid out in every way, and each of them as an answer of its own. */
+const lists: Readonly<Record<string, unknown[]>> = {
+  alike: [
+    { id: 1, none: null, same: 'x' },
+    { id: 2, none: null, same: 'x' },
+  ],
+  absent: [{ id: 1, none: null }, { id: 2, none: undefined }, { id: 3 }],
+  unlike: [{ id: 1, name: 'a' }, { name: 'a', id: 1 }, 7],
+  dates: [new Date(0), new Date(1)],
+  dated: [{ at: new Date(0) }, { at: new Date(1) }],
+  plain: [undefined, Number.NaN, null, '', '\ud800'],
+  holding: [{ list: [] }, { list: [{ id: 1 }, { id: 2 }] }, { list: [{ id: 3 }] }],
+  nested: [[{ id: 1 }], [[]]],
+  odd: JSON.parse('[{ "__proto__": 1, "2": 0, "1": 0 }, { "__proto__": { "id": 1 }, "2": 0, "1": 0 }]'),
+  empty: [],
+}
+const report = { from: new Date(0), ...lists, none: null, summary: { id: undefined, list: [{}, {}] } }
+const text = '漢'.repeat(PLAIN_LIMIT)
+const answers = [
+  ...[report, { ...report, text }, { ...report, text, absent: undefined }, text, '', null, undefined],
+  ...Object.values(lists).flatMap((list) => [
+    list,
+    Array.from({ length: 5000 }, (_, place) => list[place % list.length]),
+  ]),
+]
 
 test('requests, answers and ended sessions cross the bridge', async (t) => {
   const received: unknown[][] = []
@@ -16,7 +42,8 @@ test('requests, answers and ended sessions cross the bridge', async (t) => {
     async call(group, method, ...args) {
       received.push([`${group}.${method}`, ...args])
       if (args[0] === 'ended' || method === 'login') throw new Error(SESSION_EXPIRED)
-      if (group === 'audit') return new ReadyJson(Buffer.from(JSON.stringify(args[0] === 'long' ? rows : rows[0])))
+      const answer = answers[Number(args[1])]
+      if (group === 'audit') return args[0] === 'ready' ? new ReadyJson(writeReady(answer)) : answer
       return method === 'list' ? rows : undefined
     },
   })
@@ -42,10 +69,15 @@ test('requests, answers and ended sessions cross the bridge', async (t) => {
   ]
   assert.deepEqual(received.slice(-3), expected)
 
-  const ready = await window.page.evaluate(() =>
-    Promise.all(['long', 'short'].map((token) => globalThis.window.quillMart.audit.list(token))),
-  )
-  assert.deepEqual(ready, [rows, rows[0]])
+  const arrived = await window.page.evaluate((count) => {
+    const list = globalThis.window.quillMart.audit.list as (...args: unknown[]) => Promise<unknown>
+    const ask = async (way: string, place: number) => JSON.stringify({ answer: await list(way, place) })
+    return Promise.all(Array.from({ length: count }, (_, place) => Promise.all([ask('ready', place), ask('', place)])))
+  }, answers.length)
+  for (const [place, answer] of answers.entries()) {
+    const written = JSON.stringify({ answer })
+    assert.deepEqual(arrived[place], [written, written])
+  }
 
   const heard = await window.page.evaluate(async () => {
     const heard: string[] = []

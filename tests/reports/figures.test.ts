@@ -294,6 +294,13 @@ test('a failed reading spoils no later one, and a restore takes its turn among t
   shop.sql('ALTER TABLE v2_insight_dismissals RENAME TO mislaid')
   await refuses(shop.asOwner('online', 'pulse'), /no such table/)
   assert.equal((await shop.asOwner('sales', 'list', { from: '2026-01-01' })).total, 1)
+  // After an answer as long as this one, the thread ends.
+  shop.sql("UPDATE products SET sku = printf('%.*c', 11000000, 'x') WHERE id = ?", shop.oil)
+  const reports = await Promise.all([1, 2, 3].map(() => shop.asOwner('reports', 'get')))
+  assert.deepEqual(
+    reports.map(({ inventory }) => inventory.length),
+    [2, 2, 2],
+  )
 
   shop.platform.chooseFile(path)
   const readings = Promise.allSettled(Array.from({ length: 6 }, () => shop.asOwner('dashboard', 'get')))
