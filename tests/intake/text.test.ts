@@ -252,6 +252,15 @@ test('figures that may be meant otherwise are said to be unread, not missing', (
   }
 })
 
+test('a million blanks in a heading or a cell hold nobody up', () => {
+  // Tried anew from each blank, they would take half an hour.
+  const blanks = ' '.repeat(1_000_000)
+  const read = [`Item,Qty${blanks}needed\nTap,3`, `Item,Qty\nTap,3${blanks}pcs`].map(
+    (text) => parseTenderImportTextV24(text, 'csv').rows[0]?.quantity.length,
+  )
+  assert.deepEqual(read, [1, 1_000_004])
+})
+
 test('another column is read for all rows, and what somebody typed stays', () => {
   const list = 'Item\tQty\tUnit price\tOffer\nTap\t3\t700\t900\nPipe\t5\t200\tN/A\nNut\t7\t10\t20'
   const read = parseTenderImportTextV24(list)

@@ -90,7 +90,7 @@ function rowUnder(
   const textOf = (key: HeadingKey) => {
     const text = cells[columns.get(key) ?? -1] ?? ''
     // A field of one line drops line breaks: "5" above "10" would read 510 there.
-    return ['unit', 'quantity', 'unitPrice'].includes(key) ? text.trim().replace(/\s*\n\s*/g, ' ') : text
+    return ['unit', 'quantity', 'unitPrice'].includes(key) ? text.trim().replace(/(?<!\s)\s*\n\s*/g, ' ') : text
   }
   const read = changed.filter((key) => !typed?.[key]?.trim())
   const claimed = [...columns.values()]

@@ -75,7 +75,7 @@ export function normalised(cell: string): string {
 }
 
 /** As in "P.U. (Frw)" and "Unit price in RWF". */
-const currencyBehind = /[\s(/.-]+(?:(?:in|en|mu)\s+)?([a-z]{3}|[$€£])[\s)]*$/i
+const currencyBehind = /(?<![\s(/.-])[\s(/.-]+(?:(?:in|en|mu)\s+)?([a-z]{3}|[$€£])[\s)]*$/i
 const shortNames = new Map([
   ['FRW', 'RWF'],
   ['$', 'USD'],
