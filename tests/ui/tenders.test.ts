@@ -68,8 +68,8 @@ test('choosing a product changes no unit that the buyer asked for, where the pro
       ['7', 'Bags', undefined, rice, 'Bags'],
       ['', 'dozen', undefined, packets, 'dozen'],
       ['7', 'kg', undefined, packets, 'pcs'],
+      ['7', 'pcs', undefined, rice, 'pcs'],
       // Nobody typed these.
-      ['7', 'pcs', undefined, rice, 'kg'],
       ['', 'pcs', undefined, hens, 'kg'],
       ['', 'bottle', soda, beer, 'crate'],
     ]

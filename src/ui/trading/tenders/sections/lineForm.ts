@@ -1,7 +1,7 @@
 /** A requirement as it is typed: prices in the tender's currency, costs in the base currency. */
 import type { TenderDetail, TenderLine } from '../../../../shared/tenders/records.ts'
 import type { TenderFulfilmentMode } from '../../../../shared/tenders/vocabulary.ts'
-import { otherUnitRefusal, unitMeant } from '../../../../shared/units.ts'
+import { otherUnitRefusal } from '../../../../shared/units.ts'
 import type { TenderLineDraft } from '../../../../tenders/bid/lineInput.ts'
 import { amountText, parseTenderAmountMinor } from '../amounts.ts'
 import { withId } from '../suggestions.ts'
@@ -74,8 +74,8 @@ export function changedElsewhere(open: LineValues, before: TenderDetail, now: Te
 export function withProduct(values: LineValues, before?: TenderProduct, product?: TenderProduct): Partial<LineValues> {
   if (!product) return { productId: '' }
   const { lineId, description, productName, unit, givenUnit } = values
-  // A stored line may have its "pcs" from the form, too, unless the product is sold by the piece.
-  const isWritten = lineId ? unit !== blankLine.unit || unitMeant(product, unit) : unit !== givenUnit
+  // Also the "pcs" of a stored line: the buyer's list may have it for bags.
+  const isWritten = lineId !== '' || unit !== givenUnit
   const isOther = isWritten && otherUnitRefusal(product, unit) !== undefined
   return {
     productId: String(product.id),
