@@ -117,6 +117,11 @@ test('a text becomes rows, each with the line where it began', () => {
     ['paste', 'Pipe 1/2,500', ['1 Pipe 1/2||500|']],
     ['paste', 'Paper, ream, 20\nScrews for 2,000 hinges', ['1 Paper|ream|20|', '2 Screws for 2|000 hinges||']],
     ['paste', '"Screws for 2,000 hinges","10"', ['1 Screws for 2,000 hinges||10|']],
+    ['paste', '"Paper","Frw 5,500"', ['1 Paper||Frw 5,500|']],
+    ['paste', '"Best" soap at 5,500, ten boxes', ['1 "Best" soap at 5,500, ten boxes|||']],
+    // The price's comma would make 3 pipes at 500 of it. A size is no quantity.
+    ['paste', 'Pipe 1/2", 50 pcs, 3,500\nTap 2", 24 pcs, 1,200', ['1 Pipe 1/2"|||', '2 Tap 2"|||']],
+    ['paste', 'Rice\t25 kg\t10\t45000\nCable\t100m\t2\t900', ['1 Rice|25 kg|10|45000', '2 Cable|100m|2|900']],
     ['paste', 'Item, Quantity\nSteel bar 12,300', ['2 Steel bar 12||300|']],
   ]
   for (const [type, text, expected] of cases) {

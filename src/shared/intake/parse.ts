@@ -1,6 +1,7 @@
 /** From a pasted or read table to rows for review. Nothing is guessed: what is missing or unknown is said. */
 
 import { FALLBACK_CURRENCY } from '../money.ts'
+import { meansMeasure } from '../units.ts'
 import { type Columns, readRows, type TenderImportParse } from './columns.ts'
 import { describingColumns } from './descriptions.ts'
 import { isFigure, priceColumns, quantityColumns } from './figures.ts'
@@ -138,6 +139,12 @@ function withoutHeadings(
   return [() => columnsInOrder(order, table), note]
 }
 
+/** As in "50 pcs" and "20 reams". "25 kg" and "100m" are sizes, of which any number may be wanted. */
+function saysHowMany(text: string): boolean {
+  const [, word] = /^\d[\d\s.,]*(\p{L}+)/u.exec(text) ?? []
+  return word !== undefined && !meansMeasure(word) && !/^(x|[ckm]?m|cl|inch|ft|k?[vw]|[gmt]b)$/i.test(word)
+}
+
 /** Where no heading is known, the columns have their usual order, or only the first is sure. */
 function columnsInOrder(order: readonly HeadingKey[], records: readonly TextRecord[]): Columns {
   const columns = new Map(order.map((key, column) => [key, column]))
@@ -150,8 +157,10 @@ function columnsInOrder(order: readonly HeadingKey[], records: readonly TextReco
   )
     return new Map()
   const quantities = textsIn(order.indexOf('quantity'))
-  // "Paper | 10 | 5500 | 55000" would be quoted at 55,000 each.
-  const hasUnits = !isFigure(textsIn(order.indexOf('unit'))[quantities.findIndex(isFigure)])
+  const units = textsIn(order.indexOf('unit'))
+  // "Paper | 10 | 5500 | 55000" would be quoted at 55,000 each, and "Paper, 20 reams, 5,500" at 500.
+  const hasUnits =
+    !isFigure(units[quantities.findIndex(isFigure)]) && !units.some((text, at) => quantities[at] && saysHowMany(text))
   const [first = ''] = quantities
   const isHeading = /^\D*\p{L}\D*$/u.test(first) && textsIn(order.length - 1).some(isFigure)
   if (!hasUnits || (isHeading && !namesQuantity(first))) return new Map([['description', 0]])

@@ -31,13 +31,18 @@ function delimiterOf(text: string, sourceType: string): string | undefined {
 /** As in "at 5,500". In "Envelope A4,500" and "Pipe 1/2,500", a quantity stands behind the comma. */
 const price = /(?<=^|[\s(@:=\p{Sc}]|frw|rwf)[1-9]\d{0,2}(?:,\d{3})+(?!,?\d)/giu
 
+/** Quoted for the commas in it. In `"Best" soap`, the quotes are the buyer's. */
+const quotedCell = /(?<=^|,)"(?:[^"]|"")*" *(?=,|$)/gm
+
 /** Whether it has commas in its prices, and none that parts a heading or a figure, such as "20 reams", from the goods. */
 function isMessage(text: string): boolean {
   const plain = text.replace(price, (figure) => figure.replaceAll(',', ''))
   const isColumn = (cell: string) =>
     /^\d[\d.]*(\p{L}[\p{L}.²³]*)?$/u.test(cell.replace(/[\s"]/g, '')) || headingKeyOf(cell)
   const rows = plain.split(lineBreak).map((line) => line.split(','))
-  return plain !== text && !rows.some((cells) => cells.length > 1 && cells.some(isColumn))
+  return (
+    text.replace(quotedCell, '').search(price) >= 0 && !rows.some((cells) => cells.length > 1 && cells.some(isColumn))
+  )
 }
 
 function mostFrequentInFirstRecord(text: string): string | undefined {
