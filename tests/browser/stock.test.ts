@@ -549,6 +549,11 @@ test('a bulk change of tax spares a product with a group of its own, and is reve
   await button('Reverse this batch').click()
   await sees('Bulk assignment reversed')
   assert.equal((await shop.asOwner('taxPolicy', 'assignments')).length, 2)
+  shop.sql("UPDATE products SET item_type = 'menu' WHERE name = 'Drink 20'")
+  await goTo('Control', 'Supplier payables')
+  await goTo('Inventory', 'Product taxes')
+  await field('Category').selectOption('Drinks')
+  assert.equal(await adviceFor('', 'VAT · STANDARD RATED'), 0, 'the category’s menu items would be taxed, too')
 
   // What is typed behind a saved revision is a new group.
   await field('Edit existing group or create new').selectOption('Water · v1')

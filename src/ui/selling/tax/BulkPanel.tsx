@@ -57,9 +57,10 @@ export function BulkPanel({ policy, lists }: AssigningProps) {
     policy.assigned('subcategory', Number(filter.subcategoryId)) ??
     policy.assigned('category', category) ??
     policy.assigned('business', 0)
-  const lacksLater = lists.categories.some(
-    ({ id }) => (!categoryId || id === categoryId) && laterRule(id)?.groupId !== filter.groupId,
-  )
+  const places = lists.categories.filter(({ id }) => !categoryId || id === categoryId)
+  const lacksLater = places.some(({ id }) => laterRule(id)?.groupId !== filter.groupId)
+  // A category's group also goes to its menu items, which a bulk change leaves alone.
+  const concernsMenu = !subcategory && places.some(({ inventoryCount, menuCount }) => inventoryCount && menuCount)
   const subcategories = lists.subcategories.filter(
     ({ categoryId }) => !filter.categoryId || categoryId === Number(filter.categoryId),
   )
@@ -125,7 +126,7 @@ export function BulkPanel({ policy, lists }: AssigningProps) {
           </div>
         </div>
         {preview && <Changes preview={preview} policy={policy} lists={lists} />}
-        {preview && assigns && !filter.search && lacksLater && user.role === 'owner' && (
+        {preview && assigns && !filter.search && lacksLater && !concernsMenu && user.role === 'owner' && (
           <p className="small">
             {l(
               `This doesn’t concern products that are added later. For those too, assign the group to their ${subcategory ? 'subcategory' : 'category'} above.`,
