@@ -121,6 +121,7 @@ test('a text becomes rows, each with the line where it began', () => {
     ['paste', '"Best" soap at 5,500, ten boxes', ['1 "Best" soap at 5,500, ten boxes|||']],
     // The price's comma would make 3 pipes at 500 of it. A size is no quantity.
     ['paste', 'Pipe 1/2", 50 pcs, 3,500\nTap 2", 24 pcs, 1,200', ['1 Pipe 1/2"|||', '2 Tap 2"|||']],
+    ['paste', 'Soap, box, 5, 900\nSugar, 50 kg, 1,200', ['1 Soap|||', '2 Sugar|||']],
     ['paste', 'Rice\t25 kg\t10\t45000\nCable\t100m\t2\t900', ['1 Rice|25 kg|10|45000', '2 Cable|100m|2|900']],
     ['paste', 'Item, Quantity\nSteel bar 12,300', ['2 Steel bar 12||300|']],
   ]

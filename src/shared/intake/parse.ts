@@ -161,9 +161,13 @@ function columnsInOrder(order: readonly HeadingKey[], records: readonly TextReco
   // "Paper | 10 | 5500 | 55000" would be quoted at 55,000 each, and "Paper, 20 reams, 5,500" at 500.
   const hasUnits =
     !isFigure(units[quantities.findIndex(isFigure)]) && !units.some((text, at) => quantities[at] && saysHowMany(text))
+  // In "Sugar, 50 kg, 1,200", the last comma is the price's own.
+  const isCut = records.some(({ cells }) =>
+    cells.some((cell, at) => /^\s+[1-9]\d{0,2}$/.test(cell) && /^\d{3}(?!\d)/.test(cells[at + 1] ?? '')),
+  )
   const [first = ''] = quantities
   const isHeading = /^\D*\p{L}\D*$/u.test(first) && textsIn(order.length - 1).some(isFigure)
-  if (!hasUnits || (isHeading && !namesQuantity(first))) return new Map([['description', 0]])
+  if (!hasUnits || isCut || (isHeading && !namesQuantity(first))) return new Map([['description', 0]])
   // Behind it, the price may be the line's sum.
   if (isHeading) columns.delete('unitPrice')
   return columns
