@@ -742,6 +742,10 @@ test('a refused sale can be tried again at once, at the taxes and prices of now'
   await isTold('Soda', true)
   await isTold('Oil', false)
   await cart().getByRole('button', { name: '−' }).last().click()
+  await page.getByRole('button', { name: 'Sample' }).click()
+  // It costs what is agreed on.
+  await isTold('Sample', true)
+  await cart().getByRole('button', { name: '−' }).last().click()
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await cart().getByText('590 RWF').waitFor()
   const record = page.getByRole('button', { name: 'Record sale' })

@@ -2,7 +2,7 @@ import { localDateIso } from '../../db/clock.ts'
 import { asNumber, idOf } from '../../gateway/input.ts'
 import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { isMinorAmount } from '../../shared/money.ts'
-import type { TaxLineResult, TaxParts } from '../../shared/tax/policy.ts'
+import type { TaxLineResult, TaxParts, TaxPriceMode } from '../../shared/tax/policy.ts'
 import { assertLocalTaxPolicyAuthorityV24, hasStructuredTaxPolicy } from './assignments.ts'
 import { resolveProductTaxV24 } from './effectiveTax.ts'
 import { calculateTaxLineV24, previewDigestTaxV24, type TaxDigestLine, taxDigestLine } from './taxLine.ts'
@@ -12,6 +12,7 @@ interface TaxedCartLine extends TaxLineResult {
   readonly groupId: string
   readonly revision: number
   readonly treatment: string
+  readonly priceMode: TaxPriceMode
   readonly groupName: string
 }
 
@@ -48,8 +49,8 @@ export function previewCart(
     total.tax += line.tax
     total.gross += line.gross
     if (!isMinorAmount(total.gross)) throw new Error('Cart amount exceeds supported limits')
-    const { groupId, groupRevision: revision, treatment, name: groupName } = policy
-    lines.push({ productId, groupId, revision, treatment, groupName, ...line })
+    const { groupId, groupRevision: revision, treatment, priceMode, name: groupName } = policy
+    lines.push({ productId, groupId, revision, treatment, priceMode, groupName, ...line })
     seen.push(taxDigestLine(productId, amountMinor, policy, line))
   }
   return { enabled: true, ...total, lines, digest: previewDigestTaxV24(seen) }

@@ -5,7 +5,7 @@ import type { Answer } from '../../bridge.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
 import { toast, useAction, useApi, useLoad, usePageError, useSession } from '../../kit/index.ts'
 import { useOrderAtTill } from '../restaurant/useOrderAtTill.ts'
-import { type CartLine, lineAmount } from './cart.ts'
+import type { CartLine } from './cart.ts'
 import { emptySale, type SaleForm } from './form.ts'
 import { flatTaxTotals, paymentsOf, profilesInForce, settlementCheck, taxingProfiles } from './settlement.ts'
 import { type KeptCart, useCart } from './useCart.ts'
@@ -131,12 +131,13 @@ export function useSale({ checkoutOrderId, onCheckoutOrderHandled }: HandedOver)
   const taxPreview = useTaxPreview(lines)
   const totals = taxPreview.taxes ?? flatTaxTotals(lines, profile)
   const total = totals.gross
-  /** Whether tax comes on top of the line's price. */
+  /** Whether tax comes on top of the line's price, also where that is still 0. */
   const addsTax = (line: CartLine): boolean => {
     const { taxes, loading, error } = taxPreview
     if (loading || error) return false
     if (!taxes) return profile?.priceMode === 'exclusive' && profile.rateBps > 0
-    return taxes.lines.some(({ productId, gross }) => productId === line.product.id && gross > lineAmount(line))
+    const own = taxes.lines.find(({ productId }) => productId === line.product.id)
+    return own?.priceMode === 'exclusive' && own.treatment === 'STANDARD_RATED'
   }
   const check = settlementCheck(form, total)
   const lacksDebtor = form.credit && check.remaining > 0 && !form.customerName.trim()
