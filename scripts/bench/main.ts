@@ -6,7 +6,8 @@
  *   npm run bench -- --folder FOLDER          keeps the shop there, and uses it again the next time
  *   npm run bench -- start till               only these subjects
  */
-import { execFileSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { availableParallelism, loadavg } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -53,7 +54,15 @@ if (unknown) throw new Error(`There is no subject ${unknown}, only ${Object.keys
 const folder = resolve(values.folder ?? temporaryFolder())
 if (!existsSync(join(folder, databaseName))) {
   console.log(`Making ${Number(values.sales).toLocaleString('en')} sales …`)
-  execFileSync(process.execPath, [join(import.meta.dirname, 'fill.ts'), folder, values.sales], { stdio: 'inherit' })
+  const filling = spawn(process.execPath, [join(import.meta.dirname, 'fill.ts'), folder, values.sales], {
+    stdio: 'inherit',
+  })
+  // Left alone, it would go on to fill the disk.
+  const end = () => filling.kill()
+  process.on('SIGTERM', end)
+  const [failed] = await once(filling, 'exit')
+  process.off('SIGTERM', end)
+  if (failed !== 0) process.exit(1)
 }
 for (const [name, measure] of Object.entries(subjects)) {
   if (chosen.length > 0 && !chosen.includes(name)) continue
