@@ -158,7 +158,7 @@ function columnsInOrder(order: readonly HeadingKey[], records: readonly TextReco
     return new Map()
   const quantities = textsIn(order.indexOf('quantity'))
   const units = textsIn(order.indexOf('unit'))
-  // "Paper | 10 | 5500 | 55000" would be quoted at 55,000 each, and "Paper, 20 reams, 5,500" at 500.
+  // "Paper | 10 | 5500 | 55000" would be quoted at 55,000 each, and "Paper | 20 reams | 5500" is no order for 5,500.
   const hasUnits =
     !isFigure(units[quantities.findIndex(isFigure)]) && !units.some((text, at) => quantities[at] && saysHowMany(text))
   // In "Sugar, 50 kg, 1,200", the last comma is the price's own.
