@@ -2,6 +2,7 @@
 export { printOnly, reloadPageSoon, saveExport } from './actions.ts'
 export { dropPress } from './hands/clicks.ts'
 export { useFigureEdits } from './hands/figureEdits.ts'
+export { goOnByEnter } from './hands/nextField.ts'
 export { endField, type ProductChoice, useLineScans, useProductScans } from './hands/productScans.ts'
 export { isFigureField, useScanner, useScans } from './hands/scannerKeys.ts'
 export { type EntryForm, useEntries } from './hooks/entries.tsx'
