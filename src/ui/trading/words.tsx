@@ -1,7 +1,7 @@
 /** How quotations, tenders and orders say the same things. */
 import type { ComponentProps } from 'react'
 import { dotted } from '../../shared/format/joined.ts'
-import { formatTaxRate } from '../../shared/format/numbers.ts'
+import { formatMoney, formatTaxRate } from '../../shared/format/numbers.ts'
 import { taxPartsV24 } from '../../shared/tax/flat.ts'
 import { FULL_RATE_BPS, type TaxPriceMode } from '../../shared/tax/policy.ts'
 import { Badge, Notice, useSession, useText } from '../kit/index.ts'
@@ -14,9 +14,13 @@ interface Tax {
   readonly priceMode: TaxPriceMode
 }
 
-/** What a tax does to prices. Its line is kept where it does nothing: what stands below would move with the choice. */
-export function usePriceExample(profile: Tax | undefined): string {
-  const { l, money } = useSession()
+/**
+ * What a tax does to prices in a currency, the books' own unless given. Its line is kept where it does nothing: what stands
+ * below would move with the choice.
+ */
+export function usePriceExample(profile: Tax | undefined, currency?: string): string {
+  const { l, settings } = useSession()
+  const money = (amount: number) => formatMoney(amount, currency ?? settings.currency)
   const price = 1000
   const { rateBps, priceMode } = profile ?? { rateBps: 0, priceMode: 'exclusive' }
   if (!(rateBps > 0 && rateBps <= FULL_RATE_BPS)) return '\u00a0'

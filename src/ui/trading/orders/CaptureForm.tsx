@@ -168,7 +168,7 @@ function Terms({ form: { values: draft, field, set }, sources, baseCurrency }: T
   const { settings } = useSession()
   const { l, say } = useOrderText()
   const direct = draft.originKind === 'direct'
-  const example = usePriceExample(taxProfileOf(draft, sources.taxProfiles))
+  const example = usePriceExample(taxProfileOf(draft, sources.taxProfiles), draft.currencyCode)
   const offers = direct ? [] : draft.originKind === 'tender' ? sources.tenders : sources.quotations
   const offerOf = (wanted: unknown) => offers.find(({ id }) => id === Number(wanted))
   // An offer's currency may have been switched off since: the field still shows what would be sent.

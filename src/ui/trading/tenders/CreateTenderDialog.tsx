@@ -58,7 +58,7 @@ export function CreateTenderDialog({ form: { values, field, set }, choices, onCr
   const profiles = choices.taxProfiles.filter(({ isActive }) => isActive)
   const profile = withId(profiles, values.taxProfileId) ?? profiles.find(({ isDefault }) => isDefault) ?? profiles[0]
   // Whatever its period: the tender keeps the profile that it names.
-  const example = usePriceExample(profile)
+  const example = usePriceExample(profile, currencyCode)
 
   const chooseCustomer = (customerId: string) => {
     const name = withId(choices.customers, customerId)?.name

@@ -36,7 +36,10 @@ export function LineEditor({ form, ref }: Props & { readonly ref: Ref<HTMLFormEl
   const isWon = tender.status === 'won'
   const isNew = isNewLine(values, tender)
   const product = withId(products, values.productId)
-  const priceExample = usePriceExample({ rateBps: tender.taxRateBps, priceMode: tender.taxPriceMode })
+  const priceExample = usePriceExample(
+    { rateBps: tender.taxRateBps, priceMode: tender.taxPriceMode },
+    tender.currencyCode,
+  )
   /** The old plan would buy 3 chairs of 30. Where it is empty, the back end makes a new one. */
   const planAnew = (changes: Partial<LineValues>) => set({ ...changes, expectedStockQty: '', expectedPurchaseQty: '' })
 
