@@ -6,7 +6,7 @@ import { from, openOrderingFirm, refusesEach } from '../support/customerOrders.t
 test('a tender keeps its goods from a direct order, and its own order only names what the tender did', async () => {
   const { shop, ordered, wonTender, ask, stock, grace, eric } = await openOrderingFirm()
   const tenders = (method: string, input: object) => shop.asOwner('tenders', method, input)
-  const won = await wonTender({ quantity: 95 })
+  const won = await wonTender({ quantity: 95, unit: 'Reams' })
   const [tenderId, lineId] = [won.id, won.lines[0].id]
   const direct = await ordered()
   await refuses(direct.dispatch(6), 'Insufficient free warehouse stock after Tender reservations')
@@ -34,6 +34,11 @@ test('a tender keeps its goods from a direct order, and its own order only names
   await refuses(po.dispatch(1), 'Use authoritative Tender dispatch for Tender-backed POs')
   const sale = { orderId: po.orderId, saleId: 1, dedicatedSaleConfirmed: true }
   await refuses(ask('linkSale', sale), 'Use Tender invoices for Tender-backed POs')
+  // The buyer's reams come back as the pieces that had left. A dozen of them, in an old tender, would come back as one.
+  await po.takeBack(2, { sourceKind: 'tender' })
+  assert.equal(stock(), 87)
+  shop.sql("UPDATE customer_order_lines_v24 SET unit = 'dozen' WHERE id = ?", po.lineId)
+  await refuses(po.takeBack(1, { sourceKind: 'tender' }), /the same inventory unit is required$/)
 
   await tenders('invoice', { tenderId })
   await tenders('collection', { invoiceId: 1, amountMinor: 4000 })

@@ -48,7 +48,7 @@ test('an employee reports on their assignment, which is received when its parts 
 
 test('a tender and its orders share a supplier’s delivery, and no piece is given twice', async () => {
   const { shop, ordered, wonTender, paper, supplierId } = await openOrderingFirm()
-  const won = await wonTender({ fulfilmentMode: 'buy_for_tender', quantity: 6 })
+  const won = await wonTender({ fulfilmentMode: 'buy_for_tender', quantity: 6, unit: 'Reams' })
   const ofTender = from('tender', won, won.lines[0].id, 10)
   const [first, second, direct] = [await ordered(ofTender), await ordered(ofTender), await ordered()]
   for (const { assign } of [first, second, direct]) await assign(10)

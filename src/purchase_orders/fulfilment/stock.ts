@@ -1,5 +1,7 @@
 /** The one place where an order moves stock: a dispatch, a return, a replacement or a repair. */
-import { value } from '../../db/sql.ts'
+import { productUnitChoicesV3 } from '../../business/units/choices.ts'
+import { get, value } from '../../db/sql.ts'
+import { otherUnitRefusal } from '../../shared/units.ts'
 import { freeStock } from '../../stock/freeStock.ts'
 import type { HandOver } from '../../stock/ledger.ts'
 import { earlierMoves, goneBefore, moveOnce } from '../../stock/movedBefore.ts'
@@ -21,10 +23,26 @@ interface StockChange {
   readonly note: string
 }
 
+/**
+ * The unit in which a line's goods are counted. A tender's line keeps its buyer's word, such as "Reams", and is dispatched
+ * in the product's own unit. An old one may ask for boxes of twelve: those stay refused.
+ */
+export function stockUnitOf({ db, order }: AtOrder, { productId, unit }: CustomerOrderLine): string {
+  if (order.originKind !== 'tender') return unit
+  const product = get<{ id: number; name: string; unit: string }>(
+    db,
+    'SELECT id, name, unit FROM products WHERE id = ?',
+    productId,
+  )
+  if (!product) return unit
+  return otherUnitRefusal({ ...product, unitOptions: productUnitChoicesV3(db, product) }, unit) ? unit : product.unit
+}
+
 /** Answers the id of the ledger's line. */
 export function moveOrderStock(at: AtOrder, line: CustomerOrderLine, change: StockChange, rules: StockRules): number {
   const { db, order, actor } = at
-  const { productId, unit } = line
+  const { productId } = line
+  const unit = stockUnitOf(at, line)
   const unitCost = value<number>(
     db,
     "SELECT cost_price FROM products WHERE id = ? AND is_active = 1 AND item_type = 'retail' AND unit = ?",

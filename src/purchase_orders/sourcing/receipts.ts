@@ -3,6 +3,7 @@ import { get } from '../../db/sql.ts'
 import type { Untrusted } from '../../gateway/operation.ts'
 import { exceeds, remainder } from '../amounts.ts'
 import type { AtOrder, OrderCommand } from '../commands.ts'
+import { stockUnitOf } from '../fulfilment/stock.ts'
 import { readId } from '../input.ts'
 import { type CustomerOrderLine, lineOf } from '../orders.ts'
 import { assignmentOf, openSourcing, sourcingQuantity } from './assignments.ts'
@@ -17,7 +18,8 @@ interface ItemShares {
 }
 
 /** Nothing unless the item is the line's product, in the line's unit. */
-function sharesOfItem({ db, order }: AtOrder, line: CustomerOrderLine, itemId: number): ItemShares | undefined {
+function sharesOfItem(at: AtOrder, line: CustomerOrderLine, itemId: number): ItemShares | undefined {
+  const { db, order } = at
   const toTenders = `SELECT TOTAL(quantity_received) FROM tender_purchase_receipts
     WHERE stock_receipt_id = i.receipt_id AND stock_receipt_item_id = i.id`
   return get(
@@ -34,7 +36,7 @@ function sharesOfItem({ db, order }: AtOrder, line: CustomerOrderLine, itemId: n
      WHERE i.id = ?1 AND p.id = ?2 AND p.unit = ?3 AND COALESCE(NULLIF(i.base_unit_snapshot, ''), p.unit) = ?3`,
     itemId,
     line.productId,
-    line.unit,
+    stockUnitOf(at, line),
     order.originKind === 'tender' ? order.originId : null,
     line.sourceLineId,
   )
