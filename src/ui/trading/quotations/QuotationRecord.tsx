@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { QuotationLine, QuotationMoneySnapshot, QuotationPayload } from '../../../quotations/content.ts'
 import type { QuotationFormat } from '../../../quotations/document.ts'
 import type { ListedQuotation } from '../../../quotations/register.ts'
@@ -10,7 +11,7 @@ import {
   salespersonStatuses,
   shownUnitPrice,
 } from '../../../shared/quotations.ts'
-import { formatDay } from '../../kit/format/dates.ts'
+import { formatDay, todayIsoDate } from '../../kit/format/dates.ts'
 import {
   Button,
   type Column,
@@ -24,6 +25,7 @@ import {
   TwoLines,
   toast,
   useApi,
+  useNewDay,
   useSession,
 } from '../../kit/index.ts'
 import { OriginalList } from '../intake/OriginalList.tsx'
@@ -139,6 +141,8 @@ function NextSteps({ quotation, run, busy, onChanged, onEdit }: SectionProps & {
   const api = useApi()
   const { l, lang, user } = useSession()
   const askFinal = useFinalQuestion()
+  const [today, setToday] = useState(todayIsoDate)
+  useNewDay((_ended, day) => setToday(day))
   const targets = allowedTransitions[quotation.status].filter((status) => status !== 'converted')
   if (targets.length === 0) return null
 
@@ -167,8 +171,21 @@ function NextSteps({ quotation, run, busy, onChanged, onEdit }: SectionProps & {
     quotation.status === 'draft' &&
     l(`After “${presented}”, it can’t be edited.`, `Nyuma ya “${presented}” ntihindurwa.`)
   const hint = targets.map(obstacleTo).find(Boolean) ?? advice
+  const lastDay = quotation.payload.valid_until
+  const ended = quotation.status === 'presented' && lastDay && lastDay < today && formatDay(lastDay)
   return (
     <footer>
+      {ended && (
+        <div className="quotation-hint">
+          <Notice
+            type="warning"
+            message={l(
+              `This offer ended on ${ended}. If accepted, it is sold at its old prices.`,
+              `Iyi devis yarangiye ku wa ${ended}. Niyemezwa, izagurishwa ku biciro byayo bya kera.`,
+            )}
+          />
+        </div>
+      )}
       {quotation.status === 'draft' && (
         <Button disabled={busy || !quotation.editable} onClick={onEdit}>
           {l('Edit draft', 'Hindura devis y’agateganyo')}
