@@ -416,6 +416,13 @@ export const advice: readonly (readonly [RegExp, Bilingual])[] = [
     ],
   ],
   [
+    /^Amendment quantity must be a reviewed reduction/,
+    [
+      'A customer PO can only be made smaller. What the customer orders on top needs a new one with another reference.',
+      'Komande y’umukiriya ishobora kugabanywa gusa. Ibyo yongeyeho bikenera komande nshya ifite indi nimero.',
+    ],
+  ],
+  [
     /^Ordered quantity exceeds the remaining accepted Devis line quantity/,
     [
       'That is more than this quotation has left. First look through the list of customer POs: this order may be there already. If it isn’t, enter only what is left. What the customer orders beyond the quotation needs a “Direct customer PO” with another reference.',
