@@ -100,10 +100,16 @@ const commonUnits = contents.flatMap(([large, count, small]) => [
   { unit: large, displayUnit: small, factorToBase: 1 / count },
 ])
 
-const isDozen = (word: string) => stemOf(word) === stemOf('dozen')
+export const isDozen = (word: string): boolean => stemOf(word) === stemOf('dozen')
 
-/** A piece may be one itself: "Pencils (dozen)", "Pens 12 pcs". */
-const namesDozen = (name: string) => name.match(/\p{L}+|\d+/gu)?.some((part) => part === '12' || isDozen(part))
+const packWords = ['box', 'pack', 'packet', 'pkt', 'carton', 'set', 'pcs', 'boîte', 'paquet', 'ipaki', 'amapaki']
+const packs = new Set(packWords.map(bare))
+
+/** A piece may be one itself, or hold any number: "Pencils (dozen)", "Pens 12 pcs", "Markers (box)". */
+const namesDozen = (name: string) =>
+  folded(name)
+    .match(/\p{L}+|\d+([.,]\d+)*/gu)
+    ?.some((part) => part === '12' || isDozen(part) || packs.has(bare(part)))
 
 /**
  * Which of a product's units a customer's word means: its own, or another one, which says how many of its own it holds.
