@@ -1,12 +1,13 @@
 import { type ReactNode, useMemo } from 'react'
 import { longestTexts } from '../../../shared/intake/rows.ts'
-import { meansMeasure, orderUnitProblem, unitMeant } from '../../../shared/units.ts'
+import { isDozen, meansMeasure, orderUnitProblem, unitMeant } from '../../../shared/units.ts'
 import { smallestAmount } from '../../kit/format/numbers.ts'
 import {
   AddLine,
   Button,
   type Column,
   Field,
+  goOnByEnter,
   NumberField,
   ProductPicker,
   Select,
@@ -127,10 +128,13 @@ function useColumns({
     const product = fixed || !productId ? undefined : byId.get(productId)
     return product && orderUnitProblem(product, unit)?.hint
   }
-  /** What the customer's word most likely means. Ten bags are no ten kilograms, and of several units it may be another. */
+  /**
+   * What the customer's word most likely means. Ten bags are no ten kilograms, a dozen packets no single one, and of
+   * several units it may be another.
+   */
   const stockUnit = (line: CustomerOrderDraftLine) => {
     const product = unitHint(line) ? byId.get(Number(line.productId)) : undefined
-    const isOpen = product?.unitOptions.length === 0 && !unitMeant(product, line.unit)
+    const isOpen = product?.unitOptions.length === 0 && !unitMeant(product, line.unit) && !isDozen(line.unit)
     return isOpen && ![product.unit, line.unit].some(meansMeasure) ? product.unit : undefined
   }
   const unmapped = l('Non-catalog / no stock mapping', 'Kitari muri kataloge / nta stock ihujwe')
@@ -205,7 +209,13 @@ function useColumns({
     {
       title: say('orderedQuantity'),
       number: true,
-      cell: (row) => <NumberField {...field(row, 'quantity', l('Actual quantity line ', 'Ingano nyayo umurongo '))} />,
+      cell: (row) => (
+        <NumberField
+          // To the price or, where an offer has fixed that, to the next line's quantity.
+          onKeyDown={goOnByEnter}
+          {...field(row, 'quantity', l('Actual quantity line ', 'Ingano nyayo umurongo '))}
+        />
+      ),
     },
     {
       title: `${say('unitPrice')} · ${currencyCode}`,

@@ -3,7 +3,17 @@ import type { NamedCustomer } from '../../../quotations/customers.ts'
 import { dotted } from '../../../shared/format/joined.ts'
 import { isNumberSought } from '../../../shared/phoneKey.ts'
 import { searchIn } from '../../../shared/textSearch.ts'
-import { Button, Field, Segmented, SelectField, toast, useApi, useFields, useSession } from '../../kit/index.ts'
+import {
+  Button,
+  Field,
+  goOnByEnter,
+  Segmented,
+  SelectField,
+  toast,
+  useApi,
+  useFields,
+  useSession,
+} from '../../kit/index.ts'
 import type { CustomerMode, DraftFields } from './draft.ts'
 import type { SectionProps } from './section.ts'
 
@@ -103,10 +113,20 @@ export function CustomerFields({ form: { values, set }, customers: listed, run, 
               typed.set({ name })
               setSimilar(undefined)
             }}
-            onKeyDown={(event) => event.key === 'Enter' && create()}
+            onKeyDown={goOnByEnter}
           />
-          <Field label={l('Phone (optional)', 'Telefoni (si ngombwa)')} maxLength={80} {...typed.field('phone')} />
-          <Field label={l('Email (optional)', 'Imeyili (si ngombwa)')} maxLength={160} {...typed.field('email')} />
+          <Field
+            label={l('Phone (optional)', 'Telefoni (si ngombwa)')}
+            maxLength={80}
+            onKeyDown={goOnByEnter}
+            {...typed.field('phone')}
+          />
+          <Field
+            label={l('Email (optional)', 'Imeyili (si ngombwa)')}
+            maxLength={160}
+            onKeyDown={goOnByEnter}
+            {...typed.field('email')}
+          />
           <Field label={l('Address (optional)', 'Aderesi (si ngombwa)')} maxLength={240} {...typed.field('address')} />
           <div className="level quotation-create-customer">
             <Button disabled={busy || !typed.values.name.trim()} onClick={create}>

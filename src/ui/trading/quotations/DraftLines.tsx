@@ -6,6 +6,7 @@ import {
   Button,
   type Column,
   Field,
+  goOnByEnter,
   NumberField,
   ProductPicker,
   Select,
@@ -175,7 +176,7 @@ function useColumns({ values: { lines }, set }: DraftFields, { products, baseCur
     {
       title: titles.quantity,
       number: true,
-      cell: (row) => <NumberField min="0" {...field(row, 'quantity', titles.quantity)} />,
+      cell: (row) => <NumberField min="0" onKeyDown={goOnByEnter} {...field(row, 'quantity', titles.quantity)} />,
     },
     {
       title: titles.price,
