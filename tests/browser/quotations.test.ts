@@ -317,7 +317,7 @@ test('a list’s crates are quoted in bottles, a word that may mean anything wai
   assert.equal(await button('Add reviewed lines to draft').isDisabled(), true)
   await press('No price')
   await press('Add reviewed lines to draft')
-  await sees('Row 3: confirm the requested unit')
+  await sees('Row 4: confirm the requested unit')
   assert.equal(await field('10 Crates → 240 bottle').isChecked(), true)
   await field('3 Cartons → 3 pcs').check()
   await press('Add reviewed lines to draft')

@@ -19,6 +19,7 @@ const products = [
   { id: 5, name: 'Pâte', sku: null, unit: 'pcs', sellingPrice: 700, unitOptions: [] },
   { id: 6, name: 'Pâté', sku: null, unit: 'pcs', sellingPrice: 3000, unitOptions: [] },
   { id: 7, name: 'Milk 1 L', sku: '2', unit: 'pcs', sellingPrice: 1200, unitOptions: [] },
+  { id: 8, name: 'Rope — blue', sku: null, unit: 'kg', sellingPrice: 1000, unitOptions: [] },
 ]
 
 const asked = (fields: Partial<TenderImportLine>): TenderImportLine => ({
@@ -49,6 +50,10 @@ test('a requested item is matched only where exactly one product fits', () => {
     [{ description: 'PÂTÉ' }, 'catalog', 6, true],
     [{ description: 'MILK 1l' }, 'catalog', 7, true],
     [{ description: 'pate' }, 'non_catalog_good', undefined, false],
+    // As our own quotations write them, with details and tax.
+    [{ description: 'Copy paper — A4 —\nVAT' }, 'catalog', 1, true],
+    [{ description: 'Rope — blue — VAT', unit: 'kg' }, 'catalog', 8, true],
+    [{ description: 'Rope — thick [Non-catalog goods] — VAT' }, 'non_catalog_good', undefined, false],
     [{ fulfilmentMode: 'service_non_stock' }, 'service', undefined, false],
   ]
   const rows = validateMatchedRows(
@@ -82,7 +87,7 @@ test('a price read under another currency stays the figure that was written', ()
   ] as const
   for (const [fault, message] of faults)
     assert.throws(() => toQuotationLines([row, { ...row, ...fault }], francs, anyPrice), {
-      message: `Row 2: ${message}`,
+      message: `Row 7: ${message}`,
     })
 })
 
@@ -125,11 +130,11 @@ test('another unit of the product is quoted in its own one, where that comes out
     assert.deepEqual(quoted({ description, quantity, unit, quotedUnitPriceMinor }), expected, `${quantity} ${unit}`)
 
   const cinnamon = { description: 'Cinnamon', unit: 'kg', quotedUnitPriceMinor: 1400 }
-  assert.throws(() => quoted(cinnamon), { message: 'Row 1: invalid price' })
+  assert.throws(() => quoted(cinnamon), { message: 'Row 7: invalid price' })
   // The catalogue's price is quoted in its place.
   assert.deepEqual(quoted(cinnamon, false), [true, 2000, '', 'g'])
   const halfCrate = { description: 'Water', unit: 'crate', quantity: 0.5 }
-  assert.throws(() => quoted(halfCrate), { message: 'Row 1: valid quantity required' })
+  assert.throws(() => quoted(halfCrate), { message: 'Row 7: valid quantity required' })
 })
 
 test('a list’s price is quoted for a product only by whoever may, and for other goods by anybody', () => {

@@ -11,6 +11,14 @@ export function theOnly<Item>(items: readonly Item[] | undefined): Item | undefi
   return items?.length === 1 ? items[0] : undefined
 }
 
+/** Our own quotations write a product's details and its tax behind its name: "Paper — white — VAT". The longest first. */
+function namesIn(text: string): string[] {
+  const typed = asTyped(text)
+  // The "Tent — of canvas [Non-catalog goods]" isn't the tent that we sell.
+  const parts = /\[(Service|Non-catalog goods)\]/.test(typed) ? [typed] : typed.split(' — ')
+  return parts.map((_, at) => parts.slice(0, parts.length - at).join(' — '))
+}
+
 /** Finds what a customer's list asks for: the only product with the row's SKU, or else with its name. */
 export function productFinder<Product extends Named>(products: readonly Product[]) {
   // A long name stands in two lines of its cell.
@@ -24,6 +32,6 @@ export function productFinder<Product extends Named>(products: readonly Product[
   // And a customer may ask for its "Milk 1 L" as "milk 1l".
   const lettered = (name: string) => keyed(name).replace(/(?<=\d) (?=\p{L})/gu, '')
   const byLetters = Map.groupBy(products, ({ name }) => lettered(name))
-  return (name: string, sku?: string | null) =>
-    theOnly(bySku.get(keyed(sku)) ?? byName.get(written(name)) ?? byLetters.get(lettered(name)))
+  const named = (name: string) => byName.get(written(name)) ?? byLetters.get(lettered(name))
+  return (text: string, sku?: string | null) => theOnly(bySku.get(keyed(sku)) ?? namesIn(text).map(named).find(Boolean))
 }

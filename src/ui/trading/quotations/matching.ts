@@ -41,10 +41,11 @@ export function validateMatchedRows(
   const find = productFinder(products)
   return lines.map((line, at) => {
     const { description, specification, unit, quantity, quotedUnitPriceMinor: price } = line
+    const sourceRow = line.sourceRow || at + 1
     if (!description.trim() || !isQuantity(quantity))
-      throw new Error(`Row ${at + 1}: description and valid quantity required`)
+      throw new Error(`Row ${sourceRow}: description and valid quantity required`)
     const row: MatchedRequirementRow = {
-      sourceRow: line.sourceRow || at + 1,
+      sourceRow,
       description,
       specification,
       unit,
@@ -107,12 +108,12 @@ export function toQuotationLines(
     throw new Error(
       'Imported prices are not converted from foreign currency. Choose the base currency or remove source prices and set quotation base-currency prices manually.',
     )
-  return rows.map((row, at) => {
+  return rows.map((row) => {
     const { kind, product, description, specification, unit } = row
     const hasPrice = row.sourcePrice && !keepsCatalogPrice(row, currency, mayQuote)
     const price = hasPrice ? listPrice(row, currency) : ''
     const problem = problemOf(row) ?? (price === '' || Number.isInteger(price) ? undefined : 'invalid price')
-    if (problem) throw new Error(`Row ${at + 1}: ${problem}`)
+    if (problem) throw new Error(`Row ${row.sourceRow}: ${problem}`)
     return {
       kind,
       productId: product ? String(product.id) : '',
