@@ -124,6 +124,14 @@ test('a text becomes rows, each with the line where it began', () => {
     ['paste', 'Soap, box, 5, 900\nSugar, 50 kg, 1,200', ['1 Soap|||', '2 Sugar|||']],
     ['paste', 'Rice\t25 kg\t10\t45000\nCable\t100m\t2\t900', ['1 Rice|25 kg|10|45000', '2 Cable|100m|2|900']],
     ['paste', 'Item, Quantity\nSteel bar 12,300', ['2 Steel bar 12||300|']],
+    // A quantity may bring its unit, where no column has any. Sizes and misread zeros stay in question.
+    ['paste', 'Item, Quantity\nPaper, 20 reams', ['2 Paper|reams|20|']],
+    [
+      'csv',
+      'Item,Unit,Qty\nTap,,3 pcs.\nPipe,m,5 pcs\nRice,,25 kg\nNut,,1OO\nBolt,,5 pcs/box',
+      ['2 Tap|pcs.|3|', '3 Pipe|m|5 pcs|', '4 Rice||25 kg|', '5 Nut||1OO|', '6 Bolt||5 pcs/box|'],
+    ],
+    ['paste', 'Paper\t5500 frw', ['1 Paper||5500 frw|']],
   ]
   for (const [type, text, expected] of cases) {
     const { rows } = parseTenderImportTextV24(text, type)
@@ -197,6 +205,7 @@ test('neither the firm’s cost nor a line’s sum goes out as the price', () =>
     ['Price|Unit cost', '10|90000|9000', ['']],
     // One slip of the pen saves no sum, nor does a figure that is missing.
     ['Cost|Price', '10|9000|90000\n3||18000\n|500|700', ['', '', '']],
+    ['Cost|Price', '10 reams|9000|90000', ['']],
     ['Each|Price', '10|50|500\n4|20|80\n5|10|50\n5|30|150\n3|70|2100', ['', '', '', '', '']],
     ['Price|Price', '||\n1|500|500\n10|12000|120000\n11||120500', ['', '500', '12000', '']],
     // Nothing is proved by a quantity of 1, by two lamps at twice their cost, or by the number of a line.
@@ -237,6 +246,7 @@ test('figures that may be meant otherwise are said to be unread, not missing', (
     ['Item|Qty|Unit price ($)|Rate\nBook|3|2|1450', 'read', 'missing'],
     ['Item|Qty left|Price\nBook|3|900', 'unread', 'read'],
     ['Item|Needed|Price\nBook|3|900', 'unread', 'read'],
+    ['Book|pc|3|900\nPens|100 pcs|3|900', 'unread', 'unread'],
     // Nothing there could be chosen, or it would be wrong: the stock, the firm's cost, a sum, dollars as francs.
     ['Item|Unit\nBook|pc', 'missing', 'missing'],
     ['Item|Qty in stock|Purchase price|Total price\nBook|3|900|2700', 'missing', 'missing'],

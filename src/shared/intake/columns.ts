@@ -1,5 +1,6 @@
 /** Which column of a list each field of its rows is read from: found by its heading, or chosen by a person. */
-import { type HeadingKey, headingKeys } from './headings.ts'
+import { countedIn } from './figures.ts'
+import { type HeadingKey, headingKeys, namesQuantity } from './headings.ts'
 import type { TenderImportRow } from './rows.ts'
 
 /** None for a field that has no column, and undefined where it isn't sure or isn't wanted. */
@@ -74,14 +75,17 @@ export function readRows(before: readonly TenderImportRow[], list: SourceList): 
       return column === undefined ? [] : [[key, column]]
     }),
   )
-  const changed = headingKeys.filter((key) => columns.get(key) !== list.columns.get(key))
-  const rows = before.map((row) => rowUnder(row, list.names, columns, changed))
+  const isOther = (key: HeadingKey) => columns.get(key) !== list.columns.get(key)
+  // A quantity may bring its unit.
+  const pair: readonly HeadingKey[] = ['unit', 'quantity']
+  const changed = headingKeys.filter((key) => (pair.includes(key) ? pair.some(isOther) : isOther(key)))
+  const rows = before.map((row) => rowUnder(row, list, columns, changed))
   return { rows, messages: messagesFor(rows, list, columns), columns: [...columns.keys()], list: { ...list, columns } }
 }
 
 function rowUnder(
   row: TenderImportRow,
-  names: SourceList['names'],
+  { names, chosen }: SourceList,
   columns: Columns,
   changed: readonly HeadingKey[],
 ): TenderImportRow {
@@ -92,11 +96,14 @@ function rowUnder(
     // A field of one line drops line breaks: "5" above "10" would read 510 there.
     return ['unit', 'quantity', 'unitPrice'].includes(key) ? text.trim().replace(/(?<!\s)\s*\n\s*/g, ' ') : text
   }
+  const column = columns.get('quantity')
+  const isQuantity = namesQuantity(names[column ?? -1] ?? '') || column === chosen.get('quantity')
+  const counted = isQuantity && !textOf('unit') ? countedIn(textOf('quantity')) : {}
   const read = changed.filter((key) => !typed?.[key]?.trim())
   const claimed = [...columns.values()]
   return {
     ...row,
-    ...Object.fromEntries(read.map((key) => [key, textOf(key)])),
+    ...Object.fromEntries(read.map((key) => [key, counted[key] ?? textOf(key)])),
     ...(changed.includes('unitPrice') && { leftOutPrice: '' }),
     extraColumns: cells.flatMap((value, column) =>
       claimed.includes(column) ? [] : [{ heading: names[column] ?? '', value }],
@@ -110,7 +117,7 @@ function messagesFor(rows: readonly TenderImportRow[], { notes, found }: SourceL
   return [
     ...notes,
     ...whenMissing.flatMap(([key, missing]) =>
-      columns.has(key) ? [] : (found.has(key) && whenUnsure[key]) || missing,
+      columns.has(key) || rows.every((row) => row[key]) ? [] : (found.has(key) && whenUnsure[key]) || missing,
     ),
     ...(extra.length > 0 ? [`Additional columns preserved for review: ${extra.join(', ')}`] : []),
     ...(repeated.length > 0

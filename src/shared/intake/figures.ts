@@ -3,8 +3,9 @@
  * and may have any name. So a column is taken only where no other can be meant: an empty field is asked for, and filled
  * at one press, while a wrong figure looks right.
  */
+import { meansMeasure } from '../units.ts'
 import { isSumRow } from './descriptions.ts'
-import { headingKeyOf, isMoney, namesQuantity, says, withoutCurrency } from './headings.ts'
+import { type HeadingKey, headingKeyOf, isMoney, namesQuantity, says, withoutCurrency } from './headings.ts'
 
 type Rows = readonly (readonly string[])[]
 
@@ -74,7 +75,11 @@ export function priceColumns(
   data: Rows,
   currency: string,
 ): readonly (number | undefined)[] {
-  const lines = linesOf(data)
+  const isCounted = headings.map(isCount)
+  // "20 reams" multiply as 20.
+  const lines = linesOf(
+    data.map((cells) => cells.map((text, at) => (isCounted[at] && countedIn(text.trim()).quantity) || text)),
+  )
   const columns = headings.map((heading, at) => {
     const [cell, named = currency] = withoutCurrency(heading)
     const isFilled = lines.some((line) => line[at])
@@ -140,6 +145,18 @@ export function priceColumns(
 }
 
 const linesOf = (data: Rows) => data.filter((cells) => !isSumRow(cells)).map((cells) => cells.map(figureOf))
+
+/** As in "50 pcs" and "20 reams". "25 kg" and "100m" are sizes, of which any number may be wanted. */
+export function saysHowMany(text: string): boolean {
+  const [, word] = /^\d[\d\s.,]*(\p{L}+)/u.exec(text) ?? []
+  return word !== undefined && !meansMeasure(word) && !/^(x|[ckm]?m|cl|inch|ft|k?[vw]|[gmt]b)$/i.test(word)
+}
+
+/** Of "20 pcs" and nothing more. In "1O" and "5 OOO", zeros were misread. */
+export function countedIn(text: string): Partial<Record<HeadingKey, string>> {
+  const [, quantity, unit] = /^(\d(?:[\d\s.,]*\d)?)(?!\s?o)\s?(\p{L}{2,}(?:\(e?s\))?\.?)$/iu.exec(text) ?? []
+  return quantity && unit && saysHowMany(text) ? { quantity, unit } : {}
+}
 
 export const isFigure = (text = ''): boolean => /^\d[\d\s.,]*$/.test(text.trim())
 

@@ -1,10 +1,9 @@
 /** From a pasted or read table to rows for review. Nothing is guessed: what is missing or unknown is said. */
 
 import { FALLBACK_CURRENCY } from '../money.ts'
-import { meansMeasure } from '../units.ts'
 import { type Columns, readRows, type TenderImportParse } from './columns.ts'
 import { describingColumns } from './descriptions.ts'
-import { isFigure, priceColumns, quantityColumns } from './figures.ts'
+import { isFigure, priceColumns, quantityColumns, saysHowMany } from './figures.ts'
 import { refuseLongText } from './files.ts'
 import {
   candidatesFor,
@@ -139,12 +138,6 @@ function withoutHeadings(
   return [() => columnsInOrder(order, table), note]
 }
 
-/** As in "50 pcs" and "20 reams". "25 kg" and "100m" are sizes, of which any number may be wanted. */
-function saysHowMany(text: string): boolean {
-  const [, word] = /^\d[\d\s.,]*(\p{L}+)/u.exec(text) ?? []
-  return word !== undefined && !meansMeasure(word) && !/^(x|[ckm]?m|cl|inch|ft|k?[vw]|[gmt]b)$/i.test(word)
-}
-
 /** Where no heading is known, the columns have their usual order, or only the first is sure. */
 function columnsInOrder(order: readonly HeadingKey[], records: readonly TextRecord[]): Columns {
   const columns = new Map(order.map((key, column) => [key, column]))
@@ -167,7 +160,9 @@ function columnsInOrder(order: readonly HeadingKey[], records: readonly TextReco
   )
   const [first = ''] = quantities
   const isHeading = /^\D*\p{L}\D*$/u.test(first) && textsIn(order.length - 1).some(isFigure)
-  if (!hasUnits || isCut || (isHeading && !namesQuantity(first))) return new Map([['description', 0]])
+  if (isCut || (hasUnits && isHeading && !namesQuantity(first))) return new Map([['description', 0]])
+  // The others are there, for a person to choose.
+  if (!hasUnits) return new Map(headingKeys.map((key) => [key, key === 'description' ? 0 : undefined]))
   // Behind it, the price may be the line's sum.
   if (isHeading) columns.delete('unitPrice')
   return columns
