@@ -228,6 +228,11 @@ test('neither the firm’s cost nor a line’s sum goes out as the price', () =>
   for (const [text, price] of [
     ['No|Item|Qty|Price\n2|Tap|100|200', '200'],
     ['Qty|Item|Unit price|Price\n10|Tap|200|2000', '200'],
+    // The currency may have a column of its own, and be missing there, or be called otherwise.
+    ['Item|Currency|Price\nTap|Frw|200\nNut||50\nTotal||250\n|Director|', '200'],
+    ['Item|Currency|Price\nTap||200\nNut|USD|50', ''],
+    ['Item|Devise|Price\nTap|Dollars|200', ''],
+    ['Item|Devise|Price\nTap|No 12|200', '200'],
     // Above the goods stands nothing.
     ['|Cost|Qty|Price\nTap|200|10|2000', ''],
   ] as const) {

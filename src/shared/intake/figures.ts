@@ -69,6 +69,18 @@ export function quantityColumns(headings: readonly string[], data: Rows): readon
   return filled.length > 0 ? unsure : []
 }
 
+const isCurrency = says(/\b(currency|devise|monnaie|ifaranga)\b/)
+
+/** The one that is wanted, unless a column of its own names another one in any row. */
+function currencyIn(headings: readonly string[], data: Rows, wanted: string): string {
+  const isNamed = (text: string, at: number) =>
+    isCurrency(headings[at] ?? '') && /[\p{L}\p{Sc}]/u.test(text) && !/\d/.test(text)
+  // Words without any figure beside them, such as a signature's, stand below the goods.
+  const names = data.flatMap((cells) => (cells.some((text) => isFigure(text)) ? cells.filter(isNamed) : []))
+  // "Dollars" are none that is known here, and no francs.
+  return names.map((name) => withoutCurrency(`in ${name}`)[1] ?? name).find((name) => name !== wanted) ?? wanted
+}
+
 /** The only one that may be the price, or none. */
 export function priceColumns(
   headings: readonly string[],
@@ -80,8 +92,9 @@ export function priceColumns(
   const lines = linesOf(
     data.map((cells) => cells.map((text, at) => (isCounted[at] && countedIn(text.trim()).quantity) || text)),
   )
+  const listed = currencyIn(headings, data, currency)
   const columns = headings.map((heading, at) => {
-    const [cell, named = currency] = withoutCurrency(heading)
+    const [cell, named = listed] = withoutCurrency(heading)
     const isFilled = lines.some((line) => line[at])
     const key = headingKeyOf(heading)
     return { at, cell, key, isFilled, named, isForeign: key === 'unitPrice' && named !== currency }
