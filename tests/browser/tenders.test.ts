@@ -219,6 +219,10 @@ test('a dispatch whose answer is lost leaves once; what is lost stays out and wh
   await field('Dispatched goods').selectOption({ index: 1 })
   await field('Lost quantity').fill('1')
   await field('Reason').fill('Rain')
+  // All four would count as accepted, for good. A hurried Enter goes back.
+  await button('Accept').click()
+  await sees('Something typed in this tender isn’t saved.')
+  await page.keyboard.press('Enter')
   await field('Incident reference').fill('INC-1')
   await button('Record loss').click()
   await sees('1 lost · INC-1 · Rain')
@@ -233,9 +237,13 @@ test('a dispatch whose answer is lost leaves once; what is lost stays out and wh
   await main.locator('input[value="10"]').waitFor()
 })
 
-test('a delivery is rejected and a tender ends unbilled only after a question', async () => {
+test('a delivery is rejected and a tender ends unbilled, or billed in part, only after a question', async () => {
   const { id: wonId } = await shop.dispatchAll(await shop.won([service], { title: 'Workshop' }))
   const { id: sentId } = await shop.dispatchAll(await shop.won([service], { title: 'Retreat' }))
+  const { id: partId, deliveries } = await shop.dispatchAll(await shop.won([service], { title: 'Audit' }))
+  await shop.change('deliveryStatus', { deliveryId: deliveries[0]?.id, status: 'accepted' })
+  const { invoices } = await shop.change('invoice', { tenderId: partId, grossMinor: 3000 })
+  await shop.change('collection', { invoiceId: invoices[0]?.id, amountMinor: 3000 })
   const { id: bidId } = await shop.draft([service], { title: 'Seminar' })
   await shop.change('setStatus', { tenderId: bidId, status: 'submitted' })
   const question = page.getByRole('alertdialog')
@@ -244,6 +252,7 @@ test('a delivery is rejected and a tender ends unbilled only after a question', 
   for (const [title, tenderId, section, step, advice, outcome] of [
     ['Workshop', wonId, 'Deliveries & returns', 'Reject without restocking', 'If the work will', 'Delivery rejected'],
     ['Workshop', wonId, ends, 'Close tender', 'If it was accepted after all, invoice it', 'Tender moved to Closed'],
+    ['Audit', partId, ends, 'Close tender', 'Less is billed than was delivered', 'Tender moved to Closed'],
     ['Retreat', sentId, ends, 'Cancel tender', 'First invoice what was delivered', 'Tender moved to Cancelled'],
     ['Seminar', bidId, ends, 'Mark as lost', 'Seminar', 'Tender moved to Lost'],
   ] as const) {
@@ -360,7 +369,7 @@ test('an offer is revised, a won line amended, and dollars are credited and refu
   fail('tenders', 'list')
 })
 
-test('a corrected requirement is planned anew, and a plan that is typed after it stays', async () => {
+test('a corrected requirement is planned anew, a plan that is typed after it stays, and a price that isn’t saved is asked about', async () => {
   const { id: tenderId } = await shop.draft([{ quantity: 3 }], { title: 'Registers' })
   await enter('owner')
   await openTender('Registers')
@@ -393,6 +402,16 @@ test('a corrected requirement is planned anew, and a plan that is typed after it
   await main.locator('input[value="6100"]').waitFor()
   await button('Save requirement').click()
   await sees('179,950 RWF')
+
+  await button('Edit').click()
+  await field('Quoted unit price (RWF)').fill('6500')
+  await visit('Inventory')
+  await visit('Tenders')
+  await button('Return to current task').click()
+  await button('Mark submitted').click()
+  await sees('Something typed in this tender isn’t saved.')
+  await button('Continue', page.getByRole('alertdialog')).click()
+  await taskIs('Record result')
 })
 
 test('a reserved line shrinks once it is released, and a closed tender can be billed for the rest', async () => {

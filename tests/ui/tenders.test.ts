@@ -4,7 +4,12 @@ import type { UserRole } from '../../src/shared/roles.ts'
 import { tenderAccessV24 } from '../../src/shared/tenders/access.ts'
 import type { TenderDashboard, TenderListRow } from '../../src/shared/tenders/overviews.ts'
 import type { TenderDetail } from '../../src/shared/tenders/records.ts'
-import { isRejectedUnbilled, parseFxRateScaled, parseTenderAmountMinor } from '../../src/ui/trading/tenders/amounts.ts'
+import {
+  isBilledInPart,
+  isRejectedUnbilled,
+  parseFxRateScaled,
+  parseTenderAmountMinor,
+} from '../../src/ui/trading/tenders/amounts.ts'
 import { tenderNextStep } from '../../src/ui/trading/tenders/nextStep.ts'
 import { summarizeTenderPipeline, upcomingTenderDeadlines } from '../../src/ui/trading/tenders/pipeline.ts'
 import { availableTenderDocuments } from '../../src/ui/trading/tenders/printable.ts'
@@ -126,21 +131,28 @@ test('the next step follows the tender and what the person may do', () => {
   }
 })
 
-test('a tender counts as rejected and unbilled only as a whole', () => {
+test('a tender counts as rejected and unbilled only as a whole, and as billed in part only with an invoice', () => {
   const sent = (status: string, quantity = 10) => ({ tender_line_id: 1, delivery_status: status, quantity })
   const refused = { deliveryLines: [sent('rejected')] }
-  const cases: [changes: object, outcome: boolean][] = [
-    [refused, true],
-    [{ ...refused, invoices: [settled] }, false],
+  const replaced = { deliveryLines: [sent('rejected'), sent('accepted')] }
+  const whole = { ...settled, gross_minor: 25_050, net_gross_minor: 25_050 }
+  const cases: [changes: object, outcome?: 'rejected' | 'in part'][] = [
+    [refused, 'rejected'],
+    [{ ...refused, invoices: [settled] }],
     // Taken back by a credit note.
-    [{ ...refused, invoices: [{ ...settled, net_gross_minor: 0 }] }, true],
-    [{ deliveryLines: [sent('rejected', 4), sent('accepted', 6)] }, false],
+    [{ ...refused, invoices: [{ ...settled, net_gross_minor: 0 }] }, 'rejected'],
+    [{ ...replaced, invoices: [{ ...whole, net_gross_minor: 0 }] }, 'in part'],
+    [{ ...replaced, invoices: [{ ...whole, net_gross_minor: 10_000 }] }, 'in part'],
+    [{ ...replaced, invoices: [whole] }],
+    [{ deliveryLines: [sent('rejected', 4), sent('accepted', 6)] }],
     // It came back, and is still to be delivered.
-    [{ ...refused, lines: [{ ...delivered, deliveredQuantity: 0 }] }, false],
-    [{ ...refused, quotedGrossMinor: 0, lines: [{ ...delivered, quotedGrossMinor: 0 }] }, false],
+    [{ ...refused, lines: [{ ...delivered, deliveredQuantity: 0 }] }],
+    [{ ...refused, quotedGrossMinor: 0, lines: [{ ...delivered, quotedGrossMinor: 0 }] }],
   ]
-  for (const [changes, outcome] of cases)
-    assert.equal(isRejectedUnbilled(tender(changes)), outcome, JSON.stringify(changes))
+  for (const [changes, outcome] of cases) {
+    const outcomes = [isRejectedUnbilled(tender(changes)), isBilledInPart(tender(changes))]
+    assert.deepEqual(outcomes, [outcome === 'rejected', outcome === 'in part'], JSON.stringify(changes))
+  }
 })
 
 test('papers are offered by right, and the offer only while it is whole and unbilled', () => {

@@ -42,15 +42,22 @@ export const standingInvoices = ({ invoices }: TenderDetail) =>
   invoices.filter((invoice) => invoice.status !== 'cancelled' && invoice.net_gross_minor > 0)
 
 /** Whether the buyer has more than was billed. Bills in another currency are taken to cover it: their rate was another. */
-export function lacksInvoice(tender: TenderDetail): boolean {
+export function lacksInvoice(tender: TenderDetail, amount: 'gross_minor' | 'net_gross_minor' = 'gross_minor'): boolean {
   const delivered = sumOf(tender.deliveryLines, ({ tender_line_id: lineId, delivery_status: status, quantity }) => {
     const line = tender.lines.find(({ id }) => id === lineId)
     return line && status !== 'rejected' ? Math.floor((line.quotedGrossMinor * quantity) / line.quantity) : 0
   })
   const billed = standingInvoices(tender)
   const isKnown = billed.every((invoice) => invoice.currency_code === tender.currencyCode)
-  return isKnown && sumOf(billed, (invoice) => invoice.gross_minor) < delivered
+  return isKnown && sumOf(billed, (invoice) => invoice[amount]) < delivered
 }
+
+/**
+ * Whether the buyer has more than the invoices still bill after their credits: what was credited may have been replaced
+ * since. Without any invoice, closing is refused anyway.
+ */
+export const isBilledInPart = (tender: TenderDetail) =>
+  tender.invoices.some(({ status }) => status !== 'cancelled') && lacksInvoice(tender, 'net_gross_minor')
 
 /** Whether the buyer has rejected everything, and nothing bills it. The same work may have been accepted since. */
 export function isRejectedUnbilled(tender: TenderDetail): boolean {

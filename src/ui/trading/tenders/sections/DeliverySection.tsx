@@ -7,7 +7,7 @@ import { useFinalQuestion } from '../../useFinalQuestion.ts'
 import { StateBadge, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
 import { DispatchEditor } from './DispatchEditor.tsx'
-import { Command, ExportButton } from './parts.tsx'
+import { Command, ExportButton, useUnsavedQuestion } from './parts.tsx'
 import { TransitLosses } from './TransitLosses.tsx'
 
 export function DeliverySection() {
@@ -53,6 +53,7 @@ function Outcomes({ delivery: { id, status, delivery_number } }: { readonly deli
   const { tender, guided, busy, change, reloadProducts } = useWorkspace()
   const [inspected, setInspected] = useState(false)
   const askFinal = useFinalQuestion()
+  const askUnsaved = useUnsavedQuestion()
   const rejection = l('Reject without restocking', 'Byange udasubije muri stock')
 
   const mark = (done: string, outcome: Omit<DeliveryOutcome, 'deliveryId'>, after?: () => void) =>
@@ -67,6 +68,9 @@ function Outcomes({ delivery: { id, status, delivery_number } }: { readonly deli
         'If the work will be done again, use “Record usable return” instead',
         'Niba akazi kazongera gukorwa, koresha “Bika ibyasubijwe bizima”',
       )
+  const accept = async () => {
+    if (await askUnsaved(say('Accept'))) await mark(say('Delivery accepted'), { status: 'accepted' })
+  }
   const reject = async () => {
     if (!(await askFinal(rejection, `${delivery_number}. ${otherWays}`))) return
     await mark(l('Delivery rejected; no stock receipt', 'Ibyatanzwe byanzwe; nta byakiriwe muri stock'), {
@@ -95,11 +99,7 @@ function Outcomes({ delivery: { id, status, delivery_number } }: { readonly deli
       <div className="row wrap">
         {status === 'dispatched' && (
           <>
-            <Command
-              size="small"
-              look={guided ? 'primary' : 'plain'}
-              onClick={() => mark(say('Delivery accepted'), { status: 'accepted' })}
-            >
+            <Command size="small" look={guided ? 'primary' : 'plain'} onClick={accept}>
               {say('Accept')}
             </Command>
             <Command look="text danger" onClick={reject}>

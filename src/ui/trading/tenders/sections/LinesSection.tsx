@@ -18,7 +18,7 @@ import { RequirementIntakePanel } from '../../intake/RequirementIntakePanel.tsx'
 import { NON_CATALOG, StateBadge, tenderFulfilmentLabels, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
 import { LineEditor } from './LineEditor.tsx'
-import { blankLine, changedElsewhere, lineValues } from './lineForm.ts'
+import { blankLine, changedElsewhere, isEdited, lineValues } from './lineForm.ts'
 import { Command } from './parts.tsx'
 
 export function LinesSection() {
@@ -27,7 +27,9 @@ export function LinesSection() {
   const { tender, access, busy, changed } = useWorkspace()
   const form = useEntries(() => blankLine)
   const { lineId, productId, description } = form.values
-  useUnsaved(!lineId && Boolean(productId || description))
+  const drafting = access.canDraft && tender.status === 'draft'
+  const maySave = drafting || (tender.status === 'won' && access.canEditContract)
+  useUnsaved(lineId ? maySave && isEdited(form.values, tender) : Boolean(productId || description))
   const [seen, setSeen] = useState(tender)
   if (seen !== tender) {
     setSeen(tender)
@@ -37,9 +39,8 @@ export function LinesSection() {
   const editor = useRef<HTMLFormElement>(null)
   /** Made when the panel opens, so that a second try is the same import. */
   const [importId, setImportId] = useState<string>()
-  const drafting = access.canDraft && tender.status === 'draft'
   // A line saved while the panel is open would lead the guided view away from the rows under review.
-  const editable = !importId && (drafting || (tender.status === 'won' && access.canEditContract))
+  const editable = !importId && maySave
 
   const edit = (line: TenderLine) => {
     form.set(lineValues(line, tender))

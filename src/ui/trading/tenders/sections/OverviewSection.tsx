@@ -7,10 +7,10 @@ import { isWithBuyer, type TenderStatus, tenderStatusTransitions } from '../../.
 import { askText, type Column, Field, MetricCard, PagedTable, Panel, TwoLines, useApi } from '../../../kit/index.ts'
 import type { Bilingual } from '../../../text/texts.ts'
 import { useFinalQuestion } from '../../useFinalQuestion.ts'
-import { formatBpsPercent, isRejectedUnbilled, lacksInvoice, outstandingOf } from '../amounts.ts'
+import { formatBpsPercent, isBilledInPart, isRejectedUnbilled, lacksInvoice, outstandingOf } from '../amounts.ts'
 import { StateBadge, tenderFulfilmentLabels, tenderStatusLabel, useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
-import { Command, Editor, ExportButton } from './parts.tsx'
+import { Command, Editor, ExportButton, useUnsavedQuestion } from './parts.tsx'
 
 export function OverviewSection() {
   return (
@@ -127,6 +127,7 @@ function Actions() {
   const { tender, access, guided, change, goTo } = useWorkspace()
   const { id: tenderId, revision: expectedRevision } = tender
   const askFinal = useFinalQuestion()
+  const askUnsaved = useUnsavedQuestion()
   const moveTo = async (status: TenderStatus, { label, givesUp }: Move) => {
     const name = dotted(tender.tenderNumber, tender.title)
     const unbilled: { readonly [status in TenderStatus]?: string | false } = {
@@ -137,14 +138,20 @@ function Actions() {
           'Banza ukorere fagitire ibyatanzwe: nyuma yaho ntibishoboka',
         ),
       closed:
-        isRejectedUnbilled(tender) &&
-        l(
-          'Nothing of it is billed, as the buyer rejected it. If it was accepted after all, invoice it first',
-          'Nta fagitire yakozwe, kuko umukiriya yabyanze. Niba nyuma yarabyemeye, banza ukore fagitire',
-        ),
+        (isRejectedUnbilled(tender) &&
+          l(
+            'Nothing of it is billed, as the buyer rejected it. If it was accepted after all, invoice it first',
+            'Nta fagitire yakozwe, kuko umukiriya yabyanze. Niba nyuma yarabyemeye, banza ukore fagitire',
+          )) ||
+        (isBilledInPart(tender) &&
+          l(
+            'Less is billed than was delivered. If the buyer owes the rest, invoice it first',
+            'Ibyakorewe fagitire ni bike ku byatanzwe. Niba umukiriya agomba asigaye, banza uyakorere fagitire',
+          )),
     }
     const warning = unbilled[status]
     const question = warning ? `${name}. ${warning}` : name
+    if (status === 'submitted' && !(await askUnsaved(l(...label)))) return
     if ((givesUp || warning) && !(await askFinal(l(...label), question))) return
     await change(l('Tender moved to ', 'Isoko ryimuriwe kuri ') + tenderStatusLabel(status, lang), () =>
       api.tenders.setStatus({ tenderId, status, expectedRevision }),

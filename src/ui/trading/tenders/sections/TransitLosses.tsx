@@ -9,7 +9,9 @@ import {
   useApi,
   useFields,
   useRequestId,
+  useUnsaved,
 } from '../../../kit/index.ts'
+import { withId } from '../suggestions.ts'
 import { useTenderText } from '../words.tsx'
 import { useWorkspace } from '../workspace.ts'
 import { Editor } from './parts.tsx'
@@ -25,6 +27,10 @@ export function TransitLosses() {
   const onTheWay = tender.deliveryLines.filter(
     (goods) => goods.delivery_status === 'dispatched' && goods.stock_mutated && goods.quantity > 0,
   )
+  const { deliveryLineId, quantity, reason, reference } = values
+  // What was typed of goods that have arrived since can't be recorded any more.
+  const mayRecord = deliveryLineId ? withId(onTheWay, deliveryLineId) : onTheWay[0]
+  useUnsaved(mayRecord !== undefined && Boolean(quantity || reason || reference))
   if (onTheWay.length === 0 && tender.transitLosses.length === 0) return null
 
   const option = (goods: TenderDeliveryLine): Option => {

@@ -70,6 +70,13 @@ export function changedElsewhere(open: LineValues, before: TenderDetail, now: Te
   return Object.fromEntries(Object.entries(present ?? {}).filter(isOld))
 }
 
+/** Whether the stored line that is open says something else than the tender does. */
+export function isEdited(open: LineValues, tender: TenderDetail): boolean {
+  const line = withId(tender.lines, open.lineId)
+  const stored = line ? Object.entries(lineValues(line, tender)) : []
+  return stored.some(([name, value]) => open[name as keyof LineValues] !== value)
+}
+
 /** A product brings its name and unit, unless the buyer's own words stand there. */
 export function withProduct(values: LineValues, before?: TenderProduct, product?: TenderProduct): Partial<LineValues> {
   if (!product) return { productId: '' }

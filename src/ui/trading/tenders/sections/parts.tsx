@@ -2,7 +2,16 @@
 import type { ComponentProps, FormEvent, ReactNode, Ref } from 'react'
 import type { TenderLine } from '../../../../shared/tenders/records.ts'
 import type { TenderDocumentType } from '../../../../shared/tenders/vocabulary.ts'
-import { Button, type Option, Panel, RateField, SelectField } from '../../../kit/index.ts'
+import {
+  askConfirm,
+  Button,
+  type Option,
+  Panel,
+  RateField,
+  SelectField,
+  useText,
+  useUnsaved,
+} from '../../../kit/index.ts'
 import { precisionOf } from '../../precision.ts'
 import { rateText } from '../amounts.ts'
 import type { CurrencyValues } from '../suggestions.ts'
@@ -16,6 +25,26 @@ import { useWorkspace, type Workspace } from '../workspace.ts'
 export function Command({ disabled, ...button }: ComponentProps<typeof Button>) {
   const { busy } = useWorkspace()
   return <Button {...button} disabled={busy || disabled} waitsWhenNew />
+}
+
+/**
+ * Asks before a step that fixes the tender as it is stored, where a form still holds something. Only a person can tell
+ * whether that matters, so it never refuses. The answer is whether to go on.
+ */
+export function useUnsavedQuestion() {
+  const { t, l } = useText()
+  const holdsUnsaved = useUnsaved(false)
+  return async (step: string) =>
+    !holdsUnsaved() ||
+    askConfirm({
+      title: step,
+      message: l(
+        'Something typed in this tender isn’t saved. Continue without it?',
+        'Hari ibyanditse muri iri soko bitabitswe. Gukomeza utabibitse?',
+      ),
+      confirmLabel: t('continue'),
+      danger: true,
+    })
 }
 
 interface ExportProps {
