@@ -129,6 +129,40 @@ test('tender permissions save twice in a row, and never over a change made elsew
   await page.getByLabel('Tender module').locator('[value="profile"]:checked').waitFor({ state: 'attached' })
 })
 
+test('whoever leaves with something unsaved is told so, and “Save” waits for a tax that is typed', async () => {
+  const phone = page.getByLabel('Phone')
+  const rate = page.getByLabel('Rate (%)')
+  const held = page.getByText('The tax typed below isn’t saved yet.')
+  const leave = async () => {
+    await button('Management').click()
+    await button('Settings').click()
+  }
+  await phone.fill('')
+  await leave()
+  await phone.fill('0788 000 222')
+  await leave()
+  const lost = page.getByText('What you changed in Settings was not saved')
+  await lost.waitFor()
+  assert.equal(await lost.count(), 1, 'the first time, nothing was changed')
+  assert.equal(await phone.inputValue(), '')
+
+  // What another panel holds is not the tax.
+  await page.getByLabel('Allow staff to record operating expenses').check()
+  await rate.fill('18')
+  await button('Save').click()
+  await held.waitFor()
+  await toggle('taxes')
+  await page.getByLabel('Search settings').fill('phone')
+  await phone.press('Enter')
+  await held.waitFor()
+  await page.getByLabel('Search settings').fill('')
+  await toggle('taxes')
+  assert.equal(await rate.inputValue(), '18')
+  await button('Clear editor').click()
+  await button('Save').click()
+  await page.getByText('Settings saved').waitFor()
+})
+
 test('the expense policy and the tax profiles save on their own, also in the classic layout', async () => {
   await button('Classic').click()
   await page.getByLabel('Allow staff to record operating expenses').check()

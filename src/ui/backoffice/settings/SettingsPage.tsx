@@ -24,9 +24,7 @@ export function SettingsPage({ onSettings, onReviewStock }: Props) {
     form,
     onReviewStock,
     onSettings(settings: BusinessSettings) {
-      // What the owner has typed and not yet saved stays.
-      const { tenderPolicy, tendersEnabled, tendersCreateEnabled } = settings
-      form?.set({ tenderPolicy, tendersEnabled, tendersCreateEnabled })
+      form?.show(settings)
       onSettings(settings)
     },
   }

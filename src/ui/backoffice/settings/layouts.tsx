@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import { Button, Disclosure, PageErrorProvider, Panel, usePageError, useText } from '../../kit/index.ts'
+import { Button, Disclosure, Kept, PageErrorProvider, Panel, usePageError, useText } from '../../kit/index.ts'
 import { coreSettingsSections, type SettingsSection } from './sections.ts'
 import { type Section, type SectionTools, useSections } from './sectionTable.tsx'
 import type { SettingsForm } from './useSettingsForm.ts'
@@ -16,7 +16,10 @@ function withOwnErrors(section: Section): Section {
   return { ...section, content: (tools) => <PageErrorProvider>{section.content(tools)}</PageErrorProvider> }
 }
 
-/** One row for each section that the search finds. A closed one is not drawn, and so asks the back end nothing. */
+/**
+ * One row for each section that the search finds. A closed one is not drawn, and so asks the back end nothing. A tax that
+ * is typed there stays, and holds up "Save".
+ */
 export function GroupedLayout({ tools, view }: { readonly tools: SectionTools; readonly view: SettingsView }) {
   const sectionsOf = useSections()
   const found = (keys: readonly SettingsSection[]) => sectionsOf(keys.filter((key) => view.matching.includes(key)))
@@ -34,7 +37,13 @@ export function GroupedLayout({ tools, view }: { readonly tools: SectionTools; r
   return (
     <>
       {fields.length > 0 && <Form form={tools.form}>{fields.map(row)}</Form>}
-      {found(panelOrder.grouped).map(withOwnErrors).map(row)}
+      {sectionsOf(panelOrder.grouped)
+        .map(withOwnErrors)
+        .map((section) => (
+          <Kept key={section.key} shown={view.matching.includes(section.key) ? section.key : undefined}>
+            {row(section)}
+          </Kept>
+        ))}
     </>
   )
 }
@@ -92,7 +101,9 @@ function Folded({ section: { icon, title, description, content }, tools, open, o
   const toggled = (isOpen: boolean) => isOpen !== open && onToggle()
   return (
     <Disclosure icon={icon} title={title} description={description} open={open} onToggle={toggled}>
-      {open && <div className="settings-fields">{content(tools)}</div>}
+      <Kept shown={open ? title : undefined}>
+        <div className="settings-fields">{content(tools)}</div>
+      </Kept>
     </Disclosure>
   )
 }
@@ -100,24 +111,35 @@ function Folded({ section: { icon, title, description, content }, tools, open, o
 function Form({ form, children }: { readonly form: SettingsForm | undefined; readonly children: ReactNode }) {
   const { t, l } = useText()
   const { error } = usePageError()
+  const [waitsForTax, setWaitsForTax] = useState(false)
   if (!form) return error === undefined && <span className="bone settings-waiting" />
+  const warning = waitsForTax
+    ? l(
+        'The tax typed below isn’t saved yet. First press “Save tax profile” there, or “Clear editor”.',
+        'Umusoro wanditse hasi nturabikwa. Banza ukande “Bika uburyo bw’umusoro” cyangwa “Siba ibyo wandikaga”.',
+      )
+    : form.hasUnsent
+      ? l(
+          'What you changed during the save is not saved yet. Press Save again.',
+          'Ibyo wahinduye mu gihe cyo kubika ntibirabikwa. Ongera ukande Bika.',
+        )
+      : undefined
   return (
     <form
       className="stack"
       onSubmit={(event) => {
         event.preventDefault()
-        form.save()
+        setWaitsForTax(!form.save())
       }}
+      // Whoever goes on to the tax has read it, and may save it now.
+      onBlur={() => setWaitsForTax(false)}
     >
       {children}
       <div className="settings-save">
-        <span role="status" className={form.hasUnsent ? 'warn grow' : 'muted grow'}>
-          {form.hasUnsent
-            ? l(
-                'What you changed during the save is not saved yet. Press Save again.',
-                'Ibyo wahinduye mu gihe cyo kubika ntibirabikwa. Ongera ukande Bika.',
-              )
-            : t('settingsSaveHint')}
+        <span role="status" className={warning ? 'warn grow' : 'muted grow'}>
+          {warning ?? t('settingsSaveHint')}{' '}
+          {!warning &&
+            l('What has a “Save” button of its own is saved there.', 'Ibifite buto yabyo yo kubika bibikirwa aho.')}
         </span>
         <Button type="submit" waitsWhenNew look="primary" icon="check" busy={form.saving}>
           {t('save')}

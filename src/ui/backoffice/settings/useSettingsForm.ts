@@ -1,6 +1,6 @@
-import { useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Answer, BusinessSettings } from '../../bridge.ts'
-import { toast, useAction, useApi, useFailureText, useLoad, useText } from '../../kit/index.ts'
+import { toast, useAction, useApi, useFailureText, useLoad, useText, useUnsaved } from '../../kit/index.ts'
 import { translator } from '../../text/index.ts'
 
 type Currency = Answer<'trading', 'currencies'>[number]
@@ -16,10 +16,13 @@ export interface SettingsForm {
   readonly setBase: (code: string) => void
   /** Enables these, and no others. */
   readonly setEnabled: (codes: readonly string[]) => void
-  readonly save: () => void
+  /** Does nothing while the tax editor holds something unsaved, and answers so: "Settings saved" would be taken for that. */
+  readonly save: () => boolean
   readonly saving: boolean
   /** The last save went without what was typed while it was under way. */
   readonly hasUnsent: boolean
+  /** A panel has changed the stored settings. What was typed and not yet saved stays. */
+  readonly show: (settings: BusinessSettings) => void
   /** Another device has changed the stored settings. What was typed and not yet saved stays. */
   readonly reload: () => void
 }
@@ -65,15 +68,37 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
   const [hasUnsent, setHasUnsent] = useState(false)
   const [run, saving] = useAction()
   const failureText = useFailureText()
+  const hasUnsavedTax = useUnsaved(false)
+  const lastSave = useRef<Promise<unknown>>(undefined)
+  const listed = catalogue.data ?? []
+
+  const shownWith = (edits: Edits) => {
+    const { base, enabled, ...changes } = edits
+    // Emptied again, a field that had nothing holds an empty text.
+    return JSON.stringify([{ ...stored.data, ...changes }, withEdits(listed, edits)], (_, value) => value ?? '')
+  }
+  const leave = useEffectEvent(async () => {
+    await lastSave.current
+    // Where the session has ended, this too waits for the same person to come back.
+    await api.system.appInfo().catch(() => {})
+    if (!hasUnsavedTax() && shownWith(typed.current) === shownWith({})) return
+    toast.info(
+      l(
+        'What you changed in Settings was not saved: press “Save” there before you leave.',
+        'Ibyo wahinduye mu Igenamiterere ntibyabitswe: kanda “Bika” mbere yo kuhava.',
+      ),
+    )
+  })
+  useEffect(() => () => void leave(), [])
   if (!stored.data) return undefined
 
   const { base, enabled, ...changes } = edits
   const values = { ...stored.data, ...changes }
-  const listed = catalogue.data ?? []
   const currencies = (base ?? enabled) ? withEdits(listed, edits) : listed
   const set = (more: Edits) => setEdits((old) => ({ ...old, ...more }))
   const adopt = (settings: BusinessSettings) => {
     const unsent = unsentOf(typed.current, edits, settings)
+    typed.current = unsent
     setEdits(unsent)
     setHasUnsent(Object.keys(unsent).length > 0)
     stored.show(settings)
@@ -131,9 +156,14 @@ export function useSettingsForm(onSettings: (settings: BusinessSettings) => void
       // One that is switched back stays among them: a save that is under way may have stored it the other way round.
       set({ enabled: new Map([...(enabled ?? []), ...switched.map((row) => [row.code, !row.isEnabled] as const)]) })
     },
-    save: () => run(storeOrReload),
+    save() {
+      if (hasUnsavedTax()) return false
+      lastSave.current = run(storeOrReload)
+      return true
+    },
     saving,
     hasUnsent,
+    show: stored.show,
     reload,
   }
 }

@@ -13,6 +13,7 @@ import {
   useLoad,
   usePageError,
   useText,
+  useUnsaved,
 } from '../../../kit/index.ts'
 import { TaxProfileFields } from './TaxProfileFields.tsx'
 import { isDefaultProfile, type Profile, taxProfileForm, withTicks } from './taxProfileForm.ts'
@@ -31,7 +32,10 @@ export function TaxProfilesPanel() {
   /** None for a new one. */
   const [editedId, setEditedId] = useState<number>()
   const formOf = (known: readonly Profile[]) => taxProfileForm(known, editedId)
-  const editor = useEdits(formOf(profiles ?? []))
+  const stored = formOf(profiles ?? [])
+  const editor = useEdits(stored)
+  // The page's own "Save" waits for it, too.
+  useUnsaved(JSON.stringify(editor.values) !== JSON.stringify(stored))
   const form = useRef<HTMLFormElement>(null)
   const [saved, setSaved] = useState(false)
   const [run, busy] = useAction()
