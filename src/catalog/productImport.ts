@@ -33,6 +33,19 @@ const columns = {
   lowStockThreshold: ['low_stock_threshold', '5'],
 } as const
 
+/** What the exported inventory report calls them, in English and Kinyarwanda, where it has words of its own. */
+const reportHeads = new Map([
+  ['product_name', 'name'],
+  ["izina_ry'igicuruzwa", 'name'],
+  ['icyiciro', 'category'],
+  ['igipimo', 'unit'],
+  ['igiciro_cyo_kurangura', 'cost_price'],
+  ['igiciro_cyo_kugurisha', 'selling_price'],
+  ['current_stock', 'opening_stock'],
+  ['stock_iriho', 'opening_stock'],
+  ['burira_igihe_hasigaye', 'low_stock_threshold'],
+])
+
 /** A line of the file as it was read, unchecked. The header is row 1, and blank lines are not counted. */
 export type ProductCsvRow = { readonly row: number } & Readonly<Record<keyof typeof columns, string>>
 
@@ -86,7 +99,9 @@ function readProducts(text: string): ProductCsv {
   const [header = [], ...records] = parseCsv(text)
   if (records.length === 0) throw new Error('CSV must contain a header row and at least one product')
   const written = header.map((head) => head.toLowerCase())
-  const heads = written.map((head) => head.replace(/[\s-]+/g, '_'))
+  const plain = written.map((head) => head.replace(/[\s-]+/g, '_'))
+  // A list with a "name" is somebody's own, and "Igipimo" may be anything there.
+  const heads = plain.includes('name') ? plain : plain.map((head) => reportHeads.get(head) ?? head)
   // Beside "selling_price", people keep a "Selling price" of their own.
   const placeOf = (head: string) => (written.includes(head) ? written : heads).indexOf(head)
   if (!heads.includes('name')) throw new Error('CSV is missing required column: name')

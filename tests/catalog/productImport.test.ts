@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { reportCsv } from '../../src/ui/backoffice/reports/tables.ts'
 import { importNotices } from '../../src/ui/selling/inventory/importChecks.ts'
 import { openShop, refuses, type TestShop } from '../support/business.ts'
 import { rowsOf } from '../support/purchases.ts'
@@ -41,6 +42,20 @@ test('a file is read as spreadsheets write it', async () => {
     choose(shop, 'name,cost,price,\nTea,1,2,\nRice,1,500,2,000'),
     /^Row 3 \(Rice\) has more cells than the heading/,
   )
+})
+
+test('the inventory report is read back in both languages, and its words take no column of another list', async () => {
+  const shop = await openShop()
+  const rice = { name: 'Rice', sku: 'R-1', barcode: '600', category: 'Food', unit: 'kg' }
+  const figures = { costPrice: 900, sellingPrice: 1200, openingStock: 2.5, lowStockThreshold: 3 }
+  await shop.asOwner('products', 'create', { ...rice, ...figures })
+  const report = await shop.asOwner('reports', 'get', { from: '2026-01-01', to: '2026-01-31' })
+  const inWords = Object.entries(figures).map(([name, figure]) => [name, String(figure)])
+  for (const language of ['en', 'rw'] as const) {
+    const { rows } = await choose(shop, reportCsv(report, { language, currency: 'RWF', tendersEnabled: false }, 'inventory'))
+    assert.deepEqual(rows, [{ row: 2, itemType: 'retail', ...rice, ...Object.fromEntries(inWords) }], language)
+  }
+  assert.deepEqual((await choose(shop, 'name,Igipimo\nRice,5')).leftOut, ['Igipimo'])
 })
 
 test('an import makes all its products or none, and the page says before which rows are wrong', async () => {
