@@ -142,6 +142,7 @@ test('an employee asks for an expense; the owner approves it and keeps expenses,
 
     // The heading stays with the figures under it, whatever is typed or refused.
     await page.getByLabel('From', { exact: true }).fill('20/05/2026')
+    await page.getByText('Report period: 01/05/2026 → 14/05/2026').waitFor()
     await press('Apply')
     await page.getByText('Start date cannot be after end date').waitFor()
     await page.getByRole('heading', { name: '01/05/2026 → 14/05/2026' }).waitFor()

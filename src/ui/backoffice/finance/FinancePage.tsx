@@ -1,6 +1,7 @@
 import { useState } from 'react'
-import { monthToDate, todayIsoDate } from '../../kit/format/dates.ts'
+import { formatDay, monthToDate, todayIsoDate } from '../../kit/format/dates.ts'
 import {
+  Badge,
   Button,
   Page,
   PageErrorProvider,
@@ -36,7 +37,7 @@ export function FinancePage({ request }: { readonly request: TabRequest | undefi
   const changed = () => setChanges((count) => count + 1)
   const form = useEntries(emptyExpenseForm)
 
-  const { data: summary } = useLoad(() => api.finance.summary(applied), [applied, changes])
+  const { data: summary, loading } = useLoad(() => api.finance.summary(applied), [applied, changes])
   const { data: methods = [] } = useLoad(() => api.payments.list(false), [], { silent: true })
   const { data: [activeCategories = [], categories] = [], reload: reloadCategories } = useLoad(
     () => Promise.all([api.finance.categories(), api.finance.allCategories()]),
@@ -45,6 +46,8 @@ export function FinancePage({ request }: { readonly request: TabRequest | undefi
   )
   const choices = { categories: categories ?? [], activeCategories, methods }
 
+  // Typed but not applied, or refused: the figures would be taken for those of the days above them.
+  const isOfOtherDays = summary && !loading && (summary.from !== period.from || summary.to !== period.to)
   const apply = (next: typeof period) => {
     clearError()
     setPeriod(next)
@@ -63,7 +66,12 @@ export function FinancePage({ request }: { readonly request: TabRequest | undefi
       }
     >
       <div className="long-page finance">
-        <PeriodFilter period={period} onChange={setPeriod} onApply={() => apply(period)} />
+        <div className="period">
+          <PeriodFilter period={period} onChange={setPeriod} onApply={() => apply(period)} />
+          {isOfOtherDays && (
+            <Badge tone="warn">{`${t('reportPeriod')}: ${formatDay(summary.from)} → ${formatDay(summary.to)}`}</Badge>
+          )}
+        </div>
         <ProfitAndLoss summary={summary} />
         <TenderPaymentsPanel summary={summary?.tenderPayments} />
         <CustomerAccountsFigures changes={changes} />
