@@ -121,6 +121,23 @@ test('a delivery takes each scan for another line, and waits for a code that no 
     ['Bread · pcs', 'Bread · pcs'],
   )
   for (let line = 0; line < 2; line++) await button('Remove').first().click()
+  // Words that found nothing find their product once it is there, and no other one.
+  await button('Add line').click()
+  await page.keyboard.type('sulfo gel')
+  await page.keyboard.press('Tab')
+  const picker = page.locator('.picker input')
+  for (const keys of [['Enter'], ['ArrowDown', 'Tab']]) {
+    await picker.click()
+    for (const key of keys) await page.keyboard.press(key)
+    assert.deepEqual(await lines(), [['sulfo gel', '', '']])
+  }
+  await product('Sulfo gel 250 ml', price)
+  for (const tab of ['Stocktaking', 'Supplier deliveries']) await page.getByRole('tab', { name: tab }).click()
+  await picker.click()
+  await page.getByRole('option', { name: 'Sulfo gel' }).waitFor()
+  await enter()
+  assert.deepEqual(await lines(), [['Sulfo gel 250 ml · pcs', '', '']])
+  await button('Remove').click()
   // A text keeps what is scanned into it, until Enter ends it.
   await field('Supplier invoice / reference').click()
   await scan(page, '4006381333931')

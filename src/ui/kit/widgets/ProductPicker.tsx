@@ -66,11 +66,13 @@ export function ProductPicker<Product extends Findable>({
   const rests = picked && !open
 
   const chosen = useMemo(() => (value ? products.find(({ id }) => id === Number(value)) : undefined), [products, value])
+  /** Words that found nothing are looked for again: their product may have been added since. */
+  const wanted = typed ?? (chosen ? '' : (sought ?? ''))
   const { first, total } = useMemo(
-    () => findProducts(open ? products : [], typed ?? '', MOST_ROWS),
-    [open, products, typed],
+    () => findProducts(open ? products : [], wanted, MOST_ROWS),
+    [open, products, wanted],
   )
-  const searching = Boolean(typed?.trim())
+  const searching = Boolean(wanted.trim())
   const offersNone = emptyChoice !== undefined && !searching
   // The present choice is on offer also when it lies far down the list.
   const kept = chosen && typed === undefined && !first.includes(chosen) ? [chosen] : []
@@ -99,7 +101,7 @@ export function ProductPicker<Product extends Findable>({
   }
   const choose = (product: Product | undefined) => {
     const id = product ? String(product.id) : ''
-    const lost = product || sought === undefined ? '' : (typed?.trim() ?? '')
+    const lost = product || sought === undefined ? '' : wanted.trim()
     close()
     if (id !== value || lost !== (sought ?? '')) onChange(id, product, lost)
   }
