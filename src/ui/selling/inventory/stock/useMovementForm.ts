@@ -45,8 +45,8 @@ export function useMovementForm(all: readonly Product[] | undefined, reloadProdu
   const choose = (productId: string, sought: string) => {
     const { quantity } = entries.values
     const { unitOptions = [] } = products.find(({ id }) => id === Number(productId)) ?? {}
-    // What was typed before any product counts for the first one.
-    const typedFor = entries.values.typedFor || (unitOptions[0]?.displayUnit ?? '')
+    // What was typed before any product counts for the first one, and a refused entry's unit for none but its own.
+    const typedFor = (!entries.hasComeBack && entries.values.typedFor) || (unitOptions[0]?.displayUnit ?? '')
     // Where the product is corrected, 50 crates stay 50 crates, if it comes in crates too.
     const unit = quantity ? unitOptions.find(({ displayUnit }) => displayUnit === typedFor) : undefined
     entries.set({ ...noProduct, productId, sought, typedFor, unitId: String(unit?.unitId ?? '') })
