@@ -134,6 +134,7 @@ interface ProductReceipt {
   readonly purchaseUnitCost?: number | null
   readonly supplierName: string | null
   readonly supplierReference: string | null
+  readonly note: string | null
   readonly receivedBy: string
 }
 
@@ -143,7 +144,8 @@ function listReceipts({ db, session }: Request, productId: unknown): ProductRece
     `SELECT m.id, m.created_at AS createdAt, COALESCE(m.display_quantity, m.quantity_delta) AS quantity,
        COALESCE(m.display_unit_snapshot, p.unit) AS unit,
        ${session.role === 'owner' ? 'm.purchase_unit_cost AS purchaseUnitCost,' : ''}
-       m.supplier_name_snapshot AS supplierName, m.supplier_reference AS supplierReference, u.full_name AS receivedBy
+       m.supplier_name_snapshot AS supplierName, m.supplier_reference AS supplierReference, m.note,
+       u.full_name AS receivedBy
      FROM inventory_movements m JOIN products p ON p.id = m.product_id JOIN users u ON u.id = m.user_id
      WHERE m.product_id = ? AND m.movement_type = 'RECEIVE'
      ORDER BY m.id DESC LIMIT 50`,

@@ -33,6 +33,8 @@ interface SupplierPayableSummary extends PayablePosition, InvoiceMoney {
   readonly creditOpened: 0 | 1
   readonly dueDate: string | null
   readonly creditNote: string | null
+  /** Of the delivery itself. */
+  readonly notes: string | null
   readonly supplierId: number | null
   readonly supplier: string
   readonly supplierReference: string | null
@@ -69,7 +71,7 @@ function summaries(db: Db, rest: string, ...args: SqlValue[]): SupplierPayableSu
     db,
     `SELECT r.id AS receiptId, r.receipt_number AS receiptNumber, r.total_purchase_value AS totalPurchaseValue,
        r.payment_status AS paymentStatus, r.credit_opened AS creditOpened, r.credit_due_date AS dueDate,
-       r.credit_note AS creditNote, r.supplier_id AS supplierId,
+       r.credit_note AS creditNote, r.notes, r.supplier_id AS supplierId,
        COALESCE(r.supplier_name_snapshot, s.name, '—') AS supplier, r.supplier_reference AS supplierReference,
        r.created_at AS createdAt, COALESCE(u.full_name, 'Former user') AS receivedBy, ${invoiceColumns},
        ${position.paid} AS paid, ${position.outstanding} AS outstanding, ${position.settlementStatus} AS settlementStatus

@@ -84,6 +84,7 @@ test('a delivery by the box sets the cost of a piece and remembers who brought i
     purchaseUnitCost: '1500',
     supplierId,
     supplierReference: 'F-1',
+    note: '1 of 12 torn',
   })
   assert.deepEqual(stock(productId), { stock: 24, cost: 125 })
   const [listed] = await shop.asOwner('products', 'list', { productIds: [productId] })
@@ -125,6 +126,7 @@ test('a delivery by the box sets the cost of a piece and remembers who brought i
     unit: 'box',
     supplierName: 'Lake Farms',
     supplierReference: 'F-1',
+    note: '1 of 12 torn',
     receivedBy: 'housekeeper',
   }
   assert.deepEqual(facts, { ...seen, purchaseUnitCost: 1500 })

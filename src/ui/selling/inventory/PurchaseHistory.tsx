@@ -13,7 +13,10 @@ export function PurchaseHistory({ productId }: { productId: number }) {
         <ul>
           {receipts.slice(0, 8).map((receipt) => (
             <li key={receipt.id}>
-              <TwoLines title={receipt.supplierName ?? t('noSupplier')} detail={receipt.supplierReference} />
+              <div>
+                <TwoLines title={receipt.supplierName ?? t('noSupplier')} detail={receipt.supplierReference} />
+                <div className="note">{receipt.note}</div>
+              </div>
               <span className="num">
                 <TwoLines
                   title={`${formatQuantity(receipt.quantity)} ${receipt.unit}`}

@@ -21,10 +21,11 @@ interface NameProps {
   readonly supplier: string
   readonly receiptNumber: string | null
   readonly supplierReference: string | null
+  readonly notes: string | null
 }
 
-/** A delivery in a list: its supplier, our number for it and theirs. */
-export function DeliveryName({ supplier, receiptNumber, supplierReference }: NameProps) {
+/** A delivery in a list: its supplier, our number for it and theirs, and what was noted of it. */
+export function DeliveryName({ supplier, receiptNumber, supplierReference, notes }: NameProps) {
   const numbers = (
     <>
       <span className="whole">{receiptNumber}</span>
@@ -32,5 +33,10 @@ export function DeliveryName({ supplier, receiptNumber, supplierReference }: Nam
       <span className="delivery-reference">{supplierReference}</span>
     </>
   )
-  return <TwoLines title={supplier} detail={numbers} />
+  return (
+    <>
+      <TwoLines title={supplier} detail={numbers} />
+      <div className="note">{notes}</div>
+    </>
+  )
 }

@@ -58,7 +58,12 @@ export function AccountPayments({ payments, busy, onSave }: PaymentsProps) {
     { title: l('Collected by', 'Uwakiriye'), cell: ({ receivedBy }) => receivedBy },
     {
       title: l('Reference', 'Nimero'),
-      cell: ({ reference }) => <span className="credit-reference">{reference || '—'}</span>,
+      cell: ({ reference, note }) => (
+        <>
+          <span className="credit-reference">{reference || '—'}</span>
+          <div className="note">{note}</div>
+        </>
+      ),
     },
     {
       title: l('Document', 'Inyandiko'),

@@ -22,7 +22,15 @@ export function PaymentHistory({ payments }: { readonly payments: readonly Payme
     { title: t('date'), cell: ({ createdAt }) => formatDateTime(createdAt, lang) },
     { title: t('amount'), number: true, cell: paid },
     { title: t('paymentMethod'), cell: ({ paymentMethodLabel }) => paymentMethodLabel },
-    { title: t('reference'), cell: ({ reference }) => reference ?? '—' },
+    {
+      title: t('reference'),
+      cell: ({ reference, note }) => (
+        <>
+          {reference ?? '—'}
+          <div className="note">{note}</div>
+        </>
+      ),
+    },
     { title: t('recordedBy'), cell: ({ paidBy }) => paidBy },
   ]
   return (

@@ -16,6 +16,10 @@ import {
 import { movementTypeTextKey } from '../../../text/codeKeys.ts'
 import { StockChange } from './StockChange.tsx'
 
+/** A sale's stands in its reason already, and a tender's dispatch has only a number of ours. */
+const noteOf = ({ movementType, reason, note }: MovementRow) =>
+  movementType === 'SALE' || reason === 'Tender warehouse dispatch' ? null : note
+
 export function MovementsTab({ view }: { readonly view: ListView }) {
   const api = useApi()
   const { t, lang } = useText()
@@ -41,7 +45,15 @@ export function MovementsTab({ view }: { readonly view: ListView }) {
         </>
       ),
     },
-    { title: t('reason'), cell: ({ reason }) => reason ?? '—' },
+    {
+      title: t('reason'),
+      cell: (movement) => (
+        <>
+          {movement.reason ?? '—'}
+          <div className="note">{noteOf(movement)}</div>
+        </>
+      ),
+    },
     {
       title: `${t('performedBy')} / ${t('time')}`,
       cell: ({ userName, createdAt }) => (
