@@ -36,6 +36,8 @@ test('a salesperson makes a draft of the customer’s own list, types on while i
   await button('No customer yet').and(page.locator(':focus')).waitFor()
   await press('Create customer')
   await field('Customer name *').fill('UMUCYO SCHOOL LTD')
+  await page.keyboard.press('Enter')
+  await field('Phone (optional)').and(page.locator(':focus')).waitFor()
   await press('Create draft')
   await sees('Create the customer or select No customer yet before saving')
   await press('Create and select customer')
@@ -146,6 +148,7 @@ test('a new quotation never overwrites the draft that stands chosen, and the own
   await sees('Quotation created')
   assert.equal((await saved(2)).revision, 1)
   await press('Presented')
+  await sees('This offer ended on 31/01/2024.')
   await press('Accepted')
   assert.equal(await button('Convert accepted quote to sale').isDisabled(), true)
   await field('Settlement').selectOption('credit')
@@ -183,7 +186,8 @@ test('lines are typed by the keys alone, also with an Enter too many, and a doub
   await type('Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'Enter')
   await button('+ Other goods').dblclick()
   await type('office chair')
-  await field('Unit price (RWF)').last().fill('9000')
+  await field('Qty').last().focus()
+  await type('4', 'Enter', '9000')
   await press('Create draft')
   await sees('Quotation created')
   const [{ id }] = shop.sql('SELECT max(id) AS id FROM quotations_v24')
@@ -193,7 +197,7 @@ test('lines are typed by the keys alone, also with an Enter too many, and a doub
     [
       ['Paper', 3],
       ['Paper', 2],
-      ['office chair', 1],
+      ['office chair', 4],
     ],
   )
 })
