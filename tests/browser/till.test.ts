@@ -61,6 +61,10 @@ const timePresses = () =>
     Object.defineProperty(MouseEvent.prototype, 'timeStamp', { get: () => performance.now() })
   })
 
+/** The page counts its last picture as seen in a task behind it. An earlier press on what is new there wouldn't count. */
+const showPicture = () =>
+  page.evaluate(() => new Promise<void>((seen) => requestAnimationFrame(() => scheduler.postTask(() => seen()))))
+
 const scan = (code: string) => scanInto(page, code)
 const cart = () => page.getByRole('region', { name: 'Current sale' })
 const salesSoFar = () =>
@@ -806,6 +810,8 @@ test('what other computers have added and received meanwhile is sold without a s
   setStock('Milk', 2)
   setStock('Sample', 0)
   await openTill()
+  // What is scanned before the list has come is looked up one by one.
+  await page.getByRole('button', { name: 'Bread' }).waitFor()
   for (const code of [milk, milk]) await scan(code)
   await cart().getByText('1,200 RWF × 2 litres').waitFor()
   // What could not be looked up must not go unnoticed behind the next item.
@@ -850,6 +856,7 @@ test('what other computers have added and received meanwhile is sold without a s
   const sample = page.getByRole('button', { name: /^Sample/ })
   // A forced press doesn't wait for the cards to stand still.
   await page.locator('.cards button', { hasNotText: 'Sample' }).first().waitFor({ state: 'detached' })
+  await showPicture()
   await sample.click({ force: true })
   await page.getByText('Out of stock Sample').waitFor()
   setStock('Sample', 5)
@@ -1001,10 +1008,12 @@ test('what the cashier has seen to is struck off by one press each, and nothing 
 
   await setTime(1e6 + 2000)
   const next = await cross('5449000000997').elementHandle()
-  for (const code of ['5449000000998', '5449000000996']) await cross(code).click()
+  for (const code of ['5449000000998', '5449000000996']) {
+    await cross(code).click()
+    await showPicture()
+  }
   assert.ok(await next?.evaluate((button) => button.isConnected), 'drawn anew, it would be unseen for a moment')
   // The next one has come under the hand. Both were read long ago.
-  await page.evaluate(() => new Promise(requestAnimationFrame))
   await page.mouse.down()
   await page.mouse.up()
   assert.deepEqual(await names(), ['Milk,', 'Oil'])
