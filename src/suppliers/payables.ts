@@ -142,10 +142,13 @@ export function listPayables(
   return { rows, total: value<number>(db, `SELECT COUNT(*) ${matching}`, ...filter) ?? 0, page, pageSize, scope }
 }
 
-export function getPayable(
-  { db }: Request,
-  reference: unknown,
-): SupplierPayableSummary & { readonly payments: SupplierPayablePayment[] } {
+interface SupplierPayable extends SupplierPayableSummary {
+  readonly payments: SupplierPayablePayment[]
+  /** Of the payments for all deliveries of the same supplier. */
+  readonly supplierReferences: string[]
+}
+
+export function getPayable({ db }: Request, reference: unknown): SupplierPayable {
   const debt = debtOf(db, reference)
   const payments = all<Omit<SupplierPayablePayment, 'originalPaymentAmount'>>(
     db,
@@ -156,7 +159,17 @@ export function getPayable(
      WHERE p.receipt_id = ? ORDER BY p.id DESC`,
     debt.receiptId,
   )
-  return { ...debt, payments: payments.map((row) => ({ ...row, originalPaymentAmount: originalAmountText(row) })) }
+  const references = all<{ reference: string }>(
+    db,
+    `SELECT DISTINCT p.reference FROM supplier_credit_payments p JOIN stock_receipts r ON r.id = p.receipt_id
+     WHERE r.supplier_id = ? AND p.reference IS NOT NULL`,
+    debt.supplierId,
+  )
+  return {
+    ...debt,
+    payments: payments.map((row) => ({ ...row, originalPaymentAmount: originalAmountText(row) })),
+    supplierReferences: references.map(({ reference }) => reference),
+  }
 }
 
 /** What was paid of an invoice in its own currency, in that currency's minor units. */

@@ -44,17 +44,24 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   await page.keyboard.type('11301')
   assert.ok(await button('Record customer payment').isDisabled())
 
-  // The first try is booked, but the cashier doesn't learn of it and presses again.
-  await dialog.getByLabel('Reference').fill('MP260610.1234.A56789')
+  // Enter books nothing: it leads on.
   await dialog.getByLabel('Amount').fill('6000')
-  losesAnswer = true
+  for (const typed of ['MP260610.1234.A56789', 'Son paid']) {
+    await page.keyboard.press('Enter')
+    await page.keyboard.type(typed)
+  }
   await page.keyboard.press('Enter')
+  // The first try is booked, but the cashier doesn't learn of it and presses again.
+  losesAnswer = true
+  await button('Record customer payment').click()
   await dialog.getByText('The answer was lost').waitFor()
   losesAnswer = false
   await button('Record customer payment').click()
   await dialog.getByText('Collection recorded #1 · 6,000 RWF · Cash.').waitFor()
   assert.deepEqual(collected(), [4800, 1200])
   assert.equal(await button('Print payment receipt CP-1').count(), 1)
+  const noted = 'SELECT note FROM customer_credit_payments WHERE reference = ?'
+  assert.equal(shop.sql(noted, 'MP260610.1234.A56789')[0]?.note, 'Son paid')
   await sound('account')
 
   await button('Print payment receipt').click()
@@ -109,7 +116,14 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   await button('Reba').click()
   await dialog.getByText('Son pays on Friday').waitFor()
   assert.equal(await methodAtFirst(), 'cash')
+  const place = () => dialog.getByLabel('Ibisobanuro').boundingBox()
+  const atRest = await place()
+  const repeated = dialog.getByText('Ubwishyu bufite iyi nimero bwaranditswe.').filter({ visible: true })
   await dialog.getByLabel('Amafaranga', { exact: true }).fill('4700')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('mp 260610.1234.a56789')
+  await repeated.waitFor()
+  assert.deepEqual(await place(), atRest)
   await sound('sale in Kinyarwanda')
   await button('Andika ubwishyu').click()
   await dialog.getByRole('cell', { name: '4,700 RWF' }).waitFor()

@@ -132,11 +132,12 @@ test('a refused payment or collection leaves the books as they were', async () =
 
 test('payments and a return end a debt, and only then can debts be switched off', async () => {
   const shop = await openCreditShop()
-  const { accountId, bread } = await hillBakery(shop)
+  const { accountId, bread, beans } = await hillBakery(shop)
   await collect(shop, { accountId, amount: 6000 })
   const momo = { saleId: bread, amount: '2000.9', paymentMethod: 'momo', reference: 'MM-7' }
   const payment = await shop.asOwner('credit', 'recordPayment', momo)
   assert.deepEqual(pick(payment, 'amount', 'outstanding', 'settlementStatus'), [2000, 3300, 'part_paid'])
+  assert.ok((await shop.asOwner('credit', 'get', beans)).customerReferences.includes('MM-7'))
   const [mirror] = shop.sql('SELECT * FROM sale_payments WHERE source_key = ?', `credit:${payment.id}`)
   assert.deepEqual(pick(mirror, 'amount', 'payment_method', 'reference', 'shift_id'), [2000, 'momo', 'MM-7', null])
   const [{ details }] = shop.sql("SELECT details FROM audit_logs WHERE action = 'CUSTOMER_CREDIT_PAYMENT_RECORDED'")

@@ -76,7 +76,10 @@ test('only the owner pays a debt from a till, and only while debts are on', asyn
   const pay = (token: string, changes: object) =>
     shop.call('payables', 'recordPayment', token, { receiptId, amount: '1000', fromTill: true, shiftId: 1, ...changes })
   await refuses(pay(manager, {}), 'Only the Owner can link a supplier payment to a cashier till')
-  await pay(manager, { paymentMethod: 'momo' })
+  await pay(manager, { paymentMethod: 'momo', reference: 'MM-7' })
+  // Whoever opens the supplier's next debt learns of it, too.
+  const next = await owe(shop, [[1, '500']])
+  assert.deepEqual((await shop.asOwner('payables', 'get', next)).supplierReferences, ['MM-7'])
   await pay(shop.owner, { amount: '2000' })
   assert.deepEqual(rowsOf(shop, 'SELECT movement_type, amount, reason, stock_receipt_id FROM shift_cash_movements'), [
     ['OUT', 2000, `Supplier debt payment ${receiptNumber}`, receiptId],

@@ -5,7 +5,7 @@ import { localDateIso, now } from '../../db/clock.ts'
 import { oneDay, onLocalDays } from '../../db/localDay.ts'
 import { all, type Db, get } from '../../db/sql.ts'
 import { asText, hasControlCharacter } from '../../gateway/input.ts'
-import type { Untrusted } from '../../gateway/operation.ts'
+import type { Request, Untrusted } from '../../gateway/operation.ts'
 import { asTyped } from '../../shared/asTyped.ts'
 import { type Page, readPage } from '../../shared/paging.ts'
 import { isNumberSought, phoneKey } from '../../shared/phoneKey.ts'
@@ -13,7 +13,13 @@ import { sumOf } from '../../shared/sumOf.ts'
 import { fitFor } from '../../shared/textSearch.ts'
 import { withoutAccents } from '../../shared/withoutAccents.ts'
 import { adjustedSql, isCreditSale, outstandingSql, PAID_AT_SALE, paidSql, type SaleStatus } from '../balance.ts'
-import { type CreditPayment, type DebtListInput, paymentColumns } from './payments.ts'
+import {
+  type CreditPayment,
+  type DebtListInput,
+  getCreditSale,
+  type OpenedCreditSale,
+  paymentColumns,
+} from './payments.ts'
 
 interface Debtor {
   readonly customerName: string
@@ -207,6 +213,23 @@ export function customerAccountGetV24(db: Db, accountId: unknown): OpenedAccount
     JSON.stringify(account.debts.map(({ saleId }) => saleId)),
   )
   return { ...account, payments, ...reading(db) }
+}
+
+export interface CustomerSale extends OpenedCreditSale {
+  /** Of the payments for all sales of the customer. */
+  readonly customerReferences: string[]
+}
+
+export function getCustomerSale(request: Request, saleId: unknown): CustomerSale {
+  const { db } = request
+  const sale = getCreditSale(request, saleId)
+  const references = all<{ reference: string }>(
+    db,
+    `SELECT DISTINCT reference FROM customer_credit_payments
+     WHERE sale_id IN (SELECT value FROM json_each(?)) AND reference IS NOT NULL`,
+    JSON.stringify(debtsOf(db, customerAccountKeyV24(sale)).map(({ saleId }) => saleId)),
+  )
+  return { ...sale, customerReferences: references.map(({ reference }) => reference) }
 }
 
 interface TakenToday {

@@ -1,9 +1,14 @@
 import { debtsOn } from '../../business/settings/guards.ts'
 import { type Access, onValue, operation, type Request, type Untrusted } from '../../gateway/operation.ts'
-import { customerAccountGetV24, customerAccountListV24, customerAccountSummaryV24 } from './accounts.ts'
+import {
+  customerAccountGetV24,
+  customerAccountListV24,
+  customerAccountSummaryV24,
+  getCustomerSale,
+} from './accounts.ts'
 import { collectCustomerAccountV24 } from './collections.ts'
 import { exportCollectionReceipt, exportInvoice, exportStatement, type StatementInput } from './exports.ts'
-import { type DebtListInput, getCreditSale, listCreditSales, recordCreditPayment } from './payments.ts'
+import { type DebtListInput, listCreditSales, recordCreditPayment } from './payments.ts'
 
 const cashiers: Access = { roles: ['owner', 'salesperson'], checks: [debtsOn] }
 
@@ -18,6 +23,6 @@ export const credit = {
   exportStatement: onValue<StatementInput>()(cashiers, exportStatement),
   exportCollectionReceipt: operation(cashiers, exportCollectionReceipt),
   list: operation(cashiers, listCreditSales),
-  get: onValue<number>()(cashiers, getCreditSale),
+  get: onValue<number>()(cashiers, getCustomerSale),
   recordPayment: operation(cashiers, recordCreditPayment),
 }

@@ -92,6 +92,8 @@ export function AccountDialog({ account, format, onCollected, onClose }: Props) 
       description={`${phone} · ${account.openDebts} ${l('open debts', 'amadeni asigaye')}`}
       onClose={onClose}
       onSubmit={collect}
+      // It can't be taken back, and Enter is a habit at the end of a field.
+      sentByButton
       busy={collecting}
       actions={
         <>

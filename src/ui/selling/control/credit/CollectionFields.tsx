@@ -1,20 +1,21 @@
-import type { CustomerCreditAccount } from '../../../../sales/credit/accounts.ts'
+import type { OpenedAccount } from '../../../../sales/credit/accounts.ts'
 import {
   Facts,
   Field,
+  goOnByEnter,
   NumberField,
   Panel,
   type PaymentMethodChoice,
-  ScanField,
   SelectField,
   type useFields,
   useSession,
 } from '../../../kit/index.ts'
+import { RecordedAlready } from '../RecordedAlready.tsx'
 import { allocatedSum, type CollectionForm, isPayable, openDebtsOf } from './collection.ts'
 import { useOwnTillAdvice } from './useOwnTillAdvice.ts'
 
 interface Props {
-  readonly account: CustomerCreditAccount
+  readonly account: OpenedAccount
   readonly form: ReturnType<typeof useFields<CollectionForm>>
   readonly method: PaymentMethodChoice
   /** While the payment is on its way, what stands here must remain what was sent. */
@@ -25,6 +26,7 @@ export function CollectionFields({ account, form, method, locked }: Props) {
   const { t, l, money } = useSession()
   const { values, field } = form
   const tillAdvice = useOwnTillAdvice(method)
+  const references = account.payments.map(({ reference }) => reference)
   const outOfRange = l('Enter a valid amount within the account balance.', 'Andika amafaranga atarenze umwenda.')
   return (
     <Panel title={l('Record one customer payment', 'Andika ubwishyu bumwe bw’umukiriya')}>
@@ -38,13 +40,16 @@ export function CollectionFields({ account, form, method, locked }: Props) {
           step={1}
           readOnly={locked}
           error={values.amount && !isPayable(values.amount, account.outstanding) ? outOfRange : undefined}
+          onKeyDown={goOnByEnter}
           {...field('amount')}
         />
         <SelectField label={t('paymentMethod')} help={tillAdvice} disabled={locked} {...method} />
-        <ScanField
+        <Field
           label={l('Reference', 'Nimero y’ubwishyu')}
+          help={<RecordedAlready reference={values.reference} earlier={references} />}
           maxLength={160}
           readOnly={locked}
+          onKeyDown={goOnByEnter}
           {...field('reference')}
         />
         <SelectField

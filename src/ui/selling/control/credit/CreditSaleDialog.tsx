@@ -1,15 +1,16 @@
-import type { CreditPayment, OpenedCreditSale } from '../../../../sales/credit/payments.ts'
+import type { CustomerSale } from '../../../../sales/credit/accounts.ts'
+import type { CreditPayment } from '../../../../sales/credit/payments.ts'
 import { dotted } from '../../../../shared/format/joined.ts'
 import { formatDateTime } from '../../../kit/format/dates.ts'
 import {
   type Column,
   Dialog,
   Field,
+  goOnByEnter,
   MetricCard,
   NumberField,
   PagedTable,
   Panel,
-  ScanField,
   SelectField,
   toast,
   useAction,
@@ -18,11 +19,12 @@ import {
   usePaymentMethod,
   useSession,
 } from '../../../kit/index.ts'
+import { RecordedAlready } from '../RecordedAlready.tsx'
 import { isPayable } from './collection.ts'
 import { useOwnTillAdvice } from './useOwnTillAdvice.ts'
 
 interface Props {
-  readonly sale: OpenedCreditSale
+  readonly sale: CustomerSale
   readonly onPaid: () => Promise<unknown>
   readonly onClose: () => void
 }
@@ -68,6 +70,8 @@ export function CreditSaleDialog({ sale, onPaid, onClose }: Props) {
       description={dotted(sale.customerPhone || t('noPhone'), `${t('soldBy')} ${sale.salesperson}`, sale.creditNote)}
       onClose={onClose}
       {...(outstanding > 0 && { onSubmit: record })}
+      // It can't be taken back, and Enter is a habit at the end of a field.
+      sentByButton
       submitLabel={t('recordPayment')}
       submitDisabled={!payable || !method.value}
       busy={busy}
@@ -94,13 +98,16 @@ export function CreditSaleDialog({ sale, onPaid, onClose }: Props) {
                 min={1}
                 max={outstanding}
                 step={1}
+                onKeyDown={goOnByEnter}
                 {...field('amount')}
               />
               <SelectField label={t('paymentMethod')} help={tillAdvice} {...method} />
-              <ScanField
+              <Field
                 label={t('paymentReference')}
                 placeholder={t('paymentReference')}
+                help={<RecordedAlready reference={values.reference} earlier={sale.customerReferences} />}
                 maxLength={160}
+                onKeyDown={goOnByEnter}
                 {...field('reference')}
               />
               <Field wide label={t('note')} placeholder={t('creditPaymentNote')} maxLength={250} {...field('note')} />

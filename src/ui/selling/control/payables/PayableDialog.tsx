@@ -19,6 +19,7 @@ import { noTill, tillRequest } from '../../purchases/delivery.ts'
 import { foreignTotal, formatBooked } from '../../purchases/invoice.tsx'
 import { currencyOptions, RateFields, TillFields, useTillAdvice } from '../../purchases/paymentFields.tsx'
 import type { PurchaseChoices } from '../../purchases/usePurchaseChoices.ts'
+import { RecordedAlready } from '../RecordedAlready.tsx'
 import { PaymentHistory } from './PaymentHistory.tsx'
 import { currenciesFor, outstandingInCurrency, type Payable, paymentFormFor, restIn } from './payment.ts'
 
@@ -68,6 +69,8 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
         ...tillRequest(values, offersTill),
       })
       toast.success(`${t('supplierPaymentRecorded')} · ${formatBooked(paid.originalAmount, paid.paymentCurrency)}`)
+      // What a supplier lets off is entered so. The next payment is mostly money again, which a till may have to give.
+      if (paymentMethod === 'other') method.onChange('cash')
       // A form that is filled, be it with the rest, would invite paying twice. Without the new balance it closes.
       const after = await api.payables.get(receiptId).catch(() => undefined)
       if (after) set({ ...paymentFormFor(after, choices), amount: '' })
@@ -158,6 +161,7 @@ export function PayableDialog({ payable, choices, onClose, onPaid }: Props) {
             <Field
               label={t('supplierPaymentReference')}
               placeholder={t('supplierPaymentReferenceHelp')}
+              help={<RecordedAlready reference={values.reference} earlier={payable.supplierReferences} />}
               maxLength={160}
               {...field('reference')}
             />
