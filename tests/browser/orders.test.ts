@@ -231,7 +231,9 @@ test('the owner bills what was delivered, takes one back, credits and refunds it
 test('an order read from the customer’s file is sourced, amended and cancelled, and keeps its original', async () => {
   await enter('owner')
   await press('Capture customer PO')
-  await fill(main, { Customer: 1, 'Customer PO reference': 'PO-18', 'Delivery deadline': '01/01/2099' })
+  await fill(main, { Customer: 1, 'Customer PO reference': 'po 17' })
+  await sees('Captured already: PO-17, ')
+  await fill(main, { 'Customer PO reference': 'PO-18', 'Delivery deadline': '01/01/2099' })
   await press('Upload / paste order lines')
   const list = Buffer.from('Description,Unit,Quantity,Unit price\nToner,pcs,2,30.50\n')
   await page.locator('input[type=file]').setInputFiles({ name: 'order.csv', mimeType: 'text/csv', buffer: list })

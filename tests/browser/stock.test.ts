@@ -220,6 +220,7 @@ test('a part of a debt is paid once, by its button alone', async () => {
   await field('Payment currency').selectOption('USD')
   await field('Amount (USD)').fill('4004')
   await field('Payment FX: 1 USD = ? RWF').fill('1450')
+  await field('Payment method').selectOption('other')
   await field('Payment note').fill('Eric took it there')
   await page.keyboard.press('Enter')
   await button('Record payment').click()
@@ -227,6 +228,7 @@ test('a part of a debt is paid once, by its button alone', async () => {
   await sees('5,805,800 RWF actual')
   await sees('Eric took it there')
   assert.equal(await field('Amount (USD)').inputValue(), '')
+  assert.equal(await field('Payment method').inputValue(), 'cash', 'else no till would be offered')
   await field('Amount (USD)').fill('6000')
   // The second click of a slow hand comes when the form stands ready again.
   await button('Record payment').hover()
@@ -438,9 +440,11 @@ test('an invoice that somebody else has entered meanwhile is named beneath its f
     shop.asOwner('control', 'createReceipt', { supplierId, supplierReference, items })
   const { receiptNumber } = await receive(shop.supplierId, 'INV-1207')
   await receive(mill, 'INV-88')
+  items.push({ productId: shop.sugar, quantity: 1, unitCost: '1300' })
+  const { receiptNumber: ofSeveral } = await receive(shop.supplierId, 'INV-1208')
 
   const invoice = field('Supplier invoice / reference')
-  await invoice.fill('inv-1207 ')
+  await invoice.fill('inv 1207 ')
   await field('Supplier').selectOption('Lake Farms')
   const named = page.getByText(`Entered already: ${receiptNumber}`)
   await named.waitFor()
@@ -452,6 +456,16 @@ test('an invoice that somebody else has entered meanwhile is named beneath its f
   }
   await field('Supplier').selectOption('')
   await page.setViewportSize({ width: 1100, height: 700 })
+
+  // Here, many enter an invoice product by product.
+  await goTo('Inventory', 'Receive stock')
+  await field('Supplier').selectOption('Lake Farms')
+  await invoice.fill('INV1208')
+  await sees(`Entered already: ${ofSeveral}`)
+  await invoice.fill('INV-1207')
+  assert.equal(await page.getByText('Entered already').count(), 0)
+  await invoice.fill('')
+  await field('Supplier').selectOption('')
 })
 
 test('a refused delivery is named once until it is recorded, and no other one is begun as a loss', async () => {

@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import type { AcquisitionCostType } from '../../../business/money/purchases.ts'
 import { joined } from '../../../shared/format/joined.ts'
+import { namesSamePaper } from '../../../shared/reference.ts'
+import type { Answer } from '../../bridge.ts'
 import { todayIsoDate } from '../../kit/format/dates.ts'
 import { DateField, Disclosure, Field, NumberField, type Option, SelectField, useSession } from '../../kit/index.ts'
 import { arrangement, type DeliveryPreview, type DeliveryTerms } from './delivery.ts'
@@ -15,16 +17,21 @@ interface Props {
 interface SupplierProps {
   readonly form: DeliveryForm
   readonly help?: string | undefined
-  /** What to know of the invoice. */
-  readonly invoiceHelp?: string | undefined
+  /** By which the same invoice may have been entered already. */
+  readonly deliveries: Answer<'control', 'listReceipts'> | undefined
   /** What else changes when no supplier is chosen. */
   readonly withoutSupplier?: Partial<DeliveryTerms>
 }
 
 /** A supplier brings the currency that it usually invoices in. */
-export function SupplierFields({ form, help, invoiceHelp, withoutSupplier }: SupplierProps) {
+export function SupplierFields({ form, help, deliveries, withoutSupplier }: SupplierProps) {
   const { terms, field, set, choices } = form
-  const { t } = useSession()
+  const { t, l } = useSession()
+  const chosen = choices.suppliers.find(({ id }) => String(id) === terms.supplierId)
+  const entered = deliveries?.find(
+    ({ supplier, supplierReference }) =>
+      supplier === chosen?.name && namesSamePaper(terms.supplierReference, supplierReference),
+  )?.receiptNumber
   const choose = (supplierId: string) => {
     const supplier = choices.suppliers.find(({ id }) => String(id) === supplierId)
     const currency = choices.currencies.find(({ code }) => code === supplier?.preferredCurrency)?.code ?? ''
@@ -49,7 +56,8 @@ export function SupplierFields({ form, help, invoiceHelp, withoutSupplier }: Sup
         label={t('supplierReference')}
         placeholder="INV-001"
         maxLength={120}
-        help={invoiceHelp}
+        // No more than that: the rest of a delivery may come later.
+        help={entered && <span className="between">{l(`Entered already: ${entered}`, `Yaranditswe: ${entered}`)}</span>}
         {...field('supplierReference')}
       />
     </>

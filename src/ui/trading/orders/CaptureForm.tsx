@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import type { OriginalSource } from '../../../shared/intake/files.ts'
 import type { TenderImportLine } from '../../../shared/intake/rows.ts'
+import { namesSamePaper } from '../../../shared/reference.ts'
+import { formatDay } from '../../kit/format/dates.ts'
 import {
   Button,
   DateField,
@@ -39,17 +41,18 @@ import {
   withOrigin,
 } from './draft.ts'
 import { choices } from './parts.tsx'
-import type { OrderSources } from './records.ts'
+import type { ListedOrder, OrderSources } from './records.ts'
 import { useOrderText } from './words.tsx'
 
 interface Props {
   readonly sources: OrderSources
+  readonly orders: readonly ListedOrder[] | undefined
   readonly onCaptured: (orderId: number) => void
   readonly onCancel: () => void
 }
 
 /** Enter doesn't save: it is a habit at the end of a line. */
-export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
+export function CaptureForm({ sources, orders, onCaptured, onCancel }: Props) {
   const api = useApi()
   const { settings } = useSession()
   const { l, say } = useOrderText()
@@ -115,7 +118,7 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
           />
         )}
         <fieldset className="bare" disabled={request.locked} onChange={clearError}>
-          <Terms {...{ form, sources, baseCurrency }} />
+          <Terms {...{ form, sources, orders, baseCurrency }} />
           <CaptureLines
             // Imported lines start on their first page. A list under review outlasts a look at the offers.
             key={intake.imports}
@@ -158,13 +161,12 @@ export function CaptureForm({ sources, onCaptured, onCancel }: Props) {
   )
 }
 
-interface TermsProps {
+interface TermsProps extends Pick<Props, 'sources' | 'orders'> {
   readonly form: ReturnType<typeof useFields<CustomerOrderDraft>>
-  readonly sources: OrderSources
   readonly baseCurrency: string
 }
 
-function Terms({ form: { values: draft, field, set }, sources, baseCurrency }: TermsProps) {
+function Terms({ form: { values: draft, field, set }, sources, orders, baseCurrency }: TermsProps) {
   const { settings } = useSession()
   const { l, say } = useOrderText()
   const direct = draft.originKind === 'direct'
@@ -173,6 +175,13 @@ function Terms({ form: { values: draft, field, set }, sources, baseCurrency }: T
   const offerOf = (wanted: unknown) => offers.find(({ id }) => id === Number(wanted))
   // An offer's currency may have been switched off since: the field still shows what would be sent.
   const currencies = sources.currencies.filter((one) => one.isEnabled || one.isBase || one.code === draft.currencyCode)
+  const customer = sources.customers.find(({ id }) => String(id) === draft.customerId)
+  const captured = orders?.find(
+    ({ status, customerName, customerReference }) =>
+      status !== 'cancelled' &&
+      customerName === customer?.name &&
+      namesSamePaper(draft.customerReference, customerReference),
+  )
   const entered = l('Customers are entered in a quotation.', 'Abakiriya bandikwa muri devis.')
   const openQuotations = l(
     'For quotations, the owner chooses the business category “Trading & distribution” in the settings.',
@@ -219,6 +228,15 @@ function Terms({ form: { values: draft, field, set }, sources, baseCurrency }: T
       <Field
         label={l('Customer PO reference', 'Nimero ya komande y’umukiriya')}
         maxLength={180}
+        help={
+          captured && (
+            <span className="between order-captured">
+              {l('Captured already', 'Yamaze kwandikwa')}:{' '}
+              <span title={captured.customerReference}>{captured.customerReference}</span>,{' '}
+              {formatDay(captured.orderDate)}.
+            </span>
+          )
+        }
         {...field('customerReference')}
       />
       <DateField label={say('orderDate')} {...field('orderDate')} />

@@ -75,7 +75,7 @@ function CustomerOrdersRegister({ access, onOpenTender }: Props & { readonly acc
     return (
       // Its refusals stay in the form: the page's error line offers a retry that would save nothing.
       <PageErrorProvider>
-        <CaptureForm sources={sources} onCaptured={captured} onCancel={cancelled} />
+        <CaptureForm sources={sources} orders={data} onCaptured={captured} onCancel={cancelled} />
       </PageErrorProvider>
     )
   return (

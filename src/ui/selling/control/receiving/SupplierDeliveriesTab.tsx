@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { dotted } from '../../../../shared/format/joined.ts'
-import { bareCode } from '../../../../shared/productCode.ts'
 import { Field, toast, useAction, useApi, useFields, useLoad, useSession, useUnsaved } from '../../../kit/index.ts'
 import { withoutSent } from '../../inventory/goodsLines.ts'
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
@@ -27,19 +26,13 @@ export function SupplierDeliveriesTab() {
   const [lines, setLines] = useState<readonly DeliveryLine[]>([])
   const [notes, setNotes] = useState('')
   useUnsaved(lines.length > 0)
-  const { supplierId, supplierReference } = form.terms
+  const { supplierId } = form.terms
   const recent = useLoad(() => api.control.listReceipts(), [api], {
     // Somebody else may enter the same invoice meanwhile.
     again: [supplierId, lines.length].join(),
     // The error line would push the form down under the hand.
     silent: supplierId !== '' || lines.length > 0,
   })
-  const chosen = form.choices.suppliers.find(({ id }) => String(id) === supplierId)
-  const invoice = bareCode(supplierReference)
-  const entered = recent.data?.find(
-    (delivery) =>
-      invoice && delivery.supplier === chosen?.name && bareCode(delivery.supplierReference ?? '') === invoice,
-  )?.receiptNumber
   const preview = previewDelivery(form.terms, lines, form.choices, form.method.value)
 
   const submit = () =>
@@ -74,12 +67,8 @@ export function SupplierDeliveriesTab() {
         busy={busy}
         onSubmit={submit}
       >
-        <div className="fields three delivery-head">
-          <SupplierFields
-            form={form}
-            // No more than that: the rest of a delivery may come later.
-            invoiceHelp={entered ? l(`Entered already: ${entered}`, `Yaranditswe: ${entered}`) : undefined}
-          />
+        <div className="fields three">
+          <SupplierFields form={form} deliveries={recent.data} />
           <Field label={t('note')} maxLength={500} value={notes} onChange={setNotes} />
           <CurrencyFields
             form={form}

@@ -2,7 +2,7 @@ import type { FormEvent } from 'react'
 import { dotted } from '../../../../shared/format/joined.ts'
 import { toNumber } from '../../../../shared/format/numbers.ts'
 import { smallestAmount } from '../../../kit/format/numbers.ts'
-import { NumberField, SelectField, toast, useApi, useSession } from '../../../kit/index.ts'
+import { NumberField, SelectField, toast, useApi, useLoad, useSession } from '../../../kit/index.ts'
 import { DeliverySheet } from '../../purchases/DeliverySheet.tsx'
 import { arrangement, deliveryRequest, emptyTerms, previewDelivery } from '../../purchases/delivery.ts'
 import {
@@ -35,6 +35,7 @@ export function ReceiveTab({ form, delivery }: Props) {
   const { choices, method } = delivery
   const hasSupplier = delivery.terms.supplierId !== ''
   const terms = hasSupplier ? delivery.terms : emptyTerms()
+  const { data: deliveries } = useLoad(() => api.control.listReceipts(), [api], { again: hasSupplier, silent: true })
   const unitOptions = product?.unitOptions ?? []
   const unitOf = (id: string) => unitOptions.find(({ unitId }) => String(unitId ?? '') === id)
   const unit = unitOf(values.unitId) ?? unitOptions[0]
@@ -115,6 +116,8 @@ export function ReceiveTab({ form, delivery }: Props) {
       <div className="fields three">
         <SupplierFields
           form={delivery}
+          // Many enter an invoice here product by product.
+          deliveries={deliveries?.filter(({ lineCount }) => lineCount > 1)}
           help={
             hasSupplier
               ? undefined
