@@ -56,7 +56,9 @@ test('the owner keeps products from the first one to the archive', async () => {
     await dialog.getByLabel('Barcode').fill('600')
     await dialog.getByLabel('Barcode').press('Enter')
     await dialog.getByLabel('Selling price').fill('500')
-    await dialog.getByLabel('Opening stock').fill('24')
+    // The price ends no product: its stock is typed behind it.
+    await page.keyboard.press('Enter')
+    await page.keyboard.type('24')
     await dialog.getByRole('button', { name: 'Save' }).click()
     await dialog.locator('input:focus:invalid').and(dialog.getByLabel('Cost price')).fill('9700')
     await dialog.getByText('1 pcs sells for 500 RWF. Is the cost for another unit?').waitFor()
@@ -109,7 +111,8 @@ test('the owner keeps products from the first one to the archive', async () => {
       ['400', '5', []],
     ] as const) {
       await dialog.getByLabel('Cost price').fill(cost)
-      await price.fill(typed)
+      await page.keyboard.press('Enter')
+      await page.keyboard.type(typed)
       assert.deepEqual(await dialog.locator('.dialog-foot p').allTextContents(), asked)
     }
     await price.fill('550')

@@ -547,6 +547,8 @@ test('impatience, typing errors and free items each make one right sale', async 
   await paidNow.fill('400')
   const debtor = page.getByLabel('Customer name')
   await debtor.fill('Jean')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('0788555100')
   window.fail('sales', 'complete', 'Bread: only 1 pcs available after tender commitments')
   answer = window.hold('sales', 'complete')
   await page.getByRole('button', { name: 'Record sale' }).click()
@@ -564,9 +566,10 @@ test('impatience, typing errors and free items each make one right sale', async 
   await page.getByRole('dialog').getByText('“New sale”: Oil').waitFor()
   assert.deepEqual(
     shop.sql(
-      'SELECT credit_customer_name AS debtor, total, settlement_status AS status FROM sales ORDER BY id DESC LIMIT 1',
+      `SELECT credit_customer_name AS debtor, credit_customer_phone AS phone, total, settlement_status AS status
+        FROM sales ORDER BY id DESC LIMIT 1`,
     ),
-    [{ debtor: 'Jean Mugabo', total: 2400, status: 'part_paid' }],
+    [{ debtor: 'Jean Mugabo', phone: '0788555100', total: 2400, status: 'part_paid' }],
   )
 })
 
@@ -605,8 +608,11 @@ test('the owner’s password is never shown at the till, and goes with the price
   await page.getByLabel('Actual selling price').fill('700')
   await page.getByLabel('Reason').fill('Day-old')
   await page.getByLabel('Username').fill('owner')
-  await password.fill('correct horse')
-  await page.getByRole('button', { name: 'Apply price' }).click()
+  // As at the sign-in.
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('correct horse')
+  assert.equal(await password.inputValue(), 'correct horse')
+  await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Review & complete sale' }).click()
   await page.getByRole('button', { name: 'Record sale' }).click()
   await page.getByRole('button', { name: 'New sale' }).click()

@@ -5,6 +5,7 @@ import {
   Button,
   Disclosure,
   Field,
+  goOnByEnter,
   messageOf,
   PasswordField,
   Segmented,
@@ -130,6 +131,7 @@ export function ConnectSection({ connection }: SectionProps) {
               autoComplete="username"
               placeholder="owner@example.com"
               {...field('email')}
+              onKeyDown={goOnByEnter}
             />
             <PasswordField
               label={l('Password', 'Ijambo ry’ibanga')}

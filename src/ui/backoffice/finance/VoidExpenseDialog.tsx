@@ -2,6 +2,7 @@ import { formatDay } from '../../kit/format/dates.ts'
 import {
   Dialog,
   Field,
+  goOnByEnter,
   Notice,
   PasswordField,
   toast,
@@ -50,7 +51,7 @@ export function VoidExpenseDialog({ expense, onClose, onChanged }: Props) {
           )}
         </p>
       )}
-      <Field label={t('reason')} required maxLength={250} {...field('reason')} />
+      <Field label={t('reason')} required maxLength={250} {...field('reason')} onKeyDown={goOnByEnter} />
       <PasswordField label={t('ownerPassword')} required {...field('password')} />
     </Dialog>
   )

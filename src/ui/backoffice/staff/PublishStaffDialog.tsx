@@ -6,6 +6,7 @@ import {
   DataTable,
   Dialog,
   Field,
+  goOnByEnter,
   Notice,
   PasswordField,
   SelectField,
@@ -146,6 +147,7 @@ export function PublishStaffDialog({ choices, onChoose, onClose }: Props) {
           placeholder="owner@example.com"
           data-focus
           {...choice('email')}
+          onKeyDown={goOnByEnter}
         />
         <PasswordField label={t('password')} autoComplete="off" value={password} onChange={setPassword} />
       </div>

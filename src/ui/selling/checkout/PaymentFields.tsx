@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react'
 import { todayIsoDate } from '../../kit/format/dates.ts'
+import { goToNext } from '../../kit/hands/nextField.ts'
 import {
   AddLine,
   Button,
@@ -231,6 +232,8 @@ function CreditFields({ form, set, methods, total, currency, check }: PaymentFie
               placeholder={t('customerNamePlaceholder')}
               maxLength={120}
               required
+              // The phone is what a cashier types next, not the amount between them.
+              onKeyDown={({ key, currentTarget }) => key === 'Enter' && goToNext(currentTarget, '[type="tel"]')}
             />
             <DateField
               label={t('dueDate')}
@@ -258,7 +261,9 @@ function CreditFields({ form, set, methods, total, currency, check }: PaymentFie
             options={methods.map(({ code, label }) => [code, label])}
           />
         )}
-        {owes && <Field label={t('customerPhone')} {...field('customerPhone')} placeholder="07…" maxLength={60} />}
+        {owes && (
+          <Field type="tel" label={t('customerPhone')} {...field('customerPhone')} placeholder="07…" maxLength={60} />
+        )}
         {paysNow && <Field wide label={t('paymentReferenceOptional')} {...field('initialReference')} maxLength={120} />}
         {owes && (
           <Field wide label={t('note')} {...field('note')} placeholder={t('creditNotePlaceholder')} maxLength={300} />

@@ -1,5 +1,14 @@
 import { useRef } from 'react'
-import { Dialog, Field, NumberField, PasswordField, useFields, usePageError, useSession } from '../../kit/index.ts'
+import {
+  Dialog,
+  Field,
+  goOnByEnter,
+  NumberField,
+  PasswordField,
+  useFields,
+  usePageError,
+  useSession,
+} from '../../kit/index.ts'
 import { type CartLine, checkPrice, priceRange } from './cart.ts'
 import type { OwnerApproval } from './form.ts'
 
@@ -89,6 +98,7 @@ export function OwnerApprovalFields({
         onChange={(username) => onApproval({ ...approval, username })}
         autoCapitalize="none"
         spellCheck={false}
+        onKeyDown={goOnByEnter}
       />
       <PasswordField
         guest

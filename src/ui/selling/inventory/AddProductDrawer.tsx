@@ -4,6 +4,7 @@ import { isCountUnit } from '../../kit/format/units.ts'
 import {
   Button,
   Drawer,
+  goOnByEnter,
   NumberField,
   ScanField,
   SelectField,
@@ -176,6 +177,7 @@ export function AddProductDrawer({ products, categories, suppliers, onClose, onA
             // Sold without a cost, the goods on the shelf would count as profit in full.
             required={Number(values.openingStock) > 0}
             {...field('costPrice')}
+            onKeyDown={goOnByEnter}
           />
           <NumberField
             label={t('sellingPrice')}
@@ -185,6 +187,7 @@ export function AddProductDrawer({ products, categories, suppliers, onClose, onA
             disabled={isStock}
             {...field('sellingPrice')}
             value={isStock ? '0' : values.sellingPrice}
+            onKeyDown={goOnByEnter}
           />
           <NumberField
             label={t('openingStock')}

@@ -3,6 +3,7 @@ import { toNumber } from '../../../shared/format/numbers.ts'
 import { isCountUnit } from '../../kit/format/units.ts'
 import {
   Dialog,
+  goOnByEnter,
   NumberField,
   ScanField,
   SelectField,
@@ -119,7 +120,7 @@ export function EditProductDialog({ product, products, categories, suppliers, on
             {...field('category')}
           />
           <SelectField label={t('itemType')} options={itemTypeOptions(t)} {...field('itemType')} />
-          <NumberField label={t('costPrice')} required step={1} {...field('costPrice')} />
+          <NumberField label={t('costPrice')} required step={1} {...field('costPrice')} onKeyDown={goOnByEnter} />
           <NumberField
             label={t('sellingPrice')}
             required

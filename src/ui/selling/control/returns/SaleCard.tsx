@@ -8,6 +8,7 @@ import {
   DataTable,
   Facts,
   Field,
+  goOnByEnter,
   Icon,
   Notice,
   NumberField,
@@ -179,6 +180,7 @@ function ReturnFields({ sale, desk: { field } }: Props) {
             label={t('ownerUsername')}
             help={l(`Needed for a refund above ${threshold}.`, `Rirakenewe iyo ayasubizwa arenze ${threshold}.`)}
             {...field('username')}
+            onKeyDown={goOnByEnter}
           />
           <PasswordField guest label={t('ownerPassword')} {...field('password')} />
         </>

@@ -5,6 +5,7 @@ import {
   Button,
   Dialog,
   Field,
+  goOnByEnter,
   Notice,
   PasswordField,
   toast,
@@ -51,7 +52,7 @@ export function VoidSale({ sale, desk }: { readonly sale: FoundSale; readonly de
           {warnings.map((warning) => (
             <p key={warning}>{warning}</p>
           ))}
-          <Field label={t('reason')} {...field('reason')} />
+          <Field label={t('reason')} {...field('reason')} onKeyDown={goOnByEnter} />
           <PasswordField label={t('ownerPassword')} {...field('password')} />
         </Dialog>
       )}
