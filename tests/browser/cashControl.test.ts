@@ -65,6 +65,14 @@ async function find(saleNumber: string): Promise<void> {
   await page.getByRole('heading', { name: saleNumber }).waitFor()
 }
 
+/** Types on without a look. */
+async function goOn(...texts: string[]): Promise<void> {
+  for (const text of texts) {
+    await page.keyboard.press('Enter')
+    await page.keyboard.type(text)
+  }
+}
+
 async function reprinted(): Promise<string> {
   const printing = page.waitForEvent('console')
   await button('reprintReceipt').click()
@@ -100,8 +108,13 @@ test('a salesperson opens her till, takes goods back and counts it', async () =>
   await field('amount').fill('4000')
   await warning.waitFor()
   assert.deepEqual(await below(), place, 'the warning moves nothing')
-  await field('reason').fill('To the bank')
-  await button('record').click()
+  await field('countedCash').fill('28700')
+  await goOn('To the bank')
+  await sees('First record the typed cash movement, or clear it.')
+  assert.ok(await button('closeShift').isDisabled(), 'the movement would be booked as a difference')
+  assert.deepEqual(await below(), place, 'nor does what “Close shift” waits for')
+  await field('amount').focus()
+  await goOn('To the bank', '')
   await figure('expectedCash', '28,700 RWF')
   await looksRight()
 
@@ -114,8 +127,9 @@ test('a salesperson opens her till, takes goods back and counts it', async () =>
   assert.ok(await button('processReturn').isDisabled())
   await quantity.fill('2')
   await sees('1,800 RWF')
-  await field('ownerUsername').fill('owner')
-  await field('ownerPassword').fill('a guess')
+  await field('ownerUsername').click()
+  await page.keyboard.type('owner')
+  await goOn('a guess')
   await button('processReturn').click()
   await sees('Owner approval credentials are invalid')
   await field('ownerPassword').fill(password)
@@ -152,10 +166,7 @@ test('a salesperson opens her till, takes goods back and counts it', async () =>
   await openTab('cashierShifts')
   await figure('expectedCash', '26,000 RWF')
   await field('countedCash').fill('25300')
-  await button('closeShift').click()
-  await sees('Cash variance reason is required')
-  await field('varianceReason').fill('Wrong change')
-  await button('closeShift').click()
+  await goOn('Wrong change', '')
   await sees(t('noOpenShift'))
   assert.equal(await button('approve').count(), 0)
 })
@@ -183,8 +194,7 @@ test('the owner approves, voids, and closes and saves only the day that is in si
   await page.getByRole('heading', { name: `${saleNumber}-4f9c1a` }).waitFor()
   await button('voidSale').click()
   await page.getByRole('dialog').getByLabel(t('reason')).fill('Rung up twice')
-  await field('ownerPassword').fill(password)
-  await page.keyboard.press('Enter')
+  await goOn(password, '')
   await page.locator('.badge', { hasText: t('voided') }).waitFor()
   assert.equal(await button('voidSale').count(), 0)
   assert.match(await reprinted(), /COPY \/ REPRINTVoided(?!.*Amount due)/)

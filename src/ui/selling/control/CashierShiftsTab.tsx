@@ -11,6 +11,7 @@ import {
   type EntryForm,
   Facts,
   Field,
+  goOnByEnter,
   MetricCard,
   NumberField,
   PagedTable,
@@ -68,7 +69,12 @@ export function CashierShiftsTab() {
         <div className="desk">
           <ActiveShift till={data.till} movement={movement} reload={reload} />
           {/* Before the last movement is booked, nobody knows what the till should hold. */}
-          <CloseShift till={data.till} send={send} busy={busy || movement.busy} />
+          <CloseShift
+            till={data.till}
+            hasMovement={Number(movement.values.amount) > 0 && !movement.hasComeBack}
+            send={send}
+            busy={busy || movement.busy}
+          />
         </div>
       )}
       <RecentShifts shifts={data?.shifts} {...commands} />
@@ -173,8 +179,8 @@ function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
             {...field('movementType')}
           />
           <NumberField label={t('amount')} min={1} step={1} {...field('amount')} />
-          <Field wide label={t('reason')} {...field('reason')} />
-          <Button type="submit" disabled={!values.amount || !values.reason}>
+          <Field wide label={t('reason')} required {...field('reason')} />
+          <Button type="submit" disabled={!values.amount}>
             {t('record')}
           </Button>
           <p className="small muted" role="status">
@@ -187,9 +193,15 @@ function ActiveShift({ till, movement, reload }: ActiveShiftProps) {
   )
 }
 
-function CloseShift({ till, send, busy }: Commands & { readonly till: Till }) {
+interface CloseShiftProps extends Commands {
+  readonly till: Till
+  /** A movement is typed and not yet recorded: its amount would be booked as a difference. */
+  readonly hasMovement: boolean
+}
+
+function CloseShift({ till, hasMovement, send, busy }: CloseShiftProps) {
   const api = useApi()
-  const { t, money } = useSession()
+  const { t, l, money, settings } = useSession()
   const { values, field } = useFields({ counted: '', reason: '' })
   const countedCash = Number(values.counted)
   const variance =
@@ -197,12 +209,34 @@ function CloseShift({ till, send, busy }: Commands & { readonly till: Till }) {
   const close = send('shiftClosed', () => api.control.closeShift({ countedCash, reason: values.reason }))
   return (
     <Panel title={t('closeShift')}>
-      <form className="stack" onSubmit={close}>
+      <form className="stack till-closing" onSubmit={close}>
         <Facts rows={[[t('expectedCash'), money(till.expectedCash)]]} />
-        <NumberField label={t('countedCash')} step={1} {...field('counted')} />
+        <NumberField
+          label={t('countedCash')}
+          step={1}
+          {...field('counted')}
+          // The browser leads to a missing reason only where the button can be pressed.
+          onKeyDown={hasMovement ? goOnByEnter : undefined}
+        />
         <Facts rows={[[t('cashVariance'), variance]]} />
-        <Field label={t('varianceReason')} help={t('varianceReasonHelp')} {...field('reason')} />
-        <Button type="submit" look="primary" disabled={busy || !values.counted}>
+        <Field
+          label={t('varianceReason')}
+          help={
+            hasMovement ? (
+              <span className="warn">
+                {l(
+                  'First record the typed cash movement, or clear it.',
+                  'Banza wandike amafaranga yinjiye cyangwa yasohotse wanditse, cyangwa uyasibe.',
+                )}
+              </span>
+            ) : (
+              t('varianceReasonHelp')
+            )
+          }
+          required={!hasMovement && Math.abs(countedCash - till.expectedCash) > settings.cashVarianceTolerance}
+          {...field('reason')}
+        />
+        <Button type="submit" look="primary" disabled={busy || hasMovement || !values.counted}>
           {t('closeShift')}
         </Button>
       </form>
