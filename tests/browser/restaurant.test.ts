@@ -316,10 +316,25 @@ test('a new item gets its recipe, and never that of the item before', async () =
   await page.keyboard.press('Tab')
   await button('saveRecipe').and(page.locator(':enabled')).waitFor()
 
+  // The recipe’s button is nearer than the price’s: “Recipe saved” would be taken for the new price.
+  await button('saveRecipe').click()
+  await button('saveRecipe').and(page.locator(':disabled:not([aria-busy])')).waitFor()
+  const newPrice = page.getByLabel('New price').filter({ visible: true })
+  await newPrice.fill('250')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Dearer flour')
+  await page.getByRole('button', { name: /^Samosa/ }).click()
+  await page.getByText('Current price: 300 RWF').waitFor()
+  assert.equal(await newPrice.inputValue(), '300')
+  await page.getByRole('button', { name: /^Chapati/ }).click()
+  await page.getByText('Current price: 200 RWF').waitFor()
+  await button('updatePrice').click()
+  await page.getByText('200 RWF → 250 RWF').waitFor()
+
   window.fail('menu', 'getRecipe', 'Not read')
   await page.getByRole('button', { name: /^Milkshake/ }).click()
   await page.getByText('Not read').waitFor()
-  assert.ok(await button('saveRecipe').isDisabled())
+  assert.ok(await ingredient.isDisabled())
 })
 
 test('the evening count survives late batches and sales, and is never saved under another day', async () => {

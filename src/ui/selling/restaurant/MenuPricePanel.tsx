@@ -10,6 +10,7 @@ import {
   useEdits,
   useLoad,
   useSession,
+  useUnsaved,
 } from '../../kit/index.ts'
 import { priceForm } from '../inventory/products.ts'
 import type { MenuItem } from './menuItems.ts'
@@ -25,7 +26,9 @@ export function MenuPricePanel({ item, onSaved }: Props) {
   const { t, money } = useSession()
   const [run, busy] = useAction()
   const history = useLoad(() => api.pricing.history({ productId: item.id }), [api, item.id])
-  const { values, field, typedOver, forget } = useEdits(priceForm(item))
+  const known = priceForm(item)
+  const { values, field, typedOver, forget } = useEdits(known)
+  useUnsaved(JSON.stringify(values) !== JSON.stringify(known))
   const save = (event: FormEvent) => {
     event.preventDefault()
     run(async () => {
@@ -49,8 +52,8 @@ export function MenuPricePanel({ item, onSaved }: Props) {
           <NumberField label={t('maximumPrice')} min={0} step={1} {...field('maxSellPrice')} />
         </div>
         <div className="field-and-button">
-          <Field label={t('reason')} maxLength={200} {...field('reason')} />
-          <Button type="submit" disabled={!values.newPrice || !values.reason} busy={busy}>
+          <Field label={t('reason')} required maxLength={200} {...field('reason')} />
+          <Button type="submit" disabled={!values.newPrice} busy={busy}>
             {t('updatePrice')}
           </Button>
         </div>

@@ -139,7 +139,7 @@ export function RecipeEditor({ item, products, onSaved }: Props) {
         <Button
           look={changes.size > 0 ? 'primary' : 'plain'}
           waitsWhenNew
-          disabled={!lines?.length || hasChosen}
+          disabled={!lines?.length || hasChosen || changes.size === 0}
           busy={busy}
           onClick={save}
         >
