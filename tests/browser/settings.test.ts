@@ -305,10 +305,13 @@ test('a currency, a logo and Kinyarwanda hold as soon as they are saved', async 
   assert.deepEqual(await page.getByLabel('Base / reporting currency').locator('option').allTextContents(), [
     'RWF · Rwandan Franc',
   ])
+  await toggle('tenders')
+  await page.getByLabel('Salesperson: Manage sourcing').check()
   await page.getByLabel('Language').selectOption('rw')
   await button('Save').click()
 
   await page.getByRole('heading', { level: 1, name: 'Igenamiterere' }).waitFor()
+  assert.ok(await page.getByLabel('Umugurisha: Gushaka ibicuruzwa').isChecked(), 'what a panel holds stays in it')
   assert.equal(await page.locator('.sidebar-logo').getAttribute('src'), logo)
   assert.equal((await stored()).receiptLogoEnabled, true)
   const enabled = 'SELECT currency_code AS code FROM business_currencies WHERE is_enabled = 1 ORDER BY 1'

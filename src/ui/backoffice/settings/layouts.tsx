@@ -96,12 +96,12 @@ interface FoldedProps {
   readonly onToggle: () => void
 }
 
-function Folded({ section: { icon, title, description, content }, tools, open, onToggle }: FoldedProps) {
+function Folded({ section: { key, icon, title, description, content }, tools, open, onToggle }: FoldedProps) {
   // The browser also reports the changes that the page itself has made.
   const toggled = (isOpen: boolean) => isOpen !== open && onToggle()
   return (
     <Disclosure icon={icon} title={title} description={description} open={open} onToggle={toggled}>
-      <Kept shown={open ? title : undefined}>
+      <Kept shown={open ? key : undefined}>
         <div className="settings-fields">{content(tools)}</div>
       </Kept>
     </Disclosure>
