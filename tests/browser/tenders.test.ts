@@ -334,8 +334,13 @@ test('an offer is revised, a won line amended, and dollars are credited and refu
   await button('Save requirement').click()
   await sees('118.00 USD')
 
-  const { deliveries } = await shop.dispatchAll(await shop.change('get', { tenderId }))
-  await shop.change('deliveryStatus', { deliveryId: deliveries[0]?.id, status: 'accepted' })
+  // A price that was given up holds up no delivery.
+  await button('Edit').click()
+  await field('Quoted unit price (USD)').fill('90')
+  await goTo('Deliveries & returns')
+  await button('Record delivery').click()
+  await button('Accept').click()
+  await sees('Delivery accepted')
   await goTo('Invoices & payments')
   await button('Create invoice').click()
   // Paid exactly, at the invoice's own rate, it is settled.

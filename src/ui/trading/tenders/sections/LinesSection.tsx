@@ -28,8 +28,8 @@ export function LinesSection() {
   const form = useEntries(() => blankLine)
   const { lineId, productId, description } = form.values
   const drafting = access.canDraft && tender.status === 'draft'
-  const maySave = drafting || (tender.status === 'won' && access.canEditContract)
-  useUnsaved(lineId ? maySave && isEdited(form.values, tender) : Boolean(productId || description))
+  // Once the offer is out, a price that was given up would make each delivery ask.
+  useUnsaved(lineId ? drafting && isEdited(form.values, tender) : Boolean(productId || description))
   const [seen, setSeen] = useState(tender)
   if (seen !== tender) {
     setSeen(tender)
@@ -40,7 +40,7 @@ export function LinesSection() {
   /** Made when the panel opens, so that a second try is the same import. */
   const [importId, setImportId] = useState<string>()
   // A line saved while the panel is open would lead the guided view away from the rows under review.
-  const editable = !importId && maySave
+  const editable = !importId && (drafting || (tender.status === 'won' && access.canEditContract))
 
   const edit = (line: TenderLine) => {
     form.set(lineValues(line, tender))
