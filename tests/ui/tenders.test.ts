@@ -144,6 +144,8 @@ test('a tender counts as rejected and unbilled only as a whole, and as billed in
     [{ ...replaced, invoices: [{ ...whole, net_gross_minor: 0 }] }, 'in part'],
     [{ ...replaced, invoices: [{ ...whole, net_gross_minor: 10_000 }] }, 'in part'],
     [{ ...replaced, invoices: [whole] }],
+    // A discount, or a tax that the buyer has kept back.
+    [{ deliveryLines: [sent('accepted')], invoices: [{ ...whole, net_gross_minor: 24_000 }] }],
     [{ deliveryLines: [sent('rejected', 4), sent('accepted', 6)] }],
     // It came back, and is still to be delivered.
     [{ ...refused, lines: [{ ...delivered, deliveredQuantity: 0 }] }],

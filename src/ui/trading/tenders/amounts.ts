@@ -53,11 +53,16 @@ export function lacksInvoice(tender: TenderDetail, amount: 'gross_minor' | 'net_
 }
 
 /**
- * Whether the buyer has more than the invoices still bill after their credits: what was credited may have been replaced
- * since. Without any invoice, closing is refused anyway.
+ * Whether the buyer has more than was billed. A credit counts where goods were rejected or lost: they may have been replaced
+ * since. Any other is a discount. Without any invoice, closing is refused anyway.
  */
-export const isBilledInPart = (tender: TenderDetail) =>
-  tender.invoices.some(({ status }) => status !== 'cancelled') && lacksInvoice(tender, 'net_gross_minor')
+export function isBilledInPart(tender: TenderDetail): boolean {
+  const mayBeReplaced = tender.deliveryLines.some(
+    (sent) => sent.delivery_status === 'rejected' || sent.lost_quantity > 0,
+  )
+  const isBilled = tender.invoices.some(({ status }) => status !== 'cancelled')
+  return isBilled && lacksInvoice(tender, mayBeReplaced ? 'net_gross_minor' : 'gross_minor')
+}
 
 /** Whether the buyer has rejected everything, and nothing bills it. The same work may have been accepted since. */
 export function isRejectedUnbilled(tender: TenderDetail): boolean {
