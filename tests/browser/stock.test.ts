@@ -199,6 +199,7 @@ test('figures are booked in the unit for which they were typed, also where their
   window.fail('inventory', 'adjust')
   await pick('Sugar')
   assert.equal(await shown(), 'kg · 1 = 1 kg', 'the refused boxes were oil')
+  assert.equal(await field('Quantity (kg)').inputValue(), '', 'and no kilograms')
   await goTo('Control', 'Supplier payables')
 })
 

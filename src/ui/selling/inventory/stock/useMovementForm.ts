@@ -50,6 +50,8 @@ export function useMovementForm(all: readonly Product[] | undefined, reloadProdu
     // Where the product is corrected, 50 crates stay 50 crates, if it comes in crates too.
     const unit = quantity ? unitOptions.find(({ displayUnit }) => displayUnit === typedFor) : undefined
     entries.set({ ...noProduct, productId, sought, typedFor, unitId: String(unit?.unitId ?? '') })
+    // Two refused boxes must not stay there as two pieces.
+    if (entries.hasComeBack && typedFor !== entries.values.typedFor) entries.set({ quantity: '' })
     // The list may be hours old: its stock and its usual cost are those of then.
     if (productId) reloadProduct(Number(productId))
   }
