@@ -95,6 +95,7 @@ test('a cashier collects on an account, prints its papers, and takes the rest on
   await dialog.getByLabel('Gena amafaranga').fill('200')
   assert.ok(await button('Andika ubwishyu').isDisabled())
   await sound('account in Kinyarwanda')
+  assert.equal(await dialog.getByText('Initial payment').count(), 0, 'the system’s own note is English')
   await dialog.getByLabel('Gena amafaranga').fill('300')
   await button('Andika ubwishyu').click()
   await dialog.getByText('Ubwishyu bwanditswe #2 · 300 RWF · Cash.').waitFor()

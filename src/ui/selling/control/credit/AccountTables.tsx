@@ -61,7 +61,8 @@ export function AccountPayments({ payments, busy, onSave }: PaymentsProps) {
       cell: ({ reference, note }) => (
         <>
           <span className="credit-reference">{reference || '—'}</span>
-          <div className="note">{note}</div>
+          {/* What the sale itself writes there is English, and no person’s note. */}
+          <div className="note">{note !== 'Initial payment at sale' && note}</div>
         </>
       ),
     },

@@ -27,7 +27,8 @@ export function PaymentHistory({ payments }: { readonly payments: readonly Payme
       cell: ({ reference, note }) => (
         <>
           {reference ?? '—'}
-          <div className="note">{note}</div>
+          {/* What the delivery itself writes there is English, and no person’s note. */}
+          <div className="note">{note !== 'Initial payment at receipt' && note}</div>
         </>
       ),
     },
