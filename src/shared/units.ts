@@ -102,14 +102,14 @@ const commonUnits = contents.flatMap(([large, count, small]) => [
 
 export const isDozen = (word: string): boolean => stemOf(word) === stemOf('dozen')
 
-const packWords = ['box', 'pack', 'packet', 'pkt', 'carton', 'set', 'pcs', 'boîte', 'paquet', 'ipaki', 'amapaki']
+const packWords = ['box', 'pack', 'packet', 'pkt', 'carton', 'set', 'boîte', 'paquet', 'ipaki', 'amapaki']
 const packs = new Set(packWords.map(bare))
 
-/** A piece may be one itself, or hold any number: "Pencils (dozen)", "Pens 12 pcs", "Markers (box)". */
+/** A piece may be one itself, or hold any number: "Pencils (dozen)", "Pens 50 pcs", "Markers (box)", but no "PC mouse". */
 const namesDozen = (name: string) =>
   folded(name)
     .match(/\p{L}+|\d+([.,]\d+)*/gu)
-    ?.some((part) => part === '12' || isDozen(part) || packs.has(bare(part)))
+    ?.some((part) => part === '12' || part === 'pcs' || isDozen(part) || packs.has(bare(part)))
 
 /**
  * Which of a product's units a customer's word means: its own, or another one, which says how many of its own it holds.

@@ -133,6 +133,7 @@ test('a tender asks for no dozen as one piece and for no bag as one kilogram, an
     ['Pens 50pcs', 'pcs', 'dozen', ''],
     ['Pencil HB', 'pcs', 'dozen', ', and 1 dozen = 12 pcs'],
     ['Boxing gloves 1.12 kg', 'pcs', 'dozen', ', and 1 dozen = 12 pcs'],
+    ['PC mouse', 'pcs', 'dozen', ', and 1 dozen = 12 pcs'],
     ['Pens 120', 'pcs', 'dozen', ', and 1 dozen = 12 pcs'],
     ['Markers', 'box', 'dozen', ''],
     ['Soda', 'bottle', 'dozen', ', and 1 dozen = 12 bottle'],
