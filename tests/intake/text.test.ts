@@ -124,12 +124,16 @@ test('a text becomes rows, each with the line where it began', () => {
     ['paste', 'Soap, box, 5, 900\nSugar, 50 kg, 1,200', ['1 Soap|||', '2 Sugar|||']],
     ['paste', 'Rice\t25 kg\t10\t45000\nCable\t100m\t2\t900', ['1 Rice|25 kg|10|45000', '2 Cable|100m|2|900']],
     ['paste', 'Item, Quantity\nSteel bar 12,300', ['2 Steel bar 12||300|']],
-    // A quantity may bring its unit, where no column has any. Sizes and misread zeros stay in question.
-    ['paste', 'Item, Quantity\nPaper, 20 reams', ['2 Paper|reams|20|']],
+    // A quantity may bring its unit, where no column has any. Sizes, misread figures and sums stay in question.
+    [
+      'paste',
+      'Item, Quantity\nPaper, 20 reams\nHose, 50 metres\nTotal, 70 pcs',
+      ['2 Paper|reams|20|', '3 Hose||50 metres|', '4 Total||70 pcs|'],
+    ],
     [
       'csv',
-      'Item,Unit,Qty\nTap,,3 pcs.\nPipe,m,5 pcs\nRice,,25 kg\nNut,,1OO\nBolt,,5 pcs/box',
-      ['2 Tap|pcs.|3|', '3 Pipe|m|5 pcs|', '4 Rice||25 kg|', '5 Nut||1OO|', '6 Bolt||5 pcs/box|'],
+      'Item,Unit,Qty\nTap,,3 pcs.\nPipe,m,5 pcs\nRice,,25 kg\nNut,,1OO\nPin,,1lO\nBolt,,5 pcs/box',
+      ['2 Tap|pcs.|3|', '3 Pipe|m|5 pcs|', '4 Rice||25 kg|', '5 Nut||1OO|', '6 Pin||1lO|', '7 Bolt||5 pcs/box|'],
     ],
     ['paste', 'Paper\t5500 frw', ['1 Paper||5500 frw|']],
   ]
@@ -229,7 +233,7 @@ test('neither the firm’s cost nor a line’s sum goes out as the price', () =>
     ['No|Item|Qty|Price\n2|Tap|100|200', '200'],
     ['Qty|Item|Unit price|Price\n10|Tap|200|2000', '200'],
     // The currency may have a column of its own, and be missing there, or be called otherwise.
-    ['Item|Currency|Price\nTap|Frw|200\nNut||50\nTotal||250\n|Director|', '200'],
+    ['Item|Currency|Price\nTap|Frw|200\nNut||50\n|Total|250\n|Director|', '200'],
     ['Item|Currency|Price\nTap||200\nNut|USD|50', ''],
     ['Item|Devise|Price\nTap|Dollars|200', ''],
     ['Item|Devise|Price\nTap|No 12|200', '200'],

@@ -1,4 +1,5 @@
 /** Which column of a list each field of its rows is read from: found by its heading, or chosen by a person. */
+import { isSumRow } from './descriptions.ts'
 import { countedIn } from './figures.ts'
 import { type HeadingKey, headingKeys, namesQuantity } from './headings.ts'
 import type { TenderImportRow } from './rows.ts'
@@ -98,7 +99,8 @@ function rowUnder(
   }
   const column = columns.get('quantity')
   const isQuantity = namesQuantity(names[column ?? -1] ?? '') || column === chosen.get('quantity')
-  const counted = isQuantity && !textOf('unit') ? countedIn(textOf('quantity')) : {}
+  // "Total, 600 pcs" is nothing to order.
+  const counted = isQuantity && !textOf('unit') && !isSumRow(cells) ? countedIn(textOf('quantity')) : {}
   const read = changed.filter((key) => !typed?.[key]?.trim())
   const claimed = [...columns.values()]
   return {

@@ -75,8 +75,9 @@ const isCurrency = says(/\b(currency|devise|monnaie|ifaranga)\b/)
 function currencyIn(headings: readonly string[], data: Rows, wanted: string): string {
   const isNamed = (text: string, at: number) =>
     isCurrency(headings[at] ?? '') && /[\p{L}\p{Sc}]/u.test(text) && !/\d/.test(text)
-  // Words without any figure beside them, such as a signature's, stand below the goods.
-  const names = data.flatMap((cells) => (cells.some((text) => isFigure(text)) ? cells.filter(isNamed) : []))
+  // Words without any figure beside them, such as a signature's, stand below the goods, as sums do.
+  const goods = data.filter((cells) => cells.some((text) => isFigure(text)) && !isSumRow(cells))
+  const names = goods.flatMap((cells) => cells.filter(isNamed))
   // "Dollars" are none that is known here, and no francs.
   return names.map((name) => withoutCurrency(`in ${name}`)[1] ?? name).find((name) => name !== wanted) ?? wanted
 }
@@ -165,9 +166,10 @@ export function saysHowMany(text: string): boolean {
   return word !== undefined && !meansMeasure(word) && !/^(x|[ckm]?m|cl|inch|ft|k?[vw]|[gmt]b)$/i.test(word)
 }
 
-/** Of "20 pcs" and nothing more. In "1O" and "5 OOO", zeros were misread. */
+/** Of "20 pcs" and nothing more. In "1O", "1lO" and "5 OOO", figures were misread. "50 metres" are a size as "50m" is. */
 export function countedIn(text: string): Partial<Record<HeadingKey, string>> {
-  const [, quantity, unit] = /^(\d(?:[\d\s.,]*\d)?)(?!\s?o)\s?(\p{L}{2,}(?:\(e?s\))?\.?)$/iu.exec(text) ?? []
+  const [, quantity, unit] =
+    /^(\d(?:[\d\s.,]*\d)?)(?!\s?(?:o|[ilos]+$|mg|m[eè]t))\s?(\p{L}{2,}(?:\(e?s\))?\.?)$/iu.exec(text) ?? []
   return quantity && unit && saysHowMany(text) ? { quantity, unit } : {}
 }
 
