@@ -200,6 +200,8 @@ function buildLine(db: Db, terms: LineTerms, line: Untrusted<QuotationLineInput>
   if (!Number.isSafeInteger(amount)) throw new Error(`${name}: quotation amount is too large`)
   plausibleAmount(quantity)
   const taxed = terms.taxes.taxLine(name, product?.id, amount)
+  // Our own workbook writes the tax behind the details, and is taken in for the next quotation.
+  const details = specification?.split(' — ').filter((part) => part !== taxed.frozen?.policy.name)
   const standard = product?.sellingPrice ?? price
   return {
     line_id: randomUUID(),
@@ -207,7 +209,7 @@ function buildLine(db: Db, terms: LineTerms, line: Untrusted<QuotationLineInput>
     product_name: name,
     unit,
     kind,
-    specification,
+    specification: details?.join(' — ') || null,
     quantity,
     unit_price_money_snapshot: terms.money(price),
     ...amounts(terms.money, taxed),

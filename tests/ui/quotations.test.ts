@@ -20,6 +20,7 @@ const products = [
   { id: 6, name: 'Pâté', sku: null, unit: 'pcs', sellingPrice: 3000, unitOptions: [] },
   { id: 7, name: 'Milk 1 L', sku: '2', unit: 'pcs', sellingPrice: 1200, unitOptions: [] },
   { id: 8, name: 'Rope — blue', sku: null, unit: 'kg', sellingPrice: 1000, unitOptions: [] },
+  { id: 9, name: 'Rope 5 mm', sku: null, unit: 'kg', sellingPrice: 1500, unitOptions: [] },
 ]
 
 const asked = (fields: Partial<TenderImportLine>): TenderImportLine => ({
@@ -54,6 +55,8 @@ test('a requested item is matched only where exactly one product fits', () => {
     [{ description: 'Copy paper — A4 —\nVAT' }, 'catalog', 1, true],
     [{ description: 'Rope — blue — VAT', unit: 'kg' }, 'catalog', 8, true],
     [{ description: 'Rope — thick [Non-catalog goods] — VAT' }, 'non_catalog_good', undefined, false],
+    // A customer may write so, too.
+    [{ description: 'Rope — 5 mm', unit: 'kg' }, 'catalog', 9, true],
     [{ fulfilmentMode: 'service_non_stock' }, 'service', undefined, false],
   ]
   const rows = validateMatchedRows(
@@ -65,6 +68,15 @@ test('a requested item is matched only where exactly one product fits', () => {
     rows.map(({ kind, product, unitConfirmed }) => [kind, product?.id, unitConfirmed]),
     cases.map(([, ...outcome]) => outcome),
   )
+})
+
+test('what our own quotation says of a product stands in the next one, and its tax only once', async () => {
+  const { paper, draft, assignTax } = await openQuotingFirm()
+  await assignTax()
+  const own = { id: paper, name: 'Paper', sku: null, unit: 'pcs', sellingPrice: 5000, unitOptions: [] }
+  const rows = validateMatchedRows([asked({ description: 'Paper — A4, white — Standard business' })], [own], 0)
+  const lines = toQuotationLines(rows, { isBase: true, precision: 0 }, () => true)
+  assert.equal((await draft({ lines })).payload.lines[0].specification, 'A4, white')
 })
 
 test('a price read under another currency stays the figure that was written', () => {

@@ -29,8 +29,8 @@ export function productFinder<Product extends Named>(products: readonly Product[
   // A shop may sell both "Pâte" and "Pâté".
   const written = (name: string) => asTyped(name).toLowerCase()
   const byName = Map.groupBy(products, ({ name }) => written(name))
-  // And a customer may ask for its "Milk 1 L" as "milk 1l".
-  const lettered = (name: string) => keyed(name).replace(/(?<=\d) (?=\p{L})/gu, '')
+  // And a customer may ask for its "Milk 1 L" as "milk 1l", and for its "Toner 85A" as "Toner — 85A".
+  const lettered = (name: string) => keyed(name).replace(/ —(?= )|(?<=\d) (?=\p{L})/gu, '')
   const byLetters = Map.groupBy(products, ({ name }) => lettered(name))
   const named = (name: string) => byName.get(written(name)) ?? byLetters.get(lettered(name))
   return (text: string, sku?: string | null) => theOnly(bySku.get(keyed(sku)) ?? namesIn(text).map(named).find(Boolean))

@@ -1,4 +1,6 @@
 /** From the items that a customer asks for to the lines of a draft. Nothing is guessed: a match is exact or none. */
+import { asTyped } from '../../../shared/asTyped.ts'
+import { joined } from '../../../shared/format/joined.ts'
 import { MOST_REQUIREMENTS, type TenderImportLine } from '../../../shared/intake/rows.ts'
 import { decimalToMinorV24, minorToDecimalStringV24 } from '../../../shared/money.ts'
 import type { QuotationLineKind } from '../../../shared/quotations.ts'
@@ -61,6 +63,12 @@ export function validateMatchedRows(
   })
 }
 
+/** The customer reads in the quotation what a list says behind the product's name, as in "Chair — red". */
+function detailsBehind(name: string, description: string): string | false {
+  const text = asTyped(description)
+  return text.toLowerCase().startsWith(`${name} — `.toLowerCase()) && text.slice(`${name} — `.length)
+}
+
 export interface MatchCurrency {
   readonly isBase: boolean
   readonly precision: number
@@ -118,7 +126,7 @@ export function toQuotationLines(
       kind,
       productId: product ? String(product.id) : '',
       description,
-      specification,
+      specification: joined(' — ', product && detailsBehind(product.name, description), specification),
       unit: product?.unit ?? unit,
       quantity: String(quotedQuantity(row)),
       unitPrice: String(price),
