@@ -100,8 +100,9 @@ function readProducts(text: string): ProductCsv {
   if (records.length === 0) throw new Error('CSV must contain a header row and at least one product')
   const written = header.map((head) => head.toLowerCase())
   const plain = written.map((head) => head.replace(/[\s-]+/g, '_'))
-  // A list with a "name" is somebody's own, and "Igipimo" may be anything there.
-  const heads = plain.includes('name') ? plain : plain.map((head) => reportHeads.get(head) ?? head)
+  // No other report says what is in stock. A list with a "name" is somebody's own, and "Igipimo" may be anything there.
+  const isReport = !plain.includes('name') && plain.some((head) => reportHeads.get(head) === 'opening_stock')
+  const heads = isReport ? plain.map((head) => reportHeads.get(head) ?? head) : plain
   // Beside "selling_price", people keep a "Selling price" of their own.
   const placeOf = (head: string) => (written.includes(head) ? written : heads).indexOf(head)
   if (!heads.includes('name')) throw new Error('CSV is missing required column: name')

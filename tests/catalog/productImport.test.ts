@@ -52,10 +52,15 @@ test('the inventory report is read back in both languages, and its words take no
   const report = await shop.asOwner('reports', 'get', { from: '2026-01-01', to: '2026-01-31' })
   const inWords = Object.entries(figures).map(([name, figure]) => [name, String(figure)])
   for (const language of ['en', 'rw'] as const) {
-    const { rows } = await choose(shop, reportCsv(report, { language, currency: 'RWF', tendersEnabled: false }, 'inventory'))
+    const { rows } = await choose(
+      shop,
+      reportCsv(report, { language, currency: 'RWF', tendersEnabled: false }, 'inventory'),
+    )
     assert.deepEqual(rows, [{ row: 2, itemType: 'retail', ...rice, ...Object.fromEntries(inWords) }], language)
   }
   assert.deepEqual((await choose(shop, 'name,Igipimo\nRice,5')).leftOut, ['Igipimo'])
+  // What was sold is reported under such words, too.
+  await refuses(choose(shop, 'Product name,Category,Quantity\nRice,Food,5'), 'CSV is missing required column: name')
 })
 
 test('an import makes all its products or none, and the page says before which rows are wrong', async () => {
