@@ -580,8 +580,12 @@ test('the owner’s password is never shown at the till, and goes with the price
   await changePrice()
   await page.getByLabel('Actual selling price').fill('450')
   await page.getByLabel('Reason').fill('Regular customer')
-  await password.fill('correct horse')
-  await page.getByRole('button', { name: 'Apply price' }).click()
+  // The owner who stands by types on.
+  for (const text of ['owner', 'correct horse']) {
+    await page.keyboard.press('Enter')
+    await page.keyboard.type(text)
+  }
+  await page.keyboard.press('Enter')
   await changePrice()
   assert.equal(await password.inputValue(), 'correct horse')
   assert.equal(await page.getByRole('button', { name: 'Show' }).count(), 0)

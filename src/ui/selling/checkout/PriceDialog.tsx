@@ -76,6 +76,8 @@ export function PriceDialog({ line, addsTax, approval, onApproval, onApply, onCl
         {...field('reason')}
         placeholder={t('priceOverrideReasonExample')}
         maxLength={200}
+        // The owner who stands by types on: behind a closed dialog, the search would show her password.
+        onKeyDown={policy === 'owner_approval' && !approval.password ? goOnByEnter : undefined}
       />
       {policy === 'owner_approval' && <OwnerApprovalFields approval={approval} onApproval={onApproval} />}
     </Dialog>

@@ -173,6 +173,7 @@ function ReturnFields({ sale, desk: { field } }: Props) {
           )
         }
         {...field('reason')}
+        onKeyDown={goOnByEnter}
       />
       {user.role === 'salesperson' && (
         <>
