@@ -71,7 +71,8 @@ export function CashierShiftsTab() {
           {/* Before the last movement is booked, nobody knows what the till should hold. */}
           <CloseShift
             till={data.till}
-            hasMovement={Number(movement.values.amount) > 0 && !movement.hasComeBack}
+            // "5000 frw" is no number, and waits, too.
+            hasMovement={Number(movement.values.amount) !== 0 && !movement.hasComeBack}
             send={send}
             busy={busy || movement.busy}
           />
