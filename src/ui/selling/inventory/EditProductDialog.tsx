@@ -120,7 +120,14 @@ export function EditProductDialog({ product, products, categories, suppliers, on
             {...field('category')}
           />
           <SelectField label={t('itemType')} options={itemTypeOptions(t)} {...field('itemType')} />
-          <NumberField label={t('costPrice')} required step={1} {...field('costPrice')} onKeyDown={goOnByEnter} />
+          <NumberField
+            label={t('costPrice')}
+            required
+            step={1}
+            {...field('costPrice')}
+            // An ingredient has no price to go on to.
+            onKeyDown={isStock ? undefined : goOnByEnter}
+          />
           <NumberField
             label={t('sellingPrice')}
             required
