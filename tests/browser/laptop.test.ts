@@ -83,6 +83,8 @@ test('at the till, the buttons, what was left out and the payment that begins ar
   await isInSight(page.getByLabel('Customer name'))
   await page.setViewportSize({ width: 1093, height: 540 })
   const paidNow = page.getByLabel('Amount paid now')
+  // Nobody types before the new size is drawn.
+  await paidNow.evaluate(() => new Promise(requestAnimationFrame))
   await paidNow.fill('99999999')
   await page.getByText('Payments cannot exceed the sale total.').waitFor()
   await isInSight(paidNow)
