@@ -200,8 +200,10 @@ function buildLine(db: Db, terms: LineTerms, line: Untrusted<QuotationLineInput>
   if (!Number.isSafeInteger(amount)) throw new Error(`${name}: quotation amount is too large`)
   plausibleAmount(quantity)
   const taxed = terms.taxes.taxLine(name, product?.id, amount)
-  // Our own workbook writes the tax behind the details, and is taken in for the next quotation.
-  const details = specification?.split(' — ').filter((part) => part !== taxed.frozen?.policy.name)
+  const details = specification?.split(' — ') ?? []
+  // Our own workbook writes the tax behind a product's name and details, and is taken in for the next quotation.
+  const tax = taxed.frozen?.policy.name
+  if (product && details.at(-1) === tax && asText(line.description).endsWith(` — ${tax}`)) details.pop()
   const standard = product?.sellingPrice ?? price
   return {
     line_id: randomUUID(),
@@ -209,7 +211,7 @@ function buildLine(db: Db, terms: LineTerms, line: Untrusted<QuotationLineInput>
     product_name: name,
     unit,
     kind,
-    specification: details?.join(' — ') || null,
+    specification: details.join(' — ') || null,
     quantity,
     unit_price_money_snapshot: terms.money(price),
     ...amounts(terms.money, taxed),

@@ -74,9 +74,18 @@ test('what our own quotation says of a product stands in the next one, and its t
   const { paper, draft, assignTax } = await openQuotingFirm()
   await assignTax()
   const own = { id: paper, name: 'Paper', sku: null, unit: 'pcs', sellingPrice: 5000, unitOptions: [] }
-  const rows = validateMatchedRows([asked({ description: 'Paper — A4, white — Standard business' })], [own], 0)
+  const texts = [
+    { description: 'Paper — A4, white — Standard business' },
+    // Somebody's own words, though they are the tax's.
+    { description: 'Paper', specification: 'Standard business' },
+  ]
+  const rows = validateMatchedRows(texts.map(asked), [own], 0)
   const lines = toQuotationLines(rows, { isBase: true, precision: 0 }, () => true)
-  assert.equal((await draft({ lines })).payload.lines[0].specification, 'A4, white')
+  const { payload } = await draft({ lines })
+  assert.deepEqual(
+    payload.lines.map(({ specification }: { specification: string }) => specification),
+    ['A4, white', 'Standard business'],
+  )
 })
 
 test('a price read under another currency stays the figure that was written', () => {
