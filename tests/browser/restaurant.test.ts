@@ -457,7 +457,8 @@ test('a salesperson has the changed price of an order approved where it is paid'
     await button('changeSalePrice').click()
     await dialog().getByLabel('Actual selling price').fill('700')
     await dialog().getByLabel('Reason').fill('Regular')
-    await page.keyboard.press('Enter')
+    // Enter would lead to the owner's approval, which is given here only where the order is paid.
+    await dialog().getByRole('button', { name: 'Apply price' }).click()
     await button('sendCommande').click()
     await mustCome.waitFor()
     await button('sendToPreparation', dialog()).click()
