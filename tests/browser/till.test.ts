@@ -581,15 +581,20 @@ test('the owner’s password is never shown at the till, and goes with the price
   await page.getByLabel('Actual selling price').fill('450')
   await page.getByLabel('Reason').fill('Regular customer')
   // The owner who stands by types on.
-  for (const text of ['owner', 'correct horse']) {
+  const approve = async () => {
+    for (const text of ['owner', 'correct horse']) {
+      await page.keyboard.press('Enter')
+      await page.keyboard.type(text)
+    }
     await page.keyboard.press('Enter')
-    await page.keyboard.type(text)
   }
-  await page.keyboard.press('Enter')
+  await approve()
   await changePrice()
   assert.equal(await password.inputValue(), 'correct horse')
   assert.equal(await page.getByRole('button', { name: 'Show' }).count(), 0)
-  await page.getByRole('button', { name: 'Apply price' }).click()
+  await page.getByLabel('Reason').focus()
+  await approve()
+  assert.equal(await page.getByRole('searchbox').inputValue(), '', 'she types it again where it still stands')
   // The next customer's first item comes before the last one's goes, so the cart is never empty.
   await page.getByRole('button', { name: 'Bread' }).click()
   await cart().getByRole('button', { name: '−' }).first().click()

@@ -77,7 +77,7 @@ export function PriceDialog({ line, addsTax, approval, onApproval, onApply, onCl
         placeholder={t('priceOverrideReasonExample')}
         maxLength={200}
         // The owner who stands by types on: behind a closed dialog, the search would show her password.
-        onKeyDown={policy === 'owner_approval' && !approval.password ? goOnByEnter : undefined}
+        onKeyDown={policy === 'owner_approval' ? goOnByEnter : undefined}
       />
       {policy === 'owner_approval' && <OwnerApprovalFields approval={approval} onApproval={onApproval} />}
     </Dialog>
