@@ -12,6 +12,7 @@ import {
   Menu,
   MetricCard,
   MetricCardWithHelp,
+  OtherDays,
   PagedTable,
   PaginationBar,
   Panel,
@@ -108,6 +109,7 @@ export function Lists() {
       </Sample>
       <Sample name="A period, and differences" code="<PeriodFilter period onChange onApply /> <SignedAmount amount />">
         <PeriodFilter period={{ from: '2026-03-01', to: '2026-03-09' }} onChange={() => {}} onApply={() => {}} />
+        <OtherDays shown={{ from: '2026-02-01', to: '2026-02-28' }} typed={{ from: '2026-03-01', to: '2026-03-09' }} />
         <Facts
           rows={[-700, 0, 1500].map((amount) => [String(amount), <SignedAmount key={amount} amount={amount} />])}
         />

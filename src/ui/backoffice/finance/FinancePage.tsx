@@ -1,8 +1,8 @@
 import { useState } from 'react'
-import { formatDay, monthToDate, todayIsoDate } from '../../kit/format/dates.ts'
+import { monthToDate, todayIsoDate } from '../../kit/format/dates.ts'
 import {
-  Badge,
   Button,
+  OtherDays,
   Page,
   PageErrorProvider,
   PeriodFilter,
@@ -46,8 +46,6 @@ export function FinancePage({ request }: { readonly request: TabRequest | undefi
   )
   const choices = { categories: categories ?? [], activeCategories, methods }
 
-  // Typed but not applied, or refused: the figures would be taken for those of the days above them.
-  const isOfOtherDays = summary && !loading && (summary.from !== period.from || summary.to !== period.to)
   const apply = (next: typeof period) => {
     clearError()
     setPeriod(next)
@@ -68,9 +66,7 @@ export function FinancePage({ request }: { readonly request: TabRequest | undefi
       <div className="long-page finance">
         <div className="period">
           <PeriodFilter period={period} onChange={setPeriod} onApply={() => apply(period)} />
-          {isOfOtherDays && (
-            <Badge tone="warn">{`${t('reportPeriod')}: ${formatDay(summary.from)} → ${formatDay(summary.to)}`}</Badge>
-          )}
+          <OtherDays shown={loading ? undefined : summary} typed={period} />
         </div>
         <ProfitAndLoss summary={summary} />
         <TenderPaymentsPanel summary={summary?.tenderPayments} />

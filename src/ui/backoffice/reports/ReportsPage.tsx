@@ -1,10 +1,10 @@
 import './reports.css'
 import { useState } from 'react'
-import { formatDay, monthToDate } from '../../kit/format/dates.ts'
+import { monthToDate } from '../../kit/format/dates.ts'
 import {
-  Badge,
   FiguresPlaceholder,
   Notice,
+  OtherDays,
   Page,
   PageErrorProvider,
   PeriodFilter,
@@ -58,8 +58,6 @@ export function ReportsPage() {
   const tab = tabs.includes(wanted) ? wanted : 'overview'
   const busy = loading || exporting
   const sellers = report?.byEmployee.filter((seller) => sellersFilter === 'all' || hasSold(seller)) ?? []
-  // Typed but not applied, or refused: the figures would be taken for those of the days above them.
-  const isOfOtherDays = report && !loading && (report.from !== typed.from || report.to !== typed.to)
   const choose = (quick: QuickRange | '') => {
     const period = quick ? quickRanges(new Date())[quick] : typed
     setTyped(period)
@@ -86,9 +84,7 @@ export function ReportsPage() {
             onChange={choose}
           />
           <PeriodFilter period={typed} onChange={setTyped} onApply={() => choose('')} busy={busy} />
-          {isOfOtherDays && (
-            <Badge tone="warn">{`${t('reportPeriod')}: ${formatDay(report.from)} → ${formatDay(report.to)}`}</Badge>
-          )}
+          <OtherDays shown={loading ? undefined : report} typed={typed} />
         </div>
         {!report && loading && <FiguresPlaceholder />}
         {report && (

@@ -1,7 +1,9 @@
 import type { FormEvent } from 'react'
+import { formatDay } from '../format/dates.ts'
 import { useText } from '../hooks/text.tsx'
 import { Button } from './Button.tsx'
 import { DateField } from './DateField.tsx'
+import { Badge } from './page.tsx'
 
 interface Period {
   readonly from: string
@@ -31,4 +33,17 @@ export function PeriodFilter({ period, onChange, onApply, busy = false }: Period
       </Button>
     </form>
   )
+}
+
+interface OtherDaysProps {
+  /** Of the figures below; none while others are on their way. */
+  readonly shown: Period | undefined
+  readonly typed: Period
+}
+
+/** Typed but not applied, or refused: the figures would be taken for those of the days above them. */
+export function OtherDays({ shown, typed }: OtherDaysProps) {
+  const { t } = useText()
+  if (!shown || (shown.from === typed.from && shown.to === typed.to)) return null
+  return <Badge tone="warn">{`${t('reportPeriod')}: ${formatDay(shown.from)} → ${formatDay(shown.to)}`}</Badge>
 }
